@@ -7,8 +7,8 @@ const openers: Partial<Record<NodeJS.Platform, string[]>> = {
 /** Resolves to false when there is no browser. The address was printed, too. */
 export const openInBrowser = (address: string): Promise<boolean> =>
   new Promise((done) => {
-    const [command, ...given] = openers[process.platform] ?? ['xdg-open']
-    spawn(command!, [...given, address], { stdio: 'ignore', detached: true })
+    const [command, ...args] = openers[process.platform] ?? ['xdg-open']
+    spawn(command!, [...args, address], { stdio: 'ignore', detached: true })
       .on('error', () => done(false))
       .on('exit', (code) => done(code === 0))
       .unref()

@@ -9,7 +9,7 @@ export type Lock = { account: string; key: Buffer }
 const entry = (account: string) =>
   new AsyncEntry('Lectern Voduro', account, { linux: { store: 'secret-service' } })
 /** A keyring may wait for a prompt that nobody sees. */
-const withIdleTimeout = <T>(work: Promise<T>): Promise<T> =>
+const withTimeout = <T>(work: Promise<T>): Promise<T> =>
   Promise.race([
     work,
     sleep(30_000, undefined, { ref: false }).then(() => Promise.reject(new Error('No answer'))),
@@ -20,7 +20,7 @@ export async function createLock(): Promise<Lock | null> {
   const lock = { account: randomUUID(), key: randomBytes(32) }
   try {
     const kept = entry(lock.account)
-    await withIdleTimeout(kept.setPassword(lock.key.toString('base64')))
+    await withTimeout(kept.setPassword(lock.key.toString('base64')))
     return (await kept.getPassword()) === lock.key.toString('base64') ? lock : null
   } catch {
     return null
@@ -30,7 +30,7 @@ export async function createLock(): Promise<Lock | null> {
 /** Null when the keyring no longer has the key. */
 export async function findLock(account: string): Promise<Lock | null> {
   try {
-    const key = await withIdleTimeout(entry(account).getPassword())
+    const key = await withTimeout(entry(account).getPassword())
     return key ? { account, key: Buffer.from(key, 'base64') } : null
   } catch {
     throw new Error("User interaction is not allowed: unlock this computer's keyring and try again")

@@ -8,11 +8,11 @@ export function ensureChromium() {
   if (process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
     console.log('Installing Chromium for the browser tests')
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    for (const given of [
+    for (const args of [
       ['update', '-qq'],
       ['install', '-qq', '-y', '--no-install-recommends', 'chromium'],
     ])
-      spawnSync('apt-get', given, { env, stdio: ['ignore', 'ignore', 'inherit'] })
+      spawnSync('apt-get', args, { env, stdio: ['ignore', 'ignore', 'inherit'] })
   }
   if (!findChromium()) throw new Error('Install Chromium, or name it in the setting CHROMIUM')
 }

@@ -39,8 +39,8 @@ async function runVitest(projects: string[], files: string[] = []) {
   const reports = mkdtempSync(join(tmpdir(), 'lectern-reports-'))
   const report = join(reports, 'report.json')
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
-  const given = [...reporters, ...projects.flatMap((name) => ['--project', name]), ...files]
-  const run = await runTool('vitest', ['run', ...given], { show: true })
+  const args = [...reporters, ...projects.flatMap((name) => ['--project', name]), ...files]
+  const run = await runTool('vitest', ['run', ...args], { show: true })
   const { testResults } = JSON.parse(readFileSync(report, 'utf8')) as Report
   rmSync(reports, { recursive: true })
   return { run, testResults }

@@ -16,9 +16,9 @@ export async function readSound(path: string) {
 }
 
 /** `said` is the length that the file states at its start. */
-export async function secondsOf(path: string, said?: number): Promise<number | undefined> {
-  if (readerOf(path)) return (await readSound(path))?.seconds ?? said
-  if (said) return said
+export async function secondsOf(path: string, statedSeconds?: number): Promise<number | undefined> {
+  if (readerOf(path)) return (await readSound(path))?.seconds ?? statedSeconds
+  if (statedSeconds) return statedSeconds
   const { format } = await parseFile(path, { duration: true, skipCovers: true })
   return format.duration
 }

@@ -70,7 +70,7 @@ test('files in which a browser finds its way stay as they are', async () => {
   const even = mp3(uneven.map(() => 64))
   expect(await read(even)).toEqual({
     seconds: expect.closeTo(3.6, 1),
-    steady: { start: expect.any(Number), bytesPerSecond: 8000 },
+    constantBitrate: { start: expect.any(Number), bytesPerSecond: 8000 },
   })
   expect(await read(Buffer.from(tag + 'no sound at all'.repeat(1000)))).toBeNull()
 })

@@ -12,14 +12,14 @@ async function findHeader(path: string, size: number) {
 
 /** By path, size and time of the file. The player has two tracks open, and requests each again with every seek. */
 const headers = new Map<string, ReturnType<typeof findHeader>>()
-const kept = 4
+const maxHeaders = 4
 async function headerOf(path: string) {
   const { size, mtimeMs } = await stat(path)
   const key = `${size} ${mtimeMs} ${path}`
   const header = headers.get(key) ?? findHeader(path, size)
   headers.delete(key)
   headers.set(key, header)
-  if (headers.size > kept) headers.delete(headers.keys().next().value!)
+  if (headers.size > maxHeaders) headers.delete(headers.keys().next().value!)
   return { size, header: await header }
 }
 
@@ -31,18 +31,18 @@ export async function sendExactAudio(request: IncomingMessage, response: ServerR
   const { size, header } = await headerOf(path)
   if (!header) return false
   const whole = header.length + size
-  const asked = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')
-  const from = Number(asked?.[1] ?? 0)
-  const to = Math.min(Number(asked?.[2] || whole - 1), whole - 1)
+  const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')
+  const from = Number(range?.[1] ?? 0)
+  const to = Math.min(Number(range?.[2] || whole - 1), whole - 1)
   if (from > to) {
     response.writeHead(416, { 'content-range': `bytes */${whole}` }).end()
     return true
   }
-  response.writeHead(asked ? 206 : 200, {
+  response.writeHead(range ? 206 : 200, {
     'accept-ranges': 'bytes',
     'content-type': 'audio/mp4',
     'content-length': to - from + 1,
-    ...(asked && { 'content-range': `bytes ${from}-${to}/${whole}` }),
+    ...(range && { 'content-range': `bytes ${from}-${to}/${whole}` }),
   })
   response.write(header.subarray(from, to + 1))
   if (to < header.length) response.end()

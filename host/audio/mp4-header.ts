@@ -1,11 +1,11 @@
 import type { SoundFrames } from './sound-frames.ts'
 
-const numbers = (values: number[]) => Buffer.from(new Uint32Array(values).buffer).swap32()
-const words = (...values: number[]) => numbers(values)
-const long = (value: number) => [Math.floor(value / 2 ** 32), value % 2 ** 32]
+const uint32Array = (values: number[]) => Buffer.from(new Uint32Array(values).buffer).swap32()
+const uint32s = (...values: number[]) => uint32Array(values)
+const uint64 = (value: number) => [Math.floor(value / 2 ** 32), value % 2 ** 32]
 function box(type: string, ...parts: Buffer[]): Buffer {
   const body = Buffer.concat(parts)
-  return Buffer.concat([words(body.length + 8), Buffer.from(type, 'latin1'), body])
+  return Buffer.concat([uint32s(body.length + 8), Buffer.from(type, 'latin1'), body])
 }
 const unscaled = [0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000]
 
@@ -45,27 +45,36 @@ export function mp4Header(sound: SoundFrames, seconds: number, size: number): Bu
   const { samplesPerSecond, channels, samples, lengths, runs, skipped, aac } = sound
   const pieces = piecesOf(sound)
   const length = lengths.length * samples
-  const milliseconds = long(Math.round(seconds * 1000))
-  const setUp = aac === undefined ? [] : [5, 2, aac >> 8, aac & 255]
+  const milliseconds = uint64(Math.round(seconds * 1000))
+  const decoderConfig = aac === undefined ? [] : [5, 2, aac >> 8, aac & 255]
   const decoder = Buffer.concat([
     // An elementary stream of MPEG-4 audio, or of MPEG-1 audio, layer 3
-    Buffer.from([3, 21 + setUp.length, 0, 1, 0, 4, 13 + setUp.length, aac === undefined ? 0x6b : 0x40]),
+    Buffer.from([
+      3,
+      21 + decoderConfig.length,
+      0,
+      1,
+      0,
+      4,
+      13 + decoderConfig.length,
+      aac === undefined ? 0x6b : 0x40,
+    ]),
     Buffer.from([0x15, 0, 0, 0]),
-    words(320_000, 0),
-    Buffer.from([...setUp, 6, 1, 2]),
+    uint32s(320_000, 0),
+    Buffer.from([...decoderConfig, 6, 1, 2]),
   ])
   const description = Buffer.concat([
-    words(0, 1, 0, 0, (channels << 16) | 16, 0, samplesPerSecond * 0x10000),
-    box('esds', words(0), decoder),
+    uint32s(0, 1, 0, 0, (channels << 16) | 16, 0, samplesPerSecond * 0x10000),
+    box('esds', uint32s(0), decoder),
   ])
   const header = (sizes: Buffer, offset: number) =>
     Buffer.concat([
-      box('ftyp', Buffer.from('isom'), words(512), Buffer.from('isommp41')),
+      box('ftyp', Buffer.from('isom'), uint32s(512), Buffer.from('isommp41')),
       box(
         'moov',
         box(
           'mvhd',
-          words(
+          uint32s(
             1 << 24,
             0,
             0,
@@ -91,33 +100,37 @@ export function mp4Header(sound: SoundFrames, seconds: number, size: number): Bu
           'trak',
           box(
             'tkhd',
-            words((1 << 24) | 7, 0, 0, 0, 0, 1, 0, ...milliseconds, 0, 0, 0, 0x1000000, ...unscaled, 0, 0),
+            uint32s((1 << 24) | 7, 0, 0, 0, 0, 1, 0, ...milliseconds, 0, 0, 0, 0x1000000, ...unscaled, 0, 0),
           ),
-          box('edts', box('elst', words(1 << 24, 1, ...milliseconds, ...long(skipped), 0x10000))),
+          box('edts', box('elst', uint32s(1 << 24, 1, ...milliseconds, ...uint64(skipped), 0x10000))),
           box(
             'mdia',
-            box('mdhd', words(1 << 24, 0, 0, 0, 0, samplesPerSecond, ...long(length), 0x55c40000)),
-            box('hdlr', words(0, 0), Buffer.from('soun'), words(0, 0, 0), Buffer.alloc(1)),
+            box('mdhd', uint32s(1 << 24, 0, 0, 0, 0, samplesPerSecond, ...uint64(length), 0x55c40000)),
+            box('hdlr', uint32s(0, 0), Buffer.from('soun'), uint32s(0, 0, 0), Buffer.alloc(1)),
             box(
               'minf',
-              box('smhd', words(0, 0)),
-              box('dinf', box('dref', words(0, 1), box('url ', words(1)))),
+              box('smhd', uint32s(0, 0)),
+              box('dinf', box('dref', uint32s(0, 1), box('url ', uint32s(1)))),
               box(
                 'stbl',
-                box('stsd', words(0, 1), box('mp4a', description)),
-                box('stts', words(0, pieces.durations.length / 2), numbers(pieces.durations)),
-                box('stsc', words(0, pieces.counts.length / 3), numbers(pieces.counts)),
-                box('stsz', words(0, 0, pieces.sizes.length), sizes),
-                box('co64', words(0, runs.length), numbers(runs.flatMap((run) => long(offset + run.offset)))),
+                box('stsd', uint32s(0, 1), box('mp4a', description)),
+                box('stts', uint32s(0, pieces.durations.length / 2), uint32Array(pieces.durations)),
+                box('stsc', uint32s(0, pieces.counts.length / 3), uint32Array(pieces.counts)),
+                box('stsz', uint32s(0, 0, pieces.sizes.length), sizes),
+                box(
+                  'co64',
+                  uint32s(0, runs.length),
+                  uint32Array(runs.flatMap((run) => uint64(offset + run.offset))),
+                ),
               ),
             ),
           ),
         ),
       ),
-      words(1),
+      uint32s(1),
       Buffer.from('mdat'),
-      words(...long(size + 16)),
+      uint32s(...uint64(size + 16)),
     ])
-  const sizes = numbers(pieces.sizes)
+  const sizes = uint32Array(pieces.sizes)
   return header(sizes, header(Buffer.alloc(0), 0).length + sizes.length)
 }

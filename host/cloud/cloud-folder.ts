@@ -8,19 +8,19 @@ import { openRecordStore, type RecordStore } from './record-store.ts'
 export let cloud: { folder: string; deviceId: string; records: RecordStore } | undefined
 
 const realPath = (path: string) => (existsSync(path) ? realpathSync(path) : resolve(path))
-const holds = (outer: string, inner: string) =>
+const contains = (outer: string, inner: string) =>
   (inner + sep).startsWith(outer.endsWith(sep) ? outer : outer + sep)
 
 /** `begins`: this is the folder's first computer, which creates it if need be. */
-export function openCloudFolder(given: string, { begins = false } = {}): void {
-  const [synced, data] = [realPath(given), realPath(folders.root)]
-  if (holds(synced, data) || holds(data, synced))
+export function openCloudFolder(path: string, { begins = false } = {}): void {
+  const [synced, data] = [realPath(path), realPath(folders.root)]
+  if (contains(synced, data) || contains(data, synced))
     throw new Error('it and the data folder must not lie in each other')
-  if (begins) mkdirSync(given, { recursive: true })
+  if (begins) mkdirSync(path, { recursive: true })
   const idFile = join(folders.own, 'device-id')
   if (!existsSync(idFile)) writeFileSync(idFile, randomUUID())
   const deviceId = readFileSync(idFile, 'utf8')
-  const folder = resolve(given)
+  const folder = resolve(path)
   const own = join(folders.own, 'cloud', createHash('sha256').update(folder).digest('hex').slice(0, 16))
   cloud = { folder, deviceId, records: openRecordStore({ folder, own, deviceId, begins }) }
 }

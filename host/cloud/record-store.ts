@@ -43,7 +43,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
   /** A file with one record a line. It exists as soon as this device has joined the folder. */
   const journal = join(own, 'records.jsonl')
   const unpublished = join(own, 'unpublished')
-  const held = new Map<string, HeldRecord>()
+  const records = new Map<string, HeldRecord>()
   const lastFetched = new Map<string, HeldRecord | undefined>()
   /** Size and times of each file that has been read. */
   const readFiles = new Map<string, string>()
@@ -51,13 +51,13 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
   let sawRecords = false
   let timer: NodeJS.Timeout | undefined
 
-  function take([name, record]: [string, HeldRecord]) {
-    const before = held.get(name)
-    held.set(name, before ? mergeRecords(before, record) : record)
+  function mergeRecord([name, record]: [string, HeldRecord]) {
+    const before = records.get(name)
+    records.set(name, before ? mergeRecords(before, record) : record)
   }
-  const lineOf = (name: string) => `\n${JSON.stringify([name, held.get(name)])}`
+  const lineOf = (name: string) => `\n${JSON.stringify([name, records.get(name)])}`
   function rewriteJournal() {
-    writeFileSync(`${journal}.new`, [...held.keys()].map(lineOf).join(''), { mode: 0o600 })
+    writeFileSync(`${journal}.new`, [...records.keys()].map(lineOf).join(''), { mode: 0o600 })
     renameSync(`${journal}.new`, journal)
   }
 
@@ -66,7 +66,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
   for (const line of existsSync(journal) ? readFileSync(journal, 'utf8').split('\n') : [])
     try {
       const entry: unknown = JSON.parse(line)
-      if (isNamedRecord(entry)) take(entry)
+      if (isNamedRecord(entry)) mergeRecord(entry)
     } catch {
       // Incomplete after a crash
     }
@@ -80,9 +80,9 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
     // Even if the file is unusable: a pass reads dozens of records, and each would unpack it again
     readFiles.set(name, signature)
     const text = await promisify(gunzip)(bytes, { maxOutputLength: largestFile })
-    const { version, records } = JSON.parse(text.toString()) as { version: unknown; records: unknown }
-    if (version !== fileVersion || !Array.isArray(records)) return
-    for (const entry of records) if (isNamedRecord(entry)) take(entry)
+    const file = JSON.parse(text.toString()) as { version: unknown; records: unknown }
+    if (file.version !== fileVersion || !Array.isArray(file.records)) return
+    for (const entry of file.records) if (isNamedRecord(entry)) mergeRecord(entry)
     sawRecords = true
   }
   /** Conflict copies are read like any other file. One that is cut off fails its checksum, and is tried again once it has changed. */
@@ -110,7 +110,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
       clearTimeout(timer)
       if (!existsSync(unpublished) || !existsSync(folder)) return
       rewriteJournal()
-      const text = JSON.stringify({ version: fileVersion, records: [...held] })
+      const text = JSON.stringify({ version: fileVersion, records: [...records] })
       rmSync(unpublished)
       try {
         const packed = await promisify(gzip)(text)
@@ -124,7 +124,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
     clearTimeout(timer)
     timer = setTimeout(() => void publish().catch(console.error), publishDelayMs).unref()
   }
-  if (hasJoined() && held.size && !existsSync(join(recordsFolder, `${deviceId}.json.gz`)))
+  if (hasJoined() && records.size && !existsSync(join(recordsFolder, `${deviceId}.json.gz`)))
     writeFileSync(unpublished, '')
   publishSoon()
 
@@ -139,7 +139,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
       // Writes what the last run couldn't because the folder was missing
       if (existsSync(unpublished)) publishSoon()
       return names.map((name) => {
-        const record = held.get(name)
+        const record = records.get(name)
         lastFetched.set(name, record)
         return record ? fieldsOf(record) : null
       })
@@ -147,7 +147,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
     /** Resolves once the record is saved on this device. */
     async put(name: string, type: string, fields: Fields): Promise<void> {
       if (!hasJoined()) await collectOrFail()
-      take([name, recordOfWrite(type, fields, lastFetched.get(name))])
+      mergeRecord([name, recordOfWrite(type, fields, lastFetched.get(name))])
       appendFileSync(journal, lineOf(name))
       writeFileSync(unpublished, '')
       publishSoon()

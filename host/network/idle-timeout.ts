@@ -1,4 +1,4 @@
-const patience = 20_000
+const idleTimeoutMs = 20_000
 
 /**
  * Ends a connection on which nothing arrives for too long: some servers never close it, and after a computer has slept,
@@ -7,7 +7,7 @@ const patience = 20_000
 export async function withIdleTimeout<T>(work: Promise<T>, connection: AbortController): Promise<T> {
   const timer = setTimeout(
     () => connection.abort(Object.assign(new Error('The server is silent'), { code: 'ETIMEDOUT' })),
-    patience,
+    idleTimeoutMs,
   )
   return work.finally(() => clearTimeout(timer))
 }

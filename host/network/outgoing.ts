@@ -27,19 +27,20 @@ export const headerOf = ({ headers }: Pick<Incoming, 'headers'>, wanted: string)
 
 const dispatcher = new Agent().compose(interceptors.decompress({ skipErrorResponses: false }))
 
-let trusting = false
+let trustsSystem = false
 /** People who run a server at home often have its certificate in their system's list. */
-function trustLikeTheSystem() {
-  if (trusting) return
-  trusting = true
+function trustSystemCertificates() {
+  if (trustsSystem) return
+  trustsSystem = true
   setDefaultCACertificates([...getCACertificates('default'), ...getCACertificates('system')])
 }
 
 /** Headers of the connection itself, which the caller can't set. */
-const ofTheConnection =
+const connectionHeaders =
   /^(connection|content-length|expect|keep-alive|te|trailer|transfer-encoding|upgrade)$/i
 /** Headers that may follow a redirect to another server. Any other one may hold a token. */
-const forAnyServer = /^(accept|accept-encoding|accept-language|content-type|if-range|range|user-agent)$/i
+const headersForAnyServer =
+  /^(accept|accept-encoding|accept-language|content-type|if-range|range|user-agent)$/i
 
 const defaults: Header[] = [
   ['accept', '*/*'],
@@ -48,7 +49,7 @@ const defaults: Header[] = [
 ]
 
 /** Thrown when a request with a body is redirected to another server: like the headers, the body may hold a secret. */
-export class ElsewhereError extends Error {
+export class OtherServerError extends Error {
   constructor(origin: string) {
     super(`Network request failed: this address leads to ${origin}. Use that one if it is yours`)
   }
@@ -64,16 +65,16 @@ export async function send({
   signal,
 }: Outgoing): Promise<Incoming> {
   const named = new Set(headers.map(([name]) => name.toLowerCase()))
-  let sent = [
-    ...headers.filter(([name]) => !ofTheConnection.test(name)),
+  let sentHeaders = [
+    ...headers.filter(([name]) => !connectionHeaders.test(name)),
     ...defaults.filter(([name]) => !named.has(name)),
   ]
   for (let hops = 0; ; hops++) {
-    if (url.startsWith('https:')) trustLikeTheSystem()
-    const answer = await request(url, { method, headers: sent.flat(), body, signal, dispatcher })
+    if (url.startsWith('https:')) trustSystemCertificates()
+    const answer = await request(url, { method, headers: sentHeaders.flat(), body, signal, dispatcher })
     const { location } = answer.headers
-    const leads = [301, 302, 303, 307, 308].includes(answer.statusCode) && typeof location === 'string'
-    if (!leads || redirect === 'manual')
+    const isRedirect = [301, 302, 303, 307, 308].includes(answer.statusCode) && typeof location === 'string'
+    if (!isRedirect || redirect === 'manual')
       return {
         status: answer.statusCode,
         statusText: answer.statusText || (STATUS_CODES[answer.statusCode] ?? ''),
@@ -87,17 +88,17 @@ export async function send({
     await answer.body.dump()
     if (redirect === 'error' || hops === 20) throw new Error('This redirect is not followed')
     const next = new URL(location, url)
-    const asksToRead =
+    const becomesGet =
       answer.statusCode === 303 ? method !== 'HEAD' : answer.statusCode < 303 && method === 'POST'
-    if (asksToRead) {
+    if (becomesGet) {
       method = 'GET'
       body = undefined
-      sent = sent.filter(([name]) => !/^content-/i.test(name))
+      sentHeaders = sentHeaders.filter(([name]) => !/^content-/i.test(name))
     }
     if (next.origin !== new URL(url).origin) {
       // The body may hold a login
-      if (body) throw new ElsewhereError(next.origin)
-      sent = sent.filter(([name]) => forAnyServer.test(name))
+      if (body) throw new OtherServerError(next.origin)
+      sentHeaders = sentHeaders.filter(([name]) => headersForAnyServer.test(name))
     }
     url = next.href
   }

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { onPageGone } from '../page-gone.ts'
 import { withIdleTimeout, chunksWithIdleTimeout } from './idle-timeout.ts'
-import { inNetworkWords } from './network-words.ts'
+import { readableNetworkError } from './network-errors.ts'
 import { headerOf, send, type Header, type Incoming } from './outgoing.ts'
 
 /** Sent with requests to exactly these servers. */
@@ -33,14 +33,14 @@ onPageGone(() => {
   names.clear()
 })
 
-const passedOn =
+const forwardedHeaders =
   /^(accept-ranges|content-(encoding|length|range|type)|etag|last-modified|cache-control|expires)$/
 
 /**
  * Some servers send the whole file when a part is requested, which a browser would play from its start. This turns such
  * an answer into the requested part: `skipped` bytes are left out in front.
  */
-function asAsked(answer: Incoming, { range = '', 'if-range': version }: IncomingMessage['headers']) {
+function asRequestedRange(answer: Incoming, { range = '', 'if-range': version }: IncomingMessage['headers']) {
   const from = Number(/^bytes=(\d+)-$/.exec(range)?.[1] ?? Number.NaN)
   const size = Number(headerOf(answer, 'content-length') ?? 0)
   if (answer.status !== 200 || version || !(from < size)) return { ...answer, skipped: 0 }
@@ -60,15 +60,15 @@ export async function sendStream(request: IncomingMessage, response: ServerRespo
   if (!url) return void response.writeHead(404).end()
   const connection = new AbortController()
   response.on('close', () => connection.abort())
-  const asked = ['range', 'if-range'].flatMap((name): Header[] => {
+  const rangeHeaders = ['range', 'if-range'].flatMap((name): Header[] => {
     const value = request.headers[name]
     return typeof value === 'string' ? [[name, value]] : []
   })
-  const headers: Header[] = [...authorizationOf(url), ['accept-encoding', 'identity'], ...asked]
+  const headers: Header[] = [...authorizationOf(url), ['accept-encoding', 'identity'], ...rangeHeaders]
   try {
     const answer = await withIdleTimeout(send({ url, headers, signal: connection.signal }), connection)
-    const { status, headers: said, skipped } = asAsked(answer, request.headers)
-    response.writeHead(status, said.filter(([name]) => passedOn.test(name)).flat())
+    const { status, headers: sentHeaders, skipped } = asRequestedRange(answer, request.headers)
+    response.writeHead(status, sentHeaders.filter(([name]) => forwardedHeaders.test(name)).flat())
     let left = skipped
     for await (const value of chunksWithIdleTimeout(answer.body, connection)) {
       const part = value.subarray(left)
@@ -78,6 +78,6 @@ export async function sendStream(request: IncomingMessage, response: ServerRespo
     response.end()
   } catch (error) {
     if (response.headersSent) response.destroy()
-    else response.writeHead(502).end(inNetworkWords(error).message)
+    else response.writeHead(502).end(readableNetworkError(error).message)
   }
 }

@@ -1,6 +1,6 @@
 import type { AudiobookManifest, AudioContentsEntry, AudioTrack } from '#app/lib/publication/manifests.ts'
 import type { NarrationClip } from './clips.ts'
-import { flat } from './contents.ts'
+import { flatEntries } from './contents.ts'
 import type { ContentsEntry } from './manifest.ts'
 import { mediaTypeOf } from './media-types.ts'
 import type { Publication } from './publication.ts'
@@ -37,7 +37,7 @@ export async function audiobookOf(
       }
     })
   const toc = spoken(manifest.toc)
-  const headings = flat(toc)
+  const headings = flatEntries(toc)
 
   const trackOf = async ([href, parts]: [string, NarrationClip[]]): Promise<AudioTrack> => {
     const toItsEnd = parts.some(({ end }) => end === undefined)

@@ -1,6 +1,6 @@
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
-import { isOnTheWay, type Narrated, readNarration } from './narration.ts'
+import { isLinear, type Narrated, readNarration } from './narration.ts'
 import type { Publication } from './publication.ts'
 import { searchable } from './search.ts'
 
@@ -41,7 +41,7 @@ export function clipsOf(publication: Publication) {
       ...(silent && { silent }),
       ...(types.length && { types }),
       ...(within.length && { within }),
-      ...(!isOnTheWay(readingOrder[chapter]!) && { linear: false }),
+      ...(!isLinear(readingOrder[chapter]!) && { linear: false }),
     }
   }
   const fragmentOf = (sentence: Narrated | undefined): SpokenFragment | null =>
@@ -99,7 +99,7 @@ export function clipsOf(publication: Publication) {
     if (!from) return null
     // One sentence may consist of several clips
     const isPassedOver = ({ chapter, fragment }: Narrated) =>
-      chapter === from.chapter ? fragment === from.fragment : !isOnTheWay(readingOrder[chapter]!)
+      chapter === from.chapter ? fragment === from.fragment : !isLinear(readingOrder[chapter]!)
     let index = sought.indexOf(from)
     do index += step
     while (sought[index] && isPassedOver(sought[index]!))

@@ -49,8 +49,8 @@ function navigationEntries(
 }
 
 /** Returns the entries with everything below them, in order. */
-export const flat = <E extends { children?: E[] }>(entries: E[]): E[] =>
-  entries.flatMap((one) => [one, ...flat(one.children ?? [])])
+export const flatEntries = <E extends { children?: E[] }>(entries: E[]): E[] =>
+  entries.flatMap((one) => [one, ...flatEntries(one.children ?? [])])
 
 /** The lists with which a book describes its parts. */
 export type Contents = Pick<Manifest, 'toc' | 'pageList' | 'landmarks' | 'otherLists'>

@@ -5,10 +5,10 @@ import { words } from './package-items.ts'
 import { first, parseXml, type Tag } from './xml.ts'
 
 /** What the narration says about a sentence, besides its audio. */
-type Standing = { types: string[]; within: string[] }
+type Semantics = { types: string[]; within: string[] }
 
 /** A sentence and its time in the audio. Its position in the text isn't known yet. */
-export type Narrated = Standing & {
+export type Narrated = Semantics & {
   chapter: number
   /** The path of the chapter. */
   text: string
@@ -22,12 +22,12 @@ export type Narrated = Standing & {
 }
 
 /** Parts that a listener may want to leave before their end. */
-const leavable = new Set(['table', 'list', 'figure', 'aside', 'sidebar'])
+const escapable = new Set(['table', 'list', 'figure', 'aside', 'sidebar'])
 
 /** Returns every narrated sentence of the book, in reading order. Chapters may share an overlay file. */
 export function readNarration(files: BookFiles, readingOrder: Chapter[]): Narrated[] {
   let parts = 0
-  function visit(tag: Tag, { types, within }: Standing, meet: (pair: Tag, standing: Standing) => void) {
+  function visit(tag: Tag, { types, within }: Semantics, meet: (pair: Tag, standing: Semantics) => void) {
     for (const child of tag.children) {
       if (typeof child === 'string') continue
       const own = words(child.attributes.type)
@@ -36,7 +36,7 @@ export function readNarration(files: BookFiles, readingOrder: Chapter[]): Narrat
         meet(child, standing)
         continue
       }
-      const part = own.find((type) => leavable.has(type))
+      const part = own.find((type) => escapable.has(type))
       if (part) standing.within = [`${part} ${++parts}`, ...within]
       visit(child, standing, meet)
     }
@@ -80,13 +80,13 @@ export function readNarration(files: BookFiles, readingOrder: Chapter[]): Narrat
 
 /** Assigns a time to sentences without audio: that of the next one with audio, or else the end of the last. */
 function placeSilentOnes(narrated: Narrated[], readingOrder: Chapter[]) {
-  const last = narrated.findLast(({ silent, chapter }) => !silent && isOnTheWay(readingOrder[chapter]!))
+  const last = narrated.findLast(({ silent, chapter }) => !silent && isLinear(readingOrder[chapter]!))
   let ahead = last && { audio: last.audio, start: last.end ?? last.start }
   let here: Narrated | undefined
   for (const sentence of narrated.toReversed())
     if (!sentence.silent) {
       here = sentence
-      if (isOnTheWay(readingOrder[sentence.chapter]!)) ahead = sentence
+      if (isLinear(readingOrder[sentence.chapter]!)) ahead = sentence
     } else {
       const { audio, start } = (here?.chapter === sentence.chapter ? here : ahead) ?? sentence
       Object.assign(sentence, { audio, start })
@@ -94,4 +94,4 @@ function placeSilentOnes(narrated: Narrated[], readingOrder: Chapter[]) {
 }
 
 /** Returns whether paging and the narration include the chapter. Others are only reached by links. */
-export const isOnTheWay = ({ properties }: Chapter) => properties?.linear !== false
+export const isLinear = ({ properties }: Chapter) => properties?.linear !== false

@@ -3,7 +3,7 @@ import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { findWords, lettersOf, picture } from '#app/lib/publication/text-writer.ts'
 import { folderUri } from '../folders.ts'
-import { flat, readContents } from './contents.ts'
+import { flatEntries, readContents } from './contents.ts'
 import { type BookFiles, filesIn } from './files.ts'
 import type { Chapter, ContentsEntry, Manifest, OpenPublication } from './manifest.ts'
 import { readPackage } from './package-document.ts'
@@ -45,7 +45,7 @@ function describe(files: BookFiles) {
 
 /** Adds the title to each chapter. The heading may be in an earlier file. */
 function withTitles(readingOrder: Chapter[], toc: ContentsEntry[]): Chapter[] {
-  const titled = flat(toc).filter(({ title }) => title)
+  const titled = flatEntries(toc).filter(({ title }) => title)
   const headings = Map.groupBy(titled, ({ href }) => withoutFragment(href))
   let last: string | undefined
   return readingOrder.map((chapter) => {

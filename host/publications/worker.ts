@@ -11,7 +11,7 @@ type Book = Parameters<typeof answers.clips>[0]
 
 /** The latest opened books. Older ones are read again when necessary. */
 const books = new Map<string, Book>()
-const keptAtMost = 4
+const maxBooks = 4
 
 function bookOf({ uuid, folder, afresh }: Question): Book {
   const key = `${uuid} ${folder}`
@@ -28,18 +28,18 @@ function bookOf({ uuid, folder, afresh }: Question): Book {
     }
   }
   books.set(key, book)
-  if (books.size > keptAtMost) books.delete(books.keys().next().value!)
+  if (books.size > maxBooks) books.delete(books.keys().next().value!)
   return book
 }
 
-const tooLong = 5_000_000
+const maxReadAheadBytes = 5_000_000
 /** Prepares the text of an open book for the first search, one chapter at a time between other questions. */
 async function readAhead({ publication }: Book) {
   const { manifest, files, searchChapter } = publication
   for (const [chapter, { href }] of manifest.readingOrder.entries()) {
     await wait(chapter ? 2 : 2000)
     if (![...books.values()].some((book) => book.publication === publication)) return
-    if ((files.sizes.get(href) ?? 0) < tooLong) searchChapter(chapter, '')
+    if ((files.sizes.get(href) ?? 0) < maxReadAheadBytes) searchChapter(chapter, '')
   }
 }
 

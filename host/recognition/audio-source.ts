@@ -1,7 +1,7 @@
 import { buffer } from 'node:stream/consumers'
 import type { RangeReader } from '../audio/range-reader.ts'
 import { withIdleTimeout } from '../network/idle-timeout.ts'
-import { inNetworkWords } from '../network/network-words.ts'
+import { readableNetworkError } from '../network/network-errors.ts'
 import { type Header, headerOf, send } from '../network/outgoing.ts'
 
 /** `duration` in seconds, as the server gives it. */
@@ -13,13 +13,16 @@ const NO_NETWORK = /^(ENETUNREACH|ENETDOWN|ENOTFOUND|EAI_AGAIN)$/
 
 async function fetchRange(url: string, headers: Header[], start: number, length: number) {
   const connection = new AbortController()
-  const asked: Header[] = [
+  const rangeHeaders: Header[] = [
     ...headers,
     ['accept-encoding', 'identity'],
     ['range', `bytes=${start}-${start + length - 1}`],
   ]
   try {
-    const answer = await withIdleTimeout(send({ url, headers: asked, signal: connection.signal }), connection)
+    const answer = await withIdleTimeout(
+      send({ url, headers: rangeHeaders, signal: connection.signal }),
+      connection,
+    )
     const size = Number(/\/(\d+)$/.exec(headerOf(answer, 'content-range') ?? '')?.[1])
     if (answer.status === 206 && size)
       return { size, bytes: await withIdleTimeout(buffer(answer.body), connection) }
@@ -32,7 +35,9 @@ async function fetchRange(url: string, headers: Header[], start: number, length:
   } catch (error) {
     const { code = '', message } = error as NodeJS.ErrnoException
     if (message.startsWith('LR_')) throw error
-    throw NO_NETWORK.test(code) ? new Error('LR_STREAM_NETWORK', { cause: error }) : inNetworkWords(error)
+    throw NO_NETWORK.test(code)
+      ? new Error('LR_STREAM_NETWORK', { cause: error })
+      : readableNetworkError(error)
   }
 }
 

@@ -5,7 +5,7 @@ import { receiveFile, receiveSlice } from '../files/inbox.ts'
 import { keepPicked } from '../files/picked-files.ts'
 import { sendStream } from '../network/streams.ts'
 import { sendAppFile } from './app-files.ts'
-import { answerCall, encoded, takeLarge } from './calls.ts'
+import { answerCall, encoded, takeLargeAnswer } from './calls.ts'
 import { enter } from './current-page.ts'
 import { sendDataFile } from './data-files.ts'
 import { forwardRequest } from './development.ts'
@@ -59,7 +59,7 @@ export function requestHandler(guard: Guard, launcher: Launcher, app: string) {
       return end(...answered)
     }
     if (url.startsWith('/answer/')) {
-      const waiting = guard.hasKey(request) ? takeLarge(url) : undefined
+      const waiting = guard.hasKey(request) ? takeLargeAnswer(url) : undefined
       if (!waiting) return end(403, 'There is no such answer for this key')
       response.setHeader('Cache-Control', 'no-store')
       return end(200, waiting)

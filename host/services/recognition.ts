@@ -27,7 +27,7 @@ import {
 } from '../recognition/model.ts'
 import { PRIORITY } from '../recognition/queue.ts'
 import { forgetTranscript, openTranscript, progressOf } from '../recognition/transcript.ts'
-import { isModelComing } from '../speech/models.ts'
+import { isModelDownloading } from '../speech/models.ts'
 
 /* Speech recognition for audiobooks, and the ebooks that follow them. */
 
@@ -50,7 +50,7 @@ export function isSupported(_locale: null): boolean {
 export function speechModelStatus(locale: null): SpeechModelStatus {
   if (!isSupported(locale)) return 'unsupported'
   if (hasRecognitionModel()) return 'installed'
-  return isModelComing(RECOGNITION_MODEL.key) ? 'downloading' : 'downloadable'
+  return isModelDownloading(RECOGNITION_MODEL.key) ? 'downloading' : 'downloadable'
 }
 
 async function needModel(isAskedFor: boolean): Promise<void> {

@@ -7,7 +7,7 @@ import { startModelHub } from '../../test/servers/model-hub.ts'
 import { type DeviceEvents, onEvent } from '../events.ts'
 import {
   installModel,
-  isModelComing,
+  isModelDownloading,
   isModelInstalled,
   modelBytes,
   modelFolder,
@@ -38,7 +38,7 @@ onEvent((event, record) => {
 test('a model whose download breaks off goes on from there, and has its name only once it is whole', async () => {
   hub.fail('GET /cdn/*path', { cutAfter: 150_000, times: 1 })
   const both = [installModel(model), installModel(model)]
-  expect([isModelInstalled('small'), isModelComing('small')]).toEqual([false, true])
+  expect([isModelInstalled('small'), isModelDownloading('small')]).toEqual([false, true])
   await Promise.all(both)
   const asked = hub.requests.filter(({ path, method }) => path.startsWith('/cdn') && method === 'GET')
   expect(asked.map(({ headers }) => headers.range)).toEqual([undefined, 'bytes=150000-'])

@@ -1,10 +1,10 @@
-import { ElsewhereError } from './outgoing.ts'
+import { OtherServerError } from './outgoing.ts'
 
 /**
  * The messages of network errors. Callers use them to decide what to repeat and what to report, so each message is used
  * for one case only.
  */
-const words = [
+const messages = [
   [/^(ECONNRESET|EPIPE|ECONNABORTED|UND_ERR_SOCKET|HPE_)/, 'The network connection was lost'],
   [/^(EPROTO|ERR_SSL)/, 'A TLS error caused the secure connection to fail'],
   [/CERT|^UNABLE_TO|^HOSTNAME_/, "Network request failed: the server's certificate is not trusted"],
@@ -18,11 +18,11 @@ const words = [
  * Replaces a network error by one with such a text, which names no address and no header. Errors of the disk and of an
  * abort stay as they are.
  */
-export function inNetworkWords(error: unknown): Error {
+export function readableNetworkError(error: unknown): Error {
   const { code = '', name } = error as NodeJS.ErrnoException
-  const known = words.find(([codes]) => codes.test(code))?.[1]
+  const known = messages.find(([codes]) => codes.test(code))?.[1]
   if (known) return Object.assign(new Error(known), { code })
-  if (error instanceof ElsewhereError || name === 'AbortError' || /^E[A-Z]+$/.test(code))
+  if (error instanceof OtherServerError || name === 'AbortError' || /^E[A-Z]+$/.test(code))
     return error as Error
   return Object.assign(new Error('Network request failed' + (code && `: ${code}`)), { code })
 }
