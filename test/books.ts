@@ -113,7 +113,7 @@ export const rightToLeft = (): Epub =>
   })
 
 /** Returns a Japanese book with vertical text. */
-export const vertical = (): Epub =>
+const vertical = (): Epub =>
   epub({
     title: '港の手紙',
     language: 'ja',

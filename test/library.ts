@@ -19,7 +19,7 @@ export async function openLibrary(): Promise<void> {
 const keyOf = (number: number) => `book-${number}`
 
 /** The latest time in a filled library. */
-export const filledAt = Date.UTC(2026, 5, 30, 20)
+const filledAt = Date.UTC(2026, 5, 30, 20)
 const hour = 3_600_000
 
 const servers = [

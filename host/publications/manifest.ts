@@ -47,7 +47,7 @@ export type Chapter = Resource & {
 export type ContentsEntry = { title: string; href?: string; children?: ContentsEntry[] }
 
 /** Another list of the book, such as of its pictures or tables. Without a `title` if the book has none. */
-export type ContentsList = { title?: string; entries: ContentsEntry[] }
+type ContentsList = { title?: string; entries: ContentsEntry[] }
 
 export type Manifest = {
   metadata: {

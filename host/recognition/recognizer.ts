@@ -67,7 +67,7 @@ const LANGUAGES = new Set(
   ),
 )
 /** Throws for a language that the model lacks: the engine would return nothing, without an error. */
-export function languageCode(tag: string | null): string | undefined {
+function languageCode(tag: string | null): string | undefined {
   let language
   try {
     ;({ language } = new Intl.Locale(tag ?? ''))

@@ -128,7 +128,7 @@ export async function learnAuthScheme(
 }
 
 /** Digest where the server is known to want it from this user, Basic otherwise. */
-export function authorizationFor(url: string, credentials: Credentials, method = 'GET'): string {
+function authorizationFor(url: string, credentials: Credentials, method = 'GET'): string {
   const session = sessionOf(url)
   if (session?.username !== credentials.username)
     return basicAuthorization(credentials.username, credentials.password)

@@ -14,11 +14,11 @@ type NetworkPreferences = GlobalPreferences['network']
 type Connection = { connectionType: string | null }
 
 const UNMETERED_CONNECTION_TYPES = ['WIFI', 'ETHERNET']
-export const isUnmeteredConnection = (kind: string | null): boolean =>
+const isUnmeteredConnection = (kind: string | null): boolean =>
   kind !== null && UNMETERED_CONNECTION_TYPES.includes(kind)
 const isMetered = (kind: string | null) => kind !== null && !isUnmeteredConnection(kind)
 
-export function decideDownload({
+function decideDownload({
   wifiOnlyDownloads,
   connectionType,
 }: Pick<NetworkPreferences, 'wifiOnlyDownloads'> & Connection): NetworkDecision {
@@ -27,7 +27,7 @@ export function decideDownload({
     : { allowed: true }
 }
 
-export function decideStream({
+function decideStream({
   cellularStreaming,
   connectionType,
 }: Pick<NetworkPreferences, 'cellularStreaming'> & Connection): NetworkDecision {
@@ -39,7 +39,7 @@ export function decideStream({
   return { allowed: true }
 }
 
-export function decideSync({
+function decideSync({
   wifiOnlySync,
   reachable,
   connectionType,

@@ -63,12 +63,12 @@ export type BookMetadata = {
 }
 
 /** `start` and `end` in seconds. */
-export type EpisodeChapter = { start: number; end: number; title: string }
+type EpisodeChapter = { start: number; end: number; title: string }
 
 /** `publishedAt` in milliseconds. */
 export type SerialChapter = { id: string; title: string; url: string; publishedAt: number | null }
 
-export type ReadaloudCreateState =
+type ReadaloudCreateState =
   | 'downloading'
   | 'uploading'
   | 'registering'

@@ -16,7 +16,7 @@ export const normalizeMimeType = (type: string | null | undefined): string =>
   (type ?? '').split(';')[0]!.trim().toLowerCase()
 
 /** The audio files that can be imported and played, with their media types. */
-export const AUDIO_EXTENSIONS: Readonly<Record<string, string>> = {
+const AUDIO_EXTENSIONS: Readonly<Record<string, string>> = {
   '.m4a': 'audio/mp4',
   '.m4b': 'audio/mp4',
   '.mp3': 'audio/mpeg',

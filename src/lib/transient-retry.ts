@@ -8,7 +8,7 @@ const TRANSIENT_PHRASES = [
 ]
 
 /** Whether the connection was dropped, which a second try usually mends. */
-export function isTransientNetworkError(error: unknown): boolean {
+function isTransientNetworkError(error: unknown): boolean {
   const text = error instanceof Error ? error.message : String(error)
   return TRANSIENT_PHRASES.some((phrase) => text.includes(phrase))
 }

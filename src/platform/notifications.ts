@@ -20,7 +20,7 @@ const permissionsOf = (permission: NotificationPermission): NotificationPermissi
 })
 
 /** The first such local time after `now`. Weekday 1 is Sunday. */
-export function nextWeeklyTime(now: number, weekday: number, hour: number, minute: number): number {
+function nextWeeklyTime(now: number, weekday: number, hour: number, minute: number): number {
   const today = new Date(now)
   const inDays = (days: number) =>
     new Date(today.getFullYear(), today.getMonth(), today.getDate() + days, hour, minute).getTime()

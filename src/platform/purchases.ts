@@ -1,6 +1,6 @@
-export type StoreProduct = { identifier: string; title: string; price: number; priceString: string }
+type StoreProduct = { identifier: string; title: string; price: number; priceString: string }
 export type StorePackage = { identifier: string; product: StoreProduct }
-export type StoreOffering = { identifier: string; availablePackages: StorePackage[] }
+type StoreOffering = { identifier: string; availablePackages: StorePackage[] }
 /** The customer's record after a purchase. */
 export type CustomerInfo = Record<string, unknown>
 

@@ -23,8 +23,8 @@ if (asked) {
 }
 
 /** Increased when the app comes to the front, on platforms whose glass must then be rendered again. */
-export const foregroundEpoch = sharedValue(0)
-export const useForegroundEpoch = foregroundEpoch.use
+const foregroundEpoch = sharedValue(0)
+const useForegroundEpoch = foregroundEpoch.use
 
 /** Returns a hex colour with an alpha value, or `fallback` for any other text. */
 export function toRgba(color: string, alpha: number, fallback: string) {

@@ -1,7 +1,7 @@
 /** The fraction of a fling's speed that remains after each millisecond. */
-export const DECELERATION_RATE = 0.998
+const DECELERATION_RATE = 0.998
 
-export const springPreset = (duration: number, bounce: number) => ({ duration, dampingRatio: 1 - bounce })
+const springPreset = (duration: number, bounce: number) => ({ duration, dampingRatio: 1 - bounce })
 export const SMOOTH = springPreset(500, 0)
 export const SNAPPY = springPreset(400, 0.15)
 

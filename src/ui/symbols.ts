@@ -191,7 +191,7 @@ const glyphs = {
 
 export const ANDROID_SYMBOL_FONT = 'LecternSymbols'
 export const ANDROID_SYMBOL_FONT_FILLED = 'LecternSymbolsFilled'
-export const MATERIAL_SYMBOL_FALLBACK = 'help'
+const MATERIAL_SYMBOL_FALLBACK = 'help'
 
 /** The glyph names by the symbol names that screens use. */
 export const MATERIAL_SYMBOL_MAP: Readonly<Record<string, string | undefined>> = Object.assign(
@@ -207,7 +207,7 @@ export const androidSymbolGlyph = (name: string) =>
   String.fromCodePoint(glyphs[androidSymbolName(name) as keyof typeof glyphs][0])
 
 /** Returns whether `fill` is one of the name's words; `filled` doesn't count. */
-export const isFilledSfName = (name: string) => /\.fill(\.|$)/.test(name)
+const isFilledSfName = (name: string) => /\.fill(\.|$)/.test(name)
 
 export const androidSymbolFont = (name: string, filled = isFilledSfName(name)) =>
   filled ? ANDROID_SYMBOL_FONT_FILLED : ANDROID_SYMBOL_FONT

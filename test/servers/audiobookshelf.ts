@@ -4,7 +4,7 @@ import { createTokens, file, json, type Reply, startTestServer, type TestRequest
 /* A test server that behaves like Audiobookshelf 2.36, with the peculiarities that a client must handle. */
 
 export type AbsTestFile = { name: string; seconds: number; ino: string; bytes: Uint8Array }
-export type AbsTestEpisode = {
+type AbsTestEpisode = {
   id: string
   title: string
   description?: string

@@ -13,7 +13,7 @@ const NAMESPACES = `xmlns="http://www.w3.org/2005/Atom" xmlns:opds="${OPDS}/2010
 export const feedXml = (title: string, content: string): string =>
   `<?xml version="1.0" encoding="utf-8"?>\n<feed ${NAMESPACES}><id>urn:feed</id><title>${title}</title>${content}</feed>`
 export const xml = (body: string): Reply => ({ headers: { 'content-type': 'application/atom+xml' }, body })
-export const section = (title: string, href: string): string =>
+const section = (title: string, href: string): string =>
   `<entry><id>${href}</id><title>${title}</title><link type="${CATALOG_TYPE}" href="${href}"/></entry>`
 export const bookEntry = (
   title: string,

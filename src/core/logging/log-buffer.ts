@@ -9,7 +9,7 @@ type Sink = {
 }
 
 /** Only neighbours are joined, so that lines keep their order. */
-export function groupByFile(entries: readonly Entry[]): Entry[] {
+function groupByFile(entries: readonly Entry[]): Entry[] {
   const groups: Entry[] = []
   for (const { fileName, text } of entries) {
     const last = groups.at(-1)

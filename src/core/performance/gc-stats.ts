@@ -9,7 +9,7 @@ export type GcDelta = Record<
 >
 export type GcStats = GcDelta & Record<'maxGcMs' | 'heapBytes' | 'totalAllocatedBytes', Figure>
 
-export function parseGcStats(raw: unknown): GcStats | undefined {
+function parseGcStats(raw: unknown): GcStats | undefined {
   if (typeof raw !== 'object' || raw === null) return undefined
   const read = (key: string, factor = 1) => {
     const value = recordOf(raw)[key]

@@ -50,7 +50,7 @@ export function enterPhase(key: string, label = key): void {
 export function leavePhase(key: string): void {
   phases.delete(key)
 }
-export const currentPhaseLabel = (): string => [...phases.values()].join(' + ') || 'untracked'
+const currentPhaseLabel = (): string => [...phases.values()].join(' + ') || 'untracked'
 
 export async function perfTimed<T>(label: string, work: () => Promise<T>): Promise<T> {
   const start = Date.now()

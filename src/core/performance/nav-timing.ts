@@ -22,12 +22,12 @@ const MAX_SAMPLES = 64
 export const navRouteKey = (segments: readonly string[]): string =>
   segments.filter((segment) => !(segment.startsWith('(') && segment.endsWith(')'))).join('/') || 'index'
 
-export const formatNavLine = (route: string, event: 'arrived' | 'ready', ms: number): string =>
+const formatNavLine = (route: string, event: 'arrived' | 'ready', ms: number): string =>
   `[nav] ${safeRouteLabel(route)} ${event} ${Math.round(ms)}ms`
 
 type RouteSummary = Record<'count' | 'arriveTotalMs' | 'arriveMaxMs' | 'readyCount' | 'readyMaxMs', number>
 
-export function formatNavSummary(summary: ReadonlyMap<string, RouteSummary>, windowMs: number): string {
+function formatNavSummary(summary: ReadonlyMap<string, RouteSummary>, windowMs: number): string {
   const routes = [...summary]
     .toSorted(([, a], [, b]) => b.arriveMaxMs - a.arriveMaxMs)
     .map(([route, { count, arriveTotalMs, arriveMaxMs, readyCount, readyMaxMs }]) => {

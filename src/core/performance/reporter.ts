@@ -25,10 +25,10 @@ export type PerfSink = {
   setContext: (name: string, context: Record<string, unknown>) => void
 }
 
-export const DEFAULT_TRACE_SAMPLE_RATE = 0.1
-export const SPAN_DEFER_MS = 2000
-export const MAX_PENDING_SPANS = 20
-export const APP_SAMPLED_ATTRIBUTE = 'app_sampled'
+const DEFAULT_TRACE_SAMPLE_RATE = 0.1
+const SPAN_DEFER_MS = 2000
+const MAX_PENDING_SPANS = 20
+const APP_SAMPLED_ATTRIBUTE = 'app_sampled'
 
 export type PerfChannel = 'development' | 'qa' | 'production'
 export const perfChannel = (isDevelopment: boolean, isQa: boolean): PerfChannel =>

@@ -21,14 +21,14 @@ const GC_LINE_INTERVAL_MS = 15_000
 
 type StallTallies = Map<string, { count: number; totalMs: number; maxMs: number }>
 
-export function recordStall(tallies: StallTallies, label: string, ms: number): void {
+function recordStall(tallies: StallTallies, label: string, ms: number): void {
   const { count = 0, totalMs = 0, maxMs = 0 } = tallies.get(label) ?? {}
   tallies.set(label, { count: count + 1, totalMs: totalMs + ms, maxMs: Math.max(maxMs, ms) })
 }
 
 const worstFirst = (tallies: StallTallies) => [...tallies].toSorted(([, a], [, b]) => b.totalMs - a.totalMs)
 
-export function summarizeStallWindow(tallies: StallTallies, windowMs: number): StallWindowSummary {
+function summarizeStallWindow(tallies: StallTallies, windowMs: number): StallWindowSummary {
   const summary = {
     windowMs,
     count: 0,
@@ -44,12 +44,12 @@ export function summarizeStallWindow(tallies: StallTallies, windowMs: number): S
   return summary
 }
 
-export const formatStallSummary = (tallies: StallTallies, windowMs: number): string =>
+const formatStallSummary = (tallies: StallTallies, windowMs: number): string =>
   `[lag] summary ${Math.round(windowMs / 1000)}s: ${worstFirst(tallies)
     .map(([label, { count, totalMs, maxMs }]) => `${label} n=${count} total=${totalMs}ms max=${maxMs}ms`)
     .join('; ')}`
 
-export const formatStallLine = (ms: number, label: string, delta?: GcDelta): string =>
+const formatStallLine = (ms: number, label: string, delta?: GcDelta): string =>
   `[lag] JS thread blocked ~${Math.round(ms)} ms during ${label}${formatStallGcSuffix(delta)}`
 
 const monitor: {
@@ -81,7 +81,7 @@ function logGcWhenDue(stats: GcStats, now: number): void {
 }
 
 /** One step of the probe. The engine's statistics are read only while stall capture is on. */
-export function gcTick(now: number, lateMs: number, isStall: boolean, label: string, active: boolean): void {
+function gcTick(now: number, lateMs: number, isStall: boolean, label: string, active: boolean): void {
   const stats = stallCaptureEnabled() ? readGcStats() : undefined
   if (isStall) reportStall(lateMs, label, now, monitor.lastStats, stats)
   monitor.lastStats = stats

@@ -25,7 +25,7 @@ export function isTap(start: TouchPoint, lift: TouchPoint, maxHoldMs: number): b
   return (start.touches ?? 1) <= 1 && heldMs <= maxHoldMs && isWithin(start, lift, TAP_MAX_MOVE)
 }
 
-export function formatTapLine(
+function formatTapLine(
   ms: number,
   repeat: boolean,
   route: string,
@@ -54,7 +54,7 @@ const timing: {
 } = { window: emptyWindow(performance.now()), smallestOffset: Infinity }
 
 /** The device's clock and ours may have different origins, so the smallest difference seen counts as no delay. */
-export function deliveryLag(nativeAt: number | undefined, now: number): number {
+function deliveryLag(nativeAt: number | undefined, now: number): number {
   if (!nativeAt) return 0
   timing.smallestOffset = Math.min(timing.smallestOffset, now - nativeAt)
   return now - nativeAt - timing.smallestOffset

@@ -71,11 +71,11 @@ export type AppIconPin = 'auto' | 'light' | 'dark'
 
 export const APP_ICON_OPTIONS = marks
 export const APP_ICON_COLORWAYS: readonly AppIconColorway[] = colorways
-export const DEFAULT_COLORWAY: AppIconColorway['id'] = 'violet'
+const DEFAULT_COLORWAY: AppIconColorway['id'] = 'violet'
 
 /** Every drawing comes in all of them. */
 export const colorwaysForMark = (_mark: string): readonly AppIconColorway[] => APP_ICON_COLORWAYS
-export const isColorwayAvailable = (mark: string, colorway: string): boolean =>
+const isColorwayAvailable = (mark: string, colorway: string): boolean =>
   colorwaysForMark(mark).some(({ id }) => id === colorway)
 
 /** Null is the icon that the app was installed with. */

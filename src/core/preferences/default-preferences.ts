@@ -10,7 +10,6 @@ import { DEFAULT_COVER_CACHE_LIMIT_MB } from './cover-cache-limit.ts'
 export type ColorTheme = { name: string; foreground: string; background: string; isDark: boolean }
 export type CustomFont = { name: string; filename: string; type: string }
 
-/** `duckDb` in decibels. */
 type AudioPreferences = {
   speed: number
   skipForwardSeconds: number

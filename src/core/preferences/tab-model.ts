@@ -12,7 +12,7 @@ export const DEFAULT_TAB_ORDER = [
 export type TabName = (typeof DEFAULT_TAB_ORDER)[number]
 
 /** Can't be hidden. */
-export const LOCKED_TAB: TabName = 'home'
+const LOCKED_TAB: TabName = 'home'
 /** Show only when they were switched on and their feature is there. */
 export const OPT_IN_TABS: readonly TabName[] = ['serials', 'podcasts']
 export const MIN_VISIBLE_TABS = 2

@@ -7,7 +7,7 @@ export type DiagnosticsPolicy = {
   libraryScaleTags: boolean
 }
 
-export const resolveDiagnosticsPolicy = (beta: boolean): DiagnosticsPolicy => ({
+const resolveDiagnosticsPolicy = (beta: boolean): DiagnosticsPolicy => ({
   sendPersonalData: beta,
   identifyUser: beta,
   libraryScaleTags: beta,

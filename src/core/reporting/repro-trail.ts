@@ -205,7 +205,7 @@ export function sessionContext(now = Date.now(), withVitals = true): ReproSessio
 
 export const freshContexts = () => ({ repro_session: sessionContext(), repro_trail: { steps: trailLines() } })
 
-export function requestContextFlush(now = Date.now()): void {
+function requestContextFlush(now = Date.now()): void {
   if (!run.reporter || run.flushTimer) return
   const sinceFlush = now - run.flushedAt
   const restOfGap = sinceFlush < 0 ? 0 : CONTEXT_MIN_GAP_MS - sinceFlush

@@ -4,7 +4,7 @@ import { redactErrorText } from '#app/lib/redaction.ts'
 import { sanitizeCleanupData, sanitizeTrailData } from './trail-fields.ts'
 
 /** Keeps the fixed words of a URL's path; host, query and anything that may be an id go. */
-export function urlPathPattern(url: string): string {
+function urlPathPattern(url: string): string {
   const [path = ''] = url.replace(/^[a-z][a-z\d+.-]*:\/\/[^/?#]*/i, '').split(/[?#]/)
   const segments = path.split('/').filter(Boolean).slice(0, 8)
   return `/${segments.map((segment) => (/^([a-z][a-z_-]{0,23}|v\d\d?)$/.test(segment) ? segment : ':id')).join('/')}`

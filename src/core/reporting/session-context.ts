@@ -48,7 +48,7 @@ export type ReproSessionContext = {
   ota_update?: string
 }
 
-export function diskBucket(bytes: number | undefined): string | undefined {
+function diskBucket(bytes: number | undefined): string | undefined {
   if (bytes === undefined || !(bytes >= 0)) return undefined
   return bucketOf(
     bytes / 1e9,
@@ -62,7 +62,7 @@ export function diskBucket(bytes: number | undefined): string | undefined {
   )
 }
 
-export const wholeMegabytes = (bytes: number | undefined): number | undefined =>
+const wholeMegabytes = (bytes: number | undefined): number | undefined =>
   bytes !== undefined && Number.isFinite(bytes) && bytes > 0 ? Math.round(bytes / 2 ** 20) : undefined
 
 export const vitalsFields = (vitals: SessionVitals): Partial<ReproSessionContext> => ({

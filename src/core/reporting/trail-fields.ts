@@ -32,7 +32,7 @@ export type TrailKind =
   | 'memory.warning'
 
 /** In the order that a download passes them. */
-export const DOWNLOAD_STAGES = [
+const DOWNLOAD_STAGES = [
   'fetching',
   'fetched',
   'unpacking',
@@ -44,7 +44,7 @@ export const DOWNLOAD_STAGES = [
   'cover',
   'saved',
 ] as const
-export const SOURCE_KINDS = [
+const SOURCE_KINDS = [
   'storyteller',
   'plex',
   'abs',
@@ -68,7 +68,7 @@ const isCount = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0
 const isAnonId = matches(/^b[0-9a-z]{6}$/)
 
-export const REPRO_TRAIL_FIELDS = new Map<string, Test>(
+const REPRO_TRAIL_FIELDS = new Map<string, Test>(
   Object.entries({
     book: isAnonId,
     books: matches(/^b[0-9a-z]{6}(,b[0-9a-z]{6}){0,9}$/),
@@ -98,7 +98,7 @@ export function sanitizeTrailData(data?: Record<string, unknown> | null): TrailD
   return kept
 }
 
-export const CLEANUP_COUNT_FIELDS = [
+const CLEANUP_COUNT_FIELDS = [
   'demoted',
   'incomplete',
   'deletedBooks',

@@ -157,7 +157,7 @@ export function countReadingAction({ type, meta }: { type: string; meta?: unknow
 }
 
 /** Returns null for an empty query. */
-export function settingsSearchLabel(query: string): string | null {
+function settingsSearchLabel(query: string): string | null {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
   if (!words.length) return null
   const label = words.join(' ')

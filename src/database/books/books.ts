@@ -128,7 +128,7 @@ export async function updateBook(bookUuid: string, values: TableRowChange<'book'
 }
 
 /** Stores the authors that a source names. Does nothing for a book that was deleted meanwhile. */
-export async function setBookCreatorsByNames(
+async function setBookCreatorsByNames(
   bookUuid: string,
   names: readonly string[],
   role: string,

@@ -1,5 +1,5 @@
 export type BookIdentifiers = { isbn13: string | null; asin: string | null; workId: string | null }
-export const EMPTY_BOOK_IDENTIFIERS: BookIdentifiers = { isbn13: null, asin: null, workId: null }
+const EMPTY_BOOK_IDENTIFIERS: BookIdentifiers = { isbn13: null, asin: null, workId: null }
 
 type Text = string | null | undefined
 /** Books and stores write "urn:isbn:978-…", "ASIN=…" and the like. */
@@ -52,7 +52,7 @@ export function extractIdentifiers(texts: readonly Text[] | null | undefined): B
       })
   return found
 }
-export const mergeIdentifiers = (first: BookIdentifiers, second: BookIdentifiers): BookIdentifiers => ({
+const mergeIdentifiers = (first: BookIdentifiers, second: BookIdentifiers): BookIdentifiers => ({
   isbn13: first.isbn13 ?? second.isbn13,
   asin: first.asin ?? second.asin,
   workId: first.workId ?? second.workId,

@@ -1,7 +1,7 @@
 import type { StatementResult } from './native-database.ts'
 
 /** Small tables that are read very often. Queries that only read these are cached. */
-export const CACHED_TABLES: ReadonlySet<string> = new Set([
+const CACHED_TABLES: ReadonlySet<string> = new Set([
   'server',
   'server_connection',
   'server_library',
@@ -58,7 +58,7 @@ type Entry<Result> = { tables: string[]; result: Result }
  * Caches the results of selects until one of their tables is written. Readers share a result, so they must never change
  * it.
  */
-export class ReadCache<Result> {
+class ReadCache<Result> {
   private entries = new Map<string, Entry<Result>>()
   private inFlight = new Map<string, Entry<Promise<Result>>>()
   /** By table, a number that each write increases: a result that was read meanwhile is returned, but not cached. */

@@ -26,9 +26,8 @@ const byCount = <T>(entries: Iterable<[string, T]>, count: (entry: T) => number)
   [...entries].toSorted(([, a], [, b]) => count(b) - count(a))
 
 /** The caller, which the book query writes into its statements. */
-export const statementVoduro = (sql: string): string =>
-  /\/\* reader:([A-Za-z]+) \*\//.exec(sql)?.[1] ?? 'unlabeled'
-export const launchVoduroSummary = (): [reader: string, count: number][] =>
+const statementVoduro = (sql: string): string => /\/\* reader:([A-Za-z]+) \*\//.exec(sql)?.[1] ?? 'unlabeled'
+const launchVoduroSummary = (): [reader: string, count: number][] =>
   byCount(readers, (n) => n).slice(0, readersShown)
 
 export function recordSqlCensus(sql: string, ms: number): void {
@@ -67,7 +66,7 @@ function judgeLaunch(statements: number): void {
   else logger.info(line)
 }
 
-export function logSqlCensus(): void {
+function logSqlCensus(): void {
   if (censusDone) return
   censusDone = true
   const statements = [...shapes.values()].reduce((sum, { n }) => sum + n, 0)
@@ -81,7 +80,7 @@ export function logSqlCensus(): void {
   readers.clear()
 }
 
-export function logBookRowWindow(): void {
+function logBookRowWindow(): void {
   if (window.n) logger.info(`[perf] book row reads, last 5 min: ${window.n} (${Math.round(window.ms)}ms)`)
   window = { n: 0, ms: 0 }
 }

@@ -56,7 +56,7 @@ class ManyConnectionsAdapter extends SqliteAdapter {
 }
 
 /** A lock that is granted in the order of the requests. */
-export class ConnectionMutex {
+class ConnectionMutex {
   private last = Promise.resolve()
   private releases: (() => void)[] = []
 
@@ -71,7 +71,7 @@ export class ConnectionMutex {
 }
 
 /** One connection to the file, with its options set. */
-export class SqliteConnection {
+class SqliteConnection {
   private database: NativeDatabase
   private readOnly: boolean
   private held: Statement[] = []
@@ -166,7 +166,7 @@ class RoutingConnection implements DatabaseConnection {
 }
 
 /** Writes and transactions share one connection. Plain reads use another one while nothing is being written. */
-export class SqliteDriver implements Driver {
+class SqliteDriver implements Driver {
   private config: SqliteDialectConfig
   private writeLock = new ConnectionMutex()
   /** Statements and transactions that wait for the lock or hold it. */
@@ -297,4 +297,4 @@ export class SqliteDriver implements Driver {
 }
 
 /** Only what was built as a select: hand-written text can hide a write. */
-export const isPlainRead = ({ query }: CompiledQuery): boolean => query.kind === 'SelectQueryNode'
+const isPlainRead = ({ query }: CompiledQuery): boolean => query.kind === 'SelectQueryNode'

@@ -9,7 +9,7 @@ import { libraryEntries } from './library-entries.ts'
 import { hasStatus } from './library-filter.ts'
 import { getLibraryBookCount } from './library-index.ts'
 
-export const AUTHOR_SUMMARY_COVER_COUNT = 3
+const AUTHOR_SUMMARY_COVER_COUNT = 3
 
 export type AuthorSummary = { uuid: string; name: string; bookCount: number; coverBookUuids: string[] }
 

@@ -46,7 +46,7 @@ const any = (conditions: readonly RawBuilder<SqlBool>[]) => sql<SqlBool>`(${sql.
 const not = (condition: RawBuilder<SqlBool>) => sql<SqlBool>`(${condition}) is not true`
 
 /** For the query's own `book`; null for no restriction. */
-export function feedScopeClause(feeds: string | undefined): RawBuilder<SqlBool> | null {
+function feedScopeClause(feeds: string | undefined): RawBuilder<SqlBool> | null {
   if (feeds === 'none') return not(bookIsSerialOrShow())
   if (feeds === 'serials') return all([not(bookIsShow()), not(bookIsHiddenFreePatreon())])
   return null

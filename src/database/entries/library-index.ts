@@ -95,7 +95,7 @@ export async function getLibraryBookIndex(filter: LibraryFilter = {}): Promise<L
 }
 
 /** Helps when a reader asks why a readaloud is missing among them. */
-export async function noteReadaloudFilterSample(bookUuids: readonly string[]): Promise<void> {
+async function noteReadaloudFilterSample(bookUuids: readonly string[]): Promise<void> {
   if (!bookUuids.length) return
   try {
     const readalouds = await db

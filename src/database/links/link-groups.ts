@@ -24,7 +24,7 @@ export class LinkVetoedError extends Error {
     this.pairs = pairs
   }
 }
-export class LinkTargetGoneError extends Error {
+class LinkTargetGoneError extends Error {
   override name = 'LinkTargetGoneError'
   readonly missing: 'book' | 'group'
   constructor(missing: 'book' | 'group') {

@@ -32,7 +32,7 @@ export async function recordPositionOrphans(bookUuids: readonly string[]): Promi
 
 type Move = { key: string; fromUuid: string; toUuid: string }
 /** A key that no book carries yet is in neither list: it stays remembered. */
-export function planOrphanReattachment(
+function planOrphanReattachment(
   orphans: Record<string, string>,
   books: readonly { uuid: string; bookKey: string | null }[],
   withPosition: ReadonlySet<string>,

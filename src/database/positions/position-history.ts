@@ -8,7 +8,7 @@ import { randomUUID } from '#app/platform/random.ts'
 const STRETCH_GAP_MS = 600_000
 const MAX_ROWS = 60
 
-export function historyWrite(facts: {
+function historyWrite(facts: {
   last: { uuid: string; at: number } | null | undefined
   now: number
   jumpedSinceLast: boolean

@@ -15,7 +15,7 @@ const isServerCapabilities = (record: Record<string, unknown> | null): record is
   record !== null && Object.keys(ALL_CAPABILITIES).every((name) => typeof record[name] === 'boolean')
 
 /** Takes the record or its JSON text. Returns null unless all seven flags are there. */
-export function parseServerCapabilities(value: unknown): ServerCapabilities | null {
+function parseServerCapabilities(value: unknown): ServerCapabilities | null {
   const record = decodeJsonObject(value)
   return isServerCapabilities(record) ? record : null
 }

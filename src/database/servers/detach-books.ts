@@ -34,7 +34,7 @@ async function leaveServer(
  * People, series and tags that a server no longer names go, and their links with them. Before that: those that only
  * other books have are of this device from now on.
  */
-export async function releaseNamed(handle: Kysely<Database>, serverUuid: string): Promise<void> {
+async function releaseNamed(handle: Kysely<Database>, serverUuid: string): Promise<void> {
   for (const [table, links] of [
     ['creator', 'book_to_creator'],
     ['series', 'book_to_series'],

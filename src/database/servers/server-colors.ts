@@ -1,7 +1,7 @@
 import type { ServerProvider } from '#app/database/schema.ts'
 import { legible, luminance } from '#app/lib/theme/legible-text.ts'
 
-export const SERVER_COLOR_PALETTE = {
+const SERVER_COLOR_PALETTE = {
   indigo: '#5856d6',
   gold: '#ffc107',
   green: '#22c55e',

@@ -166,7 +166,7 @@ function sourceStorage(scope: SourceShelfScope): Promise<SourceShelves['storage'
 }
 
 /** Maps each book to the copy that the library shows for it. */
-export async function asEntries(bookUuids: readonly string[]): Promise<Map<string, string>> {
+async function asEntries(bookUuids: readonly string[]): Promise<Map<string, string>> {
   const entries = new Map(bookUuids.map((uuid) => [uuid, uuid]))
   if (!linkingEnabled() || !bookUuids.length) return entries
   const primaries = await db

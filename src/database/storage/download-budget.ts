@@ -32,7 +32,7 @@ const episodes = sql`(
     and podcast_episode.download_status in ('DOWNLOADED', 'WANTED')
   group by podcast.book_uuid)`
 
-export async function getBudgetRows(): Promise<BudgetRow[]> {
+async function getBudgetRows(): Promise<BudgetRow[]> {
   const ofFormat = formats.map(
     (
       format,
@@ -63,7 +63,7 @@ export async function getFormatSizes(bookUuids: readonly string[]): Promise<Map<
   return new Map(rows.map((row) => [targetKey(row), row.bytes]))
 }
 
-export async function setFileSizeIfUnknown(
+async function setFileSizeIfUnknown(
   bookUuid: string,
   format: BookFormat,
   fileSizeBytes: number,

@@ -5,7 +5,7 @@ import { registerFont } from '#app/platform/display/fonts.ts'
 import type { PickedDocument } from '#app/platform/storage/document-picker.ts'
 import { files } from '#app/platform/storage/files.ts'
 
-export const BUILT_IN_FONT_FAMILY = 'Literata'
+const BUILT_IN_FONT_FAMILY = 'Literata'
 
 export function customFontOf(name: string, file: Pick<PickedDocument, 'mimeType' | 'name'>): CustomFont {
   // Many systems know no MIME type for fonts

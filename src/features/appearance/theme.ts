@@ -29,7 +29,7 @@ export const setPageColors = (colors: typeof pageColors): void => {
 export const isDynamicColorAvailable = (): boolean => dynamicColors !== undefined
 
 /** Returns a scheme of the system's own colours, or null when any is missing. */
-export function readDynamicScheme(mode: 'light' | 'dark', system = dynamicColors): ColorScheme | null {
+function readDynamicScheme(mode: 'light' | 'dark', system = dynamicColors): ColorScheme | null {
   if (!system) return null
   try {
     const colors = MATERIAL_ROLES.map((role) => [role, system.colorOf(role, mode)] as const)
@@ -51,7 +51,7 @@ function schemeFor(mode: 'light' | 'dark', preferences: GlobalPreferences): Colo
 }
 
 /** Sets the colours of both appearances. */
-export function applyAndroidTheme(preferences: GlobalPreferences): void {
+function applyAndroidTheme(preferences: GlobalPreferences): void {
   // The visible appearance comes last, so that screens render once its colours are set
   for (const mode of page?.shown() === 'dark' ? (['light', 'dark'] as const) : (['dark', 'light'] as const)) {
     const scheme = schemeFor(mode, preferences)

@@ -70,7 +70,7 @@ const HOLDINGS = [
   ['book', 'book', 'books'],
 ] as const
 
-export const backupHoldingsLabel = (manifest: BackupManifest | null): string | null =>
+const backupHoldingsLabel = (manifest: BackupManifest | null): string | null =>
   HOLDINGS.flatMap(([table, one, many]) => {
     const count = manifest?.counts[table]
     return count === undefined ? [] : `${count.toLocaleString('en-US')} ${count === 1 ? one : many}`

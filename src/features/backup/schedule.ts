@@ -12,11 +12,8 @@ const BACKUP_INTERVAL_MS = new Map([
   ['weekly', 604_800_000],
 ])
 
-export const isScheduledBackupDue = (
-  schedule: string,
-  newestBackupMs: number | undefined,
-  nowMs: number,
-): boolean => nowMs - (newestBackupMs ?? 0) >= (BACKUP_INTERVAL_MS.get(schedule) ?? Infinity)
+const isScheduledBackupDue = (schedule: string, newestBackupMs: number | undefined, nowMs: number): boolean =>
+  nowMs - (newestBackupMs ?? 0) >= (BACKUP_INTERVAL_MS.get(schedule) ?? Infinity)
 
 let running = false
 

@@ -34,7 +34,7 @@ const DEVICE_LOCAL_RESETS: Partial<Record<BackupTable, Row>> = {
 const downloadStatusInBackup = (status: unknown) =>
   status === 'DOWNLOADED' || status === 'DOWNLOADING' || status === 'QUEUED' ? 'QUEUED' : 'NONE'
 
-export const isDeviceOnlyPreference = (name: unknown): boolean =>
+const isDeviceOnlyPreference = (name: unknown): boolean =>
   typeof name === 'string' && !isSyncablePreference(name)
 
 export function stripDeviceLocalState(table: BackupTable, rows: Row[]): Row[] {

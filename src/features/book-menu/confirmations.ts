@@ -87,8 +87,8 @@ export function alertRemoveDownloadFailed(): void {
   void showAlert("Couldn't remove download", 'The files are still on this device. Try again.')
 }
 
-export const UNLINK_PROMPT_TITLE = 'Unlink this version?'
-export const UNLINK_PROMPT_BUTTONS = [
+const UNLINK_PROMPT_TITLE = 'Unlink this version?'
+const UNLINK_PROMPT_BUTTONS = [
   { text: 'Cancel', style: 'cancel', unlinks: false, stopsAsking: false },
   { text: 'Unlink', style: 'destructive', unlinks: true, stopsAsking: false },
   { text: "Unlink and Don't Remind Me", style: 'destructive', unlinks: true, stopsAsking: true },
@@ -96,9 +96,9 @@ export const UNLINK_PROMPT_BUTTONS = [
 
 type UnlinkCallbacks = { onUnlink: () => unknown; onStopAsking: () => unknown }
 
-export const shouldAskBeforeUnlinking = (value: unknown): boolean => value !== false
+const shouldAskBeforeUnlinking = (value: unknown): boolean => value !== false
 
-export function runUnlinkChoice(
+function runUnlinkChoice(
   choice: { unlinks: boolean; stopsAsking: boolean },
   { onUnlink, onStopAsking }: UnlinkCallbacks,
 ): void {

@@ -80,7 +80,7 @@ export function buildVersionItems({ book }: BookMenuInput): BookMenuItem[] {
   ]
 }
 
-export const entryDownloadActionKey = ({ format, holderUuid, action }: EntryFormatRow): string | null =>
+const entryDownloadActionKey = ({ format, holderUuid, action }: EntryFormatRow): string | null =>
   holderUuid && (action === 'download' || action === 'cancel' || action === 'remove')
     ? `download:${format}@${holderUuid}:${action}`
     : null

@@ -40,7 +40,7 @@ const narrationState = ({
   createNarrationState({ enabled: createNarrationEnabled, platformSupported: createNarrationSupported, book })
 
 /** All items that a book's menu can have, in the order in which they appear within a section. */
-export const BOOK_MENU_ITEMS: Readonly<Record<string, BookMenuEntry>> = {
+const BOOK_MENU_ITEMS: Readonly<Record<string, BookMenuEntry>> = {
   'book-details': {
     kind: 'action',
     section: 'navigation',

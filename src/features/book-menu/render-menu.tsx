@@ -34,13 +34,13 @@ export function bookMenuTitle({
   return names.length ? `${title}\n${names.join(', ')}` : title
 }
 
-export const toMenuItemIcon = ({ sfSymbol, tint }: BookMenuIcon) => ({
+const toMenuItemIcon = ({ sfSymbol, tint }: BookMenuIcon) => ({
   name: sfSymbol,
   ...(tint && { hierarchicalColor: MUTED_ICON_TINT }),
 })
 
 /** Returns the icon in the form of a menu configuration's item. */
-export const toMenuConfigIcon = (icon: BookMenuIcon | undefined): Pick<MenuItem, 'icon'> =>
+const toMenuConfigIcon = (icon: BookMenuIcon | undefined): Pick<MenuItem, 'icon'> =>
   icon
     ? {
         icon: {

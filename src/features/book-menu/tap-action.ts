@@ -19,7 +19,7 @@ type TappedBook = WithFormatRows & { uuid: string; sources?: readonly EntrySourc
 
 const TAP_ORDER = ['readaloud', 'audiobook', 'ebook'] as const
 
-export function resolveBookTap({
+function resolveBookTap({
   downloadedFormats,
   openDownloadedOnTap,
   readaloudTapOpensIn,

@@ -29,7 +29,7 @@ export type CoverArt = {
 
 type Found = string | null | undefined
 
-export function resolveCoverSources(found: {
+function resolveCoverSources(found: {
   local: Found
   fallbackLocal: Found
   stableRemote: Found

@@ -12,7 +12,7 @@ import { localApi } from '#app/store/local-api.ts'
 /** The credentials for a server's covers. */
 export type CoverAuth = { baseUrl: string; authorization: string | null; plexToken?: string | null }
 
-export function coverAuthorization(
+function coverAuthorization(
   provider: ServerProvider,
   username: string | null,
   password: string | null,

@@ -77,7 +77,7 @@ export function entryFormats(entry: CoverBook): EntryFormats {
 }
 
 /** Returns the entry with the cover of one of its copies. */
-export function coverBookForSource<Book extends CoverBook>(book: Book, source: EntrySource | null): Book {
+function coverBookForSource<Book extends CoverBook>(book: Book, source: EntrySource | null): Book {
   if (!source || source.bookUuid === book.uuid) return book
   const cover = Object.fromEntries(coverFields.map((field) => [field, source[field] ?? null]))
   return { ...book, uuid: source.bookUuid, ...cover }

@@ -5,7 +5,7 @@ import { recordOf } from '#app/lib/loose-json.ts'
 const DISPATCH_SLICE_MS = 50
 
 /** Returns the name of an action for the stall monitor. */
-export function dispatchLabel(action: unknown): string {
+function dispatchLabel(action: unknown): string {
   if (typeof action !== 'object' || action === null) return 'dispatch thunk'
   const { type, meta } = recordOf(action)
   const { endpointName } = recordOf(recordOf(meta).arg)

@@ -10,7 +10,7 @@ const PER_FINGERPRINT_LIMIT = 3
 const PER_RUN_LIMIT = 40
 const uuids = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/gi
 
-export function budgetFingerprint({ exception, message }: Event): string {
+function budgetFingerprint({ exception, message }: Event): string {
   const first = exception?.values?.[0]
   const text = first ? `${first.type ?? ''}: ${first.value ?? ''}` : (message ?? '')
   return text
@@ -58,7 +58,7 @@ function redactExtra(name: string, given: unknown): unknown {
 const redactExtras = (extra: object) =>
   Object.fromEntries(Object.entries(extra).map(([name, value]) => [name, redactExtra(name, value)]))
 
-export function scrubSentryEvent<E extends Event>(event: E): E {
+function scrubSentryEvent<E extends Event>(event: E): E {
   for (const exception of event.exception?.values ?? []) exception.value &&= redact(exception.value)
   event.message &&= redact(event.message)
   event.extra &&= redactExtras(event.extra)

@@ -5,7 +5,7 @@ import { getDeviceModel, getSessionVitals } from '#app/core/native/device-facts.
 const TICKS_PER_LINE = 20
 
 /** Returns 0 when it is unknown. */
-export const getMemoryFootprintMB = (): number => (getSessionVitals().footprintBytes ?? 0) / 2 ** 20
+const getMemoryFootprintMB = (): number => (getSessionVitals().footprintBytes ?? 0) / 2 ** 20
 
 let timer: ReturnType<typeof setInterval> | undefined
 

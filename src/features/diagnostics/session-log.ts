@@ -10,7 +10,7 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 const HEADER_DELAY_MS = 2000
 
 /** A browser doesn't reveal the version of the operating system. */
-export const getSessionSummary = (): string =>
+const getSessionSummary = (): string =>
   `v${version} (${buildNumber}) · ${getDeviceModel() || 'unknown model'} · ${IS_ANDROID ? 'android' : 'web'} unknown`
 
 /** One line at the start of each run, so that a log can be read on its own. */

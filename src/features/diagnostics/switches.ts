@@ -8,7 +8,7 @@ import { migrationsComplete } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
-export function applyLogLevel(value: string): void {
+function applyLogLevel(value: string): void {
   const level = normalizeLogLevel(value, allowDebugLogging)
   setDebugLoggingEnabled(level === 'debug')
   if (logger.getSeverity() !== level) logger.setSeverity(level as LogLevel)

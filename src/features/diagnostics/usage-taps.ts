@@ -10,7 +10,7 @@ const READING_PREFIX = 'reading.'
 const iconName = /^(?=.{1,48}$)[a-z0-9]+(\.[a-z0-9]+){0,5}$/
 
 /** A node of React's rendered tree. */
-export type TreeNode = {
+type TreeNode = {
   type?: unknown
   memoizedProps?: unknown
   return?: TreeNode | null
@@ -46,13 +46,13 @@ function collectDescendants(parent: TreeNode, depth: number, found: TreeNode[]):
   return found
 }
 
-export const generalTestId = (testId: string): string =>
+const generalTestId = (testId: string): string =>
   testId
     .split('-')
     .map((part) => (/^[a-z]*$/.test(part) ? part : '*'))
     .join('-')
 
-export function buttonNameFromNode(node: TreeNode, icons: readonly unknown[]): string | undefined {
+function buttonNameFromNode(node: TreeNode, icons: readonly unknown[]): string | undefined {
   const upwards = ancestry(node, 30)
   const pressable = upwards.find(isPressable)
   if (!pressable) return undefined

@@ -8,7 +8,7 @@ type WidgetDiagnosticsEntry = { kind: string; detail: string; count: number; fir
 
 const numberOrZero = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
-export const parseWidgetDiagnostics = (raw: unknown): WidgetDiagnosticsEntry[] =>
+const parseWidgetDiagnostics = (raw: unknown): WidgetDiagnosticsEntry[] =>
   (Array.isArray(raw) ? raw : []).map(recordOf).flatMap(({ kind, detail, count, first, last }) =>
     typeof kind === 'string' && kind
       ? {
@@ -21,7 +21,7 @@ export const parseWidgetDiagnostics = (raw: unknown): WidgetDiagnosticsEntry[] =
       : [],
   )
 
-export function widgetDiagnosticsReport(entries: WidgetDiagnosticsEntry[]) {
+function widgetDiagnosticsReport(entries: WidgetDiagnosticsEntry[]) {
   if (!entries.length) return undefined
   const kinds = [...new Set(entries.map(({ kind }) => kind))].toSorted()
   return {

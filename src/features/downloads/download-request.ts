@@ -26,7 +26,7 @@ export type DownloadRequest = {
   forOpen?: boolean
 }
 
-export const IMPORT_WITHOUT_FILE =
+const IMPORT_WITHOUT_FILE =
   "This book was imported from a file, which isn't on this device. Choose the file again: your place and marks are kept."
 
 /** Returns null when the network settings allow downloads on the current connection. */

@@ -8,7 +8,7 @@ import { countsTime, secondsAsleep } from './session-time.ts'
 type Session = Omit<ReadingSessionRow, 'bookUuid' | 'avgSpeed' | 'createdAt' | 'updatedAt'> & {
   bookUuid?: string | null
 }
-export type SessionEntry = {
+type SessionEntry = {
   uuid: string
   bookUuid: string | null
   startedAt: number

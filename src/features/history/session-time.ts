@@ -1,9 +1,9 @@
 /* Computes how much reading time counts. Only events such as page turns show that the user is reading. */
 
 /** After this time without an event, the user has stopped reading. */
-export const IDLE_MS = 180_000
+const IDLE_MS = 180_000
 /** The time between two writes of a running session. */
-export const WRITE_THROTTLE_MS = 15_000
+const WRITE_THROTTLE_MS = 15_000
 
 /** All times are in milliseconds, except for `seconds`. */
 export type HeldSession = {

@@ -55,7 +55,7 @@ const DEVICE_TYPE_PREFERENCES: readonly PreferenceName[] = ['backupMetadata', 'b
  * "user" preferences are shared by all devices, "deviceType" ones by devices of the same class. All others never leave
  * the "device".
  */
-export function scopeOf(name: string): 'user' | 'deviceType' | 'device' {
+function scopeOf(name: string): 'user' | 'deviceType' | 'device' {
   if (USER_PREFERENCES.some((each) => each === name)) return 'user'
   return DEVICE_TYPE_PREFERENCES.some((each) => each === name) ? 'deviceType' : 'device'
 }
@@ -64,7 +64,7 @@ export const syncablePreferenceKeys = (): PreferenceName[] =>
   [...USER_PREFERENCES, ...DEVICE_TYPE_PREFERENCES].toSorted()
 
 /** A computer has no device class, so all computers count as one. */
-export const currentDeviceClass = (): string => 'unknown'
+const currentDeviceClass = (): string => 'unknown'
 
 export function preferenceRecordName(name: string, deviceClass = currentDeviceClass()): string | null {
   return { user: `Settings_${name}`, deviceType: `Settings_${name}__${deviceClass}`, device: null }[

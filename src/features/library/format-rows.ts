@@ -15,7 +15,7 @@ import {
 } from './format-texts.ts'
 import { sourceDisplayName, sourceLine, THIS_DEVICE } from './source-names.ts'
 
-export type EntryFormatCopy = {
+type EntryFormatCopy = {
   holderUuid: string
   sourceName: string
   provider: ServerProvider | null
@@ -24,7 +24,7 @@ export type EntryFormatCopy = {
   onServer: boolean
   detail: string | null
 }
-export type RowCreation = CreationView & { jobUuid: string }
+type RowCreation = CreationView & { jobUuid: string }
 /** One format of a library entry, combined from all of its copies. */
 export type EntryFormatRow = {
   format: BookFormat

@@ -34,7 +34,7 @@ export function formatLength(seconds: Amount): string | null {
   return minutes ? `${hours} hr ${minutes} min` : `${hours} hr`
 }
 
-export const averageBitrateKbps = (bytes: Amount, seconds: Amount): number | null =>
+const averageBitrateKbps = (bytes: Amount, seconds: Amount): number | null =>
   isPositive(bytes) && isPositive(seconds) ? Math.round((bytes * 8) / seconds / 1000) || null : null
 
 export const formatBitrate = (kbps: Amount): string | null =>

@@ -12,7 +12,7 @@ const isOnServer = ({ provider, serverUuid }: Sourced) => !!(provider || serverU
 export const sourceDisplayName = (copy: Sourced): string =>
   copy.serverName?.trim() || (providerNameOf(copy) ?? (isOnServer(copy) ? 'Server' : THIS_DEVICE))
 
-export function sourceKindLabel(copy: Sourced): string | null {
+function sourceKindLabel(copy: Sourced): string | null {
   const name = providerNameOf(copy)
   if (!name) return isOnServer(copy) ? 'Server' : null
   return copy.provider === 'lectern_cloud' || copy.provider === 'patreon_manual' ? name : `${name} server`

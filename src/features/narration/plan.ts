@@ -36,7 +36,7 @@ import { applyTextCleanup, type NarrationCleanup, narrationCleanup } from './tex
 export const stagingPathsOf = (bookUuid: string) => narrationStagingPaths(getNarrationStagingDir(bookUuid))
 
 /** Returns the chapter with its sentences marked, and the text to speak; null when there is none. */
-export function prepareNarrationChapter(
+function prepareNarrationChapter(
   chapterText: string,
   {
     lang,

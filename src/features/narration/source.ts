@@ -36,7 +36,7 @@ export const getBookLanguage = async (bookUuid: string): Promise<string | undefi
 const flatten = (toc: readonly TocEntry[] = []): TocEntry[] =>
   toc.flatMap((entry) => [entry, ...flatten(entry.children)])
 
-export const findTocTitle = (toc: readonly TocEntry[] | undefined, href: string): string | undefined =>
+const findTocTitle = (toc: readonly TocEntry[] | undefined, href: string): string | undefined =>
   flatten(toc).find((entry) => withoutFragment(entry.href) === withoutFragment(href))?.title
 
 /** Returns the reading order without entries that have no file, each with its index and its title. */

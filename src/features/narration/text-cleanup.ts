@@ -8,14 +8,14 @@ export type NarrationCleanup = Partial<NarrationPreferences['textCleanup']> & {
   soundsLike?: readonly SoundsLikeSwap[]
 }
 
-export const SOUNDS_LIKE_MAX_LENGTH = 60
+const SOUNDS_LIKE_MAX_LENGTH = 60
 
 export const narrationCleanup = ({ textCleanup, soundsLike }: NarrationPreferences): NarrationCleanup => ({
   ...textCleanup,
   soundsLike,
 })
 
-export const tidySwapText = (text: string): string => collapseSpaces(text.replace(/[‘’]/g, "'"))
+const tidySwapText = (text: string): string => collapseSpaces(text.replace(/[‘’]/g, "'"))
 
 export function makeSwap(typedWord: string, typedSayAs: string): SoundsLikeSwap | null {
   const word = tidySwapText(typedWord)
@@ -33,7 +33,7 @@ export const upsertSwap = (swaps: readonly SoundsLikeSwap[], swap: SoundsLikeSwa
   )
 
 /** Replaces the longest first, so that "New York" is replaced before "York". */
-export const applySoundsLike = (text: string, swaps: readonly SoundsLikeSwap[] = []): string =>
+const applySoundsLike = (text: string, swaps: readonly SoundsLikeSwap[] = []): string =>
   swaps
     .toSorted((a, b) => b.word.length - a.word.length)
     .reduce((swapped, { word, sayAs }) => {

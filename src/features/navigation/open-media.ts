@@ -19,18 +19,14 @@ export type MediaSessionParams = {
 type ReadSession = { bookUuid: string; format: BookFormat; seekToHref?: string }
 type ListenSession = ReadSession & { autoPlay?: boolean }
 
-export const buildReadSessionParams = ({
-  bookUuid,
-  format,
-  seekToHref,
-}: ReadSession): MediaSessionParams => ({
+const buildReadSessionParams = ({ bookUuid, format, seekToHref }: ReadSession): MediaSessionParams => ({
   uuid: bookUuid,
   format,
   startAt: 'read',
   ...(seekToHref && { seekToHref }),
 })
 
-export const buildListenSessionParams = (session: ListenSession): MediaSessionParams => ({
+const buildListenSessionParams = (session: ListenSession): MediaSessionParams => ({
   ...buildReadSessionParams(session),
   startAt: 'listen',
   ...(session.autoPlay && { autoPlay: 'true' }),
@@ -55,7 +51,7 @@ export function closeMediaScreen(): void {
 }
 
 const mediaRoutes = new Set(['media/[uuid]', 'listen/[uuid]', 'read/[uuid]'])
-export const isMediaRoute = (name: string): boolean => mediaRoutes.has(name)
+const isMediaRoute = (name: string): boolean => mediaRoutes.has(name)
 
 /** Returns the stack with `added` as its only media route, or undefined when the redirecting route is the only one. */
 export function routesWithOneMediaView<Route extends { name: string; key?: string }, Added>(

@@ -6,11 +6,11 @@ const hidden = sharedValue(false)
 const recompute = () => hidden.set([...wishes.values()].includes(true))
 
 /** Sets whether a component wants the status bar hidden. It is hidden while at least one does. */
-export function setStatusBarWish(key: string, hide: boolean): void {
+function setStatusBarWish(key: string, hide: boolean): void {
   wishes.set(key, hide)
   recompute()
 }
-export function clearStatusBarWish(key: string): void {
+function clearStatusBarWish(key: string): void {
   if (wishes.delete(key)) recompute()
 }
 export const useVoduroWantsStatusBarHidden = (): boolean => hidden.use()

@@ -1,4 +1,4 @@
-export const NOTIFICATION_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
+const NOTIFICATION_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
 /** Null means any format. */
 export type NotificationFormat = (typeof NOTIFICATION_FORMATS)[number] | null
 export type FormatFlags = Record<NonNullable<NotificationFormat>, boolean>

@@ -7,7 +7,7 @@ import {
 /* On platforms without notifications, nothing is shown and the permission is always denied. */
 
 /** Stored in a notification. Determines what a tap on it opens. */
-export type NotificationData = {
+type NotificationData = {
   type: 'newBook' | 'readaloudReady' | 'serials' | 'bookOrbitRequests' | 'bookOrbitMyRequests' | 'reminder'
   bookUuid?: string
   serverUuid?: string
@@ -23,7 +23,7 @@ const UNAVAILABLE: NotificationPermissions = { granted: false, canAskAgain: fals
 
 export const getNotificationPermissions = async () =>
   (await localNotifications()?.getPermissions()) ?? UNAVAILABLE
-export const requestNotificationPermissions = async () =>
+const requestNotificationPermissions = async () =>
   (await localNotifications()?.requestPermissions()) ?? UNAVAILABLE
 export const hasNotificationPermission = async () => (await getNotificationPermissions()).granted
 

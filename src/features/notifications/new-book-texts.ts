@@ -38,7 +38,7 @@ export function planNewBookNotification(allGroups: readonly ServerNewBooks[]): N
   return { kind: 'single', serverUuid, serverName, bookUuid, title, bookAuthors, authors }
 }
 
-export function formatAuthorList([first, second, ...others]: readonly string[]): string {
+function formatAuthorList([first, second, ...others]: readonly string[]): string {
   if (!first) return ''
   if (second === undefined) return first
   if (!others.length) return `${first} and ${second}`

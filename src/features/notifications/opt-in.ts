@@ -6,7 +6,7 @@ const SETTINGS_FALLBACK_URL = 'app-settings:'
 const SETTINGS_FAILED_TITLE = "Couldn't open Settings"
 const SETTINGS_FAILED_MESSAGE = 'Open the Settings app and tap Lectern Voduro.'
 
-export async function openAppSettingsWith(system: {
+async function openAppSettingsWith(system: {
   openSettings: () => Promise<unknown>
   openURL: (url: string) => Promise<unknown>
   alert: (title: string, message: string) => void

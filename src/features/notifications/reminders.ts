@@ -14,7 +14,7 @@ export type Reminders = GlobalPreferences['notifications']['reminders']
 
 const WEEKDAYS = [1, 2, 3, 4, 5, 6, 7]
 
-export const reminderTriggers = ({ enabled, weekdays, hour, minute }: Reminders): ReminderTrigger[] =>
+const reminderTriggers = ({ enabled, weekdays, hour, minute }: Reminders): ReminderTrigger[] =>
   WEEKDAYS.filter((weekday) => enabled && weekdays.includes(weekday)).map((weekday) => ({
     weekday,
     hour,

@@ -8,13 +8,11 @@ export const MIN_SPEED = 0.5
 export const MAX_SPEED = 4
 export const SPEED_STEP = 0.1
 
-export const isUsablePlaybackSpeed = (value: unknown): value is number =>
+const isUsablePlaybackSpeed = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0
 
-export const sanitizePlaybackSpeed = (
-  value: unknown,
-  fallback: unknown = defaultPreferences.audio.speed,
-): number => [value, fallback].find(isUsablePlaybackSpeed) ?? 1
+const sanitizePlaybackSpeed = (value: unknown, fallback: unknown = defaultPreferences.audio.speed): number =>
+  [value, fallback].find(isUsablePlaybackSpeed) ?? 1
 
 /** Field by field: the book's value, else the podcasts', else the global one, else the default. */
 export function resolveEffectiveAudio(
@@ -59,7 +57,7 @@ export function stepSpeed(speed: number, direction: number): number {
 
 export const formatSpeed = (speed: number): string => `${round(speed, 2)}x`
 
-export const SKIP_INTERVAL_OPTIONS = [5, 10, 15, 30, 45, 60]
+const SKIP_INTERVAL_OPTIONS = [5, 10, 15, 30, 45, 60]
 
 /** The neighbouring option in the direction of the proposed value. */
 export function snapSkipSeconds(current: number, proposed: number): number {

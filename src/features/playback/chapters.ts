@@ -24,7 +24,7 @@ export type ChapterState = {
   fractionInChapter: number
   chapter: PlayerChapter | null
 }
-export type TocEntry = { href?: string; title?: string; children?: readonly TocEntry[] }
+type TocEntry = { href?: string; title?: string; children?: readonly TocEntry[] }
 /** A chapter as a run of the reader's position list, both ends included. */
 export type PositionChapterRange = { title: string; startIndex: number; endIndex: number }
 
@@ -42,7 +42,7 @@ function lastPassed<T>(items: readonly T[], passes: (item: T) => boolean): numbe
 const flattenTocEntries = (toc: Toc): TocEntry[] =>
   (toc ?? []).flatMap((entry) => [entry, ...flattenTocEntries(entry.children)])
 
-export function buildAudioChapters(spans: readonly Span[], total: number): PlayerChapter[] {
+function buildAudioChapters(spans: readonly Span[], total: number): PlayerChapter[] {
   if (total <= 0) return []
   return spans.map(({ title, startSeconds, endSeconds }, index) => ({
     index,

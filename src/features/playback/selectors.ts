@@ -41,7 +41,7 @@ export const getIsPlayingEntry = (
   (currentTrack?.bookUuid === book.uuid ||
     book.sources.some(({ bookUuid }) => bookUuid === currentTrack?.bookUuid))
 
-export const clampTrackIndex = (index: number, count: number) => (index >= 0 && index < count ? index : 0)
+const clampTrackIndex = (index: number, count: number) => (index >= 0 && index < count ? index : 0)
 export const getTrackCount = (state: RootState) => getTracks(state).length
 export const getCurrentTrackIndex = (state: RootState) =>
   clampTrackIndex(state.bookshelf.currentTrackIndex, getTrackCount(state))
@@ -65,7 +65,7 @@ export const getHeldBook = (state: RootState, uuid: string | null | undefined) =
   (uuid ? selectBook(uuid)(state).data : null) ?? null
 const getAudioBook = (state: RootState) => getHeldBook(state, getAudioBookUuid(state))
 
-export function getPlayingAudio(state: RootState): EffectiveAudio {
+function getPlayingAudio(state: RootState): EffectiveAudio {
   const uuid = getAudioBookUuid(state)
   const global = getHeldPreferences(state)
   const book = uuid ? selectBookPreferences(uuid)(state).data : undefined
@@ -86,7 +86,7 @@ const getRemainingFromTrackStart = createSelector(
     current ? sumBy([current, ...tracks.slice(index + 1)], ({ duration }) => duration || 0) : 0,
 )
 
-export const getResolvedChapters = createSelector([getTracks], resolveChaptersFromTracks)
+const getResolvedChapters = createSelector([getTracks], resolveChaptersFromTracks)
 
 function getOpenAudioToc(state: RootState) {
   const book = getAudioBook(state)
@@ -107,8 +107,7 @@ export const getCurrentBookChapters = createSelector(
 
 export const getPosition = (_state?: RootState) => playbackClock.getPosition()
 export const getBufferedPosition = (_state?: RootState) => playbackClock.getBufferedPosition()
-export const getRemainingTime = (state: RootState) =>
-  Math.max(0, getRemainingFromTrackStart(state) - getPosition())
+const getRemainingTime = (state: RootState) => Math.max(0, getRemainingFromTrackStart(state) - getPosition())
 export const getBookPosition = (state: RootState) => getBookDuration(state) - getRemainingTime(state)
 export const getListenRemainingLabel = (state: RootState) =>
   listenRemainingLabel({

@@ -5,7 +5,7 @@ export type TimeSleepTimer = { type: 'time'; remainingMs: number; startedAt: num
 /** Counts whether or not audio plays. */
 export type UntilSleepTimer = { type: 'until'; expiresAt: number }
 /** 1 means the end of the current chapter. */
-export type ChapterSleepTimer = { type: 'chapter'; chaptersRemaining: number }
+type ChapterSleepTimer = { type: 'chapter'; chaptersRemaining: number }
 export type SleepTimer = TimeSleepTimer | UntilSleepTimer | ChapterSleepTimer
 
 export function sleepTimerRemainingMs(timer: TimeSleepTimer | UntilSleepTimer, now = Date.now()): number {

@@ -12,13 +12,7 @@ import {
 import { clampSpeed, type EffectiveAudio } from './audio-preferences.ts'
 
 /** Reads and changes the audio settings of one book, of all podcasts, or of all books. */
-export function useAudioScope({
-  bookUuid,
-  podcasts = false,
-}: {
-  bookUuid?: string | null
-  podcasts?: boolean
-}) {
+function useAudioScope({ bookUuid, podcasts = false }: { bookUuid?: string | null; podcasts?: boolean }) {
   const ofBook = bookUuid ? { uuid: bookUuid } : skipToken
   const { data: preferences = defaultPreferences } = useGetGlobalPreferencesQuery()
   const { currentData: bookPreferences } = useGetBookPreferencesQuery(ofBook)

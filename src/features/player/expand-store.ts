@@ -4,7 +4,7 @@ import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { sharedValue } from '#app/ui/shared-value.ts'
 
 /** The card that grows out of the mini player while the media screen mounts. */
-export type ExpandState = {
+type ExpandState = {
   active: boolean
   bookUuid: string | null
   format: AudioFormat | null

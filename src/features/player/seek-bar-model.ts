@@ -27,7 +27,7 @@ import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useBookChapters } from './book-chapters.ts'
 
 export type SeekBarScope = 'off' | 'chapter' | 'book'
-export type SeekSliderProps = {
+type SeekSliderProps = {
   start: number
   stop: number
   step: number
@@ -74,7 +74,7 @@ export const positionIndexForProgression = (
     progressions.findLastIndex((start = 0) => start <= target + 1e-6),
   )
 
-export function seekPercentLabel(
+function seekPercentLabel(
   place:
     | { frame: 'chapter'; value: number; pagesInChapter: number }
     | { frame: 'book'; value: number; lastIndex: number; totalProgression?: number },

@@ -23,7 +23,7 @@ export const NumericText = ({ className, ...props }: TextProps) => (
 
 type VoiceBoostProps = { voiceBoost: boolean; onToggleVoiceBoost: (on: boolean) => void }
 
-export const VoiceBoostRow = ({ voiceBoost, onToggleVoiceBoost }: VoiceBoostProps) => (
+const VoiceBoostRow = ({ voiceBoost, onToggleVoiceBoost }: VoiceBoostProps) => (
   <View className="min-h-11 w-full flex-row items-center justify-between">
     <Text className={SETTINGS_LABEL_CLASS}>Voice Boost</Text>
     <Switch

@@ -2,7 +2,7 @@ import { serverIsOn } from '#app/database/storage/download-sources.ts'
 import type { PodcastEpisodeRecord } from './episode-queries.ts'
 import type { PodcastShowSource } from './queries.ts'
 
-export const PODCAST_AUTO_DOWNLOAD_DEFAULT = 0
+const PODCAST_AUTO_DOWNLOAD_DEFAULT = 0
 export const PODCAST_AUTO_DOWNLOAD_CHOICES = [0, 1, 2, 3, 5, 10]
 const MAX_AUTO_DOWNLOAD_COUNT = 50
 

@@ -11,7 +11,7 @@ import {
 
 type EpisodeFile = Pick<PodcastEpisodeRecord, 'episodeId' | 'localFilename' | 'downloadStatus'>
 
-export const episodeFileUrl = (bookUuid: string, episode: Pick<EpisodeFile, 'localFilename'>): string =>
+const episodeFileUrl = (bookUuid: string, episode: Pick<EpisodeFile, 'localFilename'>): string =>
   getLocalBookFileUrl(bookUuid, 'audiobook', episode.localFilename)
 
 /** Returns null when the episode must be streamed. Resets an episode whose file is missing. */
@@ -44,7 +44,7 @@ async function writeShowStatus(bookUuid: string, { evenWhileQueued }: { evenWhil
  * Updates the show's download status: "DOWNLOADED" while any episode is. A show that is queued, downloading or paused
  * keeps its status.
  */
-export const syncShowDownloadStatus = (bookUuid: string): Promise<void> =>
+const syncShowDownloadStatus = (bookUuid: string): Promise<void> =>
   writeShowStatus(bookUuid, { evenWhileQueued: false })
 
 /** Ends the show's download, and sets the status that follows from its episodes. */

@@ -15,7 +15,7 @@ import { refreshPodcastSummary } from './queries.ts'
 const WRITE_BATCH = 200
 
 type EpisodeRow = TableRow<'podcastEpisode'>
-export type EpisodeChapter = { start: number; end: number; title: string }
+type EpisodeChapter = { start: number; end: number; title: string }
 export type PodcastEpisodeRecord = Omit<EpisodeRow, 'chapters'> & {
   chapters: EpisodeChapter[]
   extension: string

@@ -1,14 +1,14 @@
 import { clamp } from 'es-toolkit/math'
 import { NEW_EPISODE_WINDOW_MS } from '#app/database/books/serials.ts'
 
-export const EPISODE_FINISH_REMAINING_SECONDS = 30
-export const EPISODE_FINISH_FRACTION = 0.98
+const EPISODE_FINISH_REMAINING_SECONDS = 30
+const EPISODE_FINISH_FRACTION = 0.98
 /** The progress of a playing episode is written at most this often. */
 export const EPISODE_PROGRESS_WRITE_MS = 15_000
 
 type PlayState = { positionSeconds: number; finishedAt: number | null }
 
-export const isEpisodeFinishedAt = (positionSeconds: number, durationSeconds: number): boolean =>
+const isEpisodeFinishedAt = (positionSeconds: number, durationSeconds: number): boolean =>
   durationSeconds > 0 &&
   (durationSeconds - positionSeconds <= EPISODE_FINISH_REMAINING_SECONDS ||
     positionSeconds / durationSeconds >= EPISODE_FINISH_FRACTION)
@@ -38,11 +38,7 @@ export function episodeFraction(episode: PlayState, durationSeconds: number): nu
 }
 
 /** Returns whether an episode is new. Those that arrived together with their show never are. */
-export const isNewEpisode = (
-  episode: PlayState & { addedAt: number },
-  showAddedAt: number,
-  now: number,
-): boolean =>
+const isNewEpisode = (episode: PlayState & { addedAt: number }, showAddedAt: number, now: number): boolean =>
   episode.finishedAt === null &&
   episode.positionSeconds <= 0 &&
   episode.addedAt > showAddedAt &&

@@ -9,7 +9,7 @@ import type { PodcastShowFacts } from './queries.ts'
 type ShowTitles = Pick<PodcastShowFacts, 'title' | 'author' | 'description' | 'language'>
 
 /** Builds a manifest with one track per episode. An episode without chapters is one entry of the table of contents. */
-export const podcastManifest = (
+const podcastManifest = (
   { title, author, language, description }: ShowTitles,
   episodes: readonly PodcastEpisodeRecord[],
 ): AudiobookManifest =>

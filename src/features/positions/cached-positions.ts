@@ -91,7 +91,7 @@ function showInLists(dispatch: AppDispatch, row: PositionRow): void {
 }
 
 /** Shows the current place of a playing book in lists: its row is written without notifying them. */
-export async function refreshListBooksPosition(
+async function refreshListBooksPosition(
   dispatch: AppDispatch,
   bookUuid: string,
   { includeGetBook = false } = {},

@@ -6,7 +6,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
  * These rules recognise that, so that the reader doesn't go back.
  */
 
-export const ECHO_WINDOW_MS = 8000
+const ECHO_WINDOW_MS = 8000
 const RING_SIZE = 24
 
 /** The keys of the places last reported, oldest first. */

@@ -214,7 +214,7 @@ export type PositionDecision =
 export type MetPlaces = Readonly<Record<string, number>>
 
 /** The place further into the book wins, whatever their times. */
-export function resolvePosition(
+function resolvePosition(
   local: SyncedPosition | null,
   remote: SyncedPosition | null,
   thisDeviceId: string | null,

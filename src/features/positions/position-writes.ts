@@ -71,10 +71,10 @@ type Move = {
     Partial<ReturnType<typeof bookLocatorChanged>['payload']>
 }
 
-export const isWritableLocator = (locator: Partial<Locator> | null | undefined): boolean =>
+const isWritableLocator = (locator: Partial<Locator> | null | undefined): boolean =>
   typeof locator?.href === 'string' && locator.href !== ''
 
-export const shouldReleaseSeedAfterLocatorWrite = ({
+const shouldReleaseSeedAfterLocatorWrite = ({
   actionType,
   withinOpenWindow,
 }: {

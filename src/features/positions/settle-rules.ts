@@ -10,7 +10,7 @@ import type { Dimension } from '#app/lib/publication/toc.ts'
 /** A larger step between two reports is a jump. */
 const SETTLE_DISCONTINUITY = 0.02
 
-export type SettleState = { lastFraction: number | null; tentative: boolean; committed: boolean }
+type SettleState = { lastFraction: number | null; tentative: boolean; committed: boolean }
 const INITIAL_SETTLE_STATE: SettleState = { lastFraction: null, tentative: true, committed: false }
 
 /** An ebook that follows a separate audiobook: by sentence once they are aligned, before that by chapters. */

@@ -9,7 +9,7 @@ const LONGEST_LABEL = 28
 /** A chapter that starts this soon after the place counts as reached. */
 const CHAPTER_SLACK_SECONDS = 0.5
 
-export function formatClock(seconds: number): string {
+function formatClock(seconds: number): string {
   const whole = Math.max(0, Math.floor(seconds))
   const [hours, minutes] = [Math.floor(whole / 3600), Math.floor((whole % 3600) / 60)]
   const pad = (value: number) => String(value).padStart(2, '0')

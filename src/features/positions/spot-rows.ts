@@ -13,7 +13,7 @@ import { describeSpot } from './spot-descriptions.ts'
 const SAME_SPOT_FRACTION = 0.003
 const MAX_SPOTS = 12
 
-export type SpotCandidate = {
+type SpotCandidate = {
   bookUuid: string
   locator: Locator
   at: number
@@ -33,7 +33,7 @@ export type SpotRow = {
 }
 
 /** Newest first, without untouched places and without near repeats within one copy. */
-export function listSpots(candidates: readonly SpotCandidate[]): SpotCandidate[] {
+function listSpots(candidates: readonly SpotCandidate[]): SpotCandidate[] {
   const kept: SpotCandidate[] = []
   for (const spot of candidates.toSorted((a, b) => b.at - a.at)) {
     const { bookUuid, fraction } = spot
@@ -49,7 +49,7 @@ export function listSpots(candidates: readonly SpotCandidate[]): SpotCandidate[]
   return kept.slice(0, MAX_SPOTS)
 }
 
-export function spotWhenLabel(at: number, now: number): string {
+function spotWhenLabel(at: number, now: number): string {
   const date = new Date(at)
   const time = date.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
   if (at >= midnightOf(now)) return `Today, ${time}`

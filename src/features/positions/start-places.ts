@@ -11,7 +11,7 @@ export const isAudioShapedRow = (locator: Locator | null | undefined): boolean =
   (locator?.locations?.fragments ?? []).some((fragment) => fragment.startsWith('t='))
 
 type Fragment = { href: string; fragment?: string; locator?: Locator }
-export function buildFreshSeedClip(
+function buildFreshSeedClip(
   clip: AudioStart | null | undefined,
   fragment: Fragment | null | undefined,
 ): Clip | null {

@@ -5,9 +5,9 @@ import type { LinkedReadalongState } from './slice.ts'
 export { onVoduroScale as heardSentenceRowLocator } from '#app/lib/publication/pages.ts'
 
 /** The live alignment names its clips by this prefix and the sentence's index. */
-export const LINKED_FRAGMENT_PREFIX = 'lr-'
+const LINKED_FRAGMENT_PREFIX = 'lr-'
 
-export function linkedSentenceIndexOf(fragmentId: string | null | undefined): number | null {
+function linkedSentenceIndexOf(fragmentId: string | null | undefined): number | null {
   const digits = fragmentId?.startsWith(LINKED_FRAGMENT_PREFIX)
     ? fragmentId.slice(LINKED_FRAGMENT_PREFIX.length)
     : ''

@@ -13,7 +13,7 @@ export type LinkedReadalongState = {
   /** The listener chose a sentence that the audio hasn't reached yet. Readers don't follow the audio meanwhile. */
   isSearching: boolean
 }
-export const initialLinkedReadalongState: LinkedReadalongState = {
+const initialLinkedReadalongState: LinkedReadalongState = {
   audioBookUuid: null,
   ebookBookUuid: null,
   status: 'idle',

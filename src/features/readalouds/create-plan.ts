@@ -7,7 +7,7 @@ import { sourceDisplayName } from '#app/features/library/source-names.ts'
 export const UPLOAD_FORMATS = ['ebook', 'audiobook'] as const
 export type UploadFormat = (typeof UPLOAD_FORMATS)[number]
 
-export type PlannedUpload = {
+type PlannedUpload = {
   format: UploadFormat
   /** The local copy from which to upload. */
   holderUuid: string

@@ -20,8 +20,7 @@ export function serialKindOf(book: {
   return book.identifier?.startsWith(ROYAL_ROAD_IDENTIFIER_PREFIX) ? 'royalroad' : null
 }
 
-export const isSerial = (book: KindFields): boolean =>
-  book.serverProvider === 'patreon_manual' || !!book.isRoyalRoad
+const isSerial = (book: KindFields): boolean => book.serverProvider === 'patreon_manual' || !!book.isRoyalRoad
 export const posterShapeOf = (book: KindFields): 'square' | 'cover' =>
   book.podcast || book.serverProvider === 'patreon_manual' ? 'square' : 'cover'
 

@@ -19,7 +19,7 @@ const PAGES = {
   narration: 'voice textCleanup*',
 }
 
-export const SETTING_TIERS: ReadonlyMap<string, SettingTier> = new Map(
+const SETTING_TIERS: ReadonlyMap<string, SettingTier> = new Map(
   Object.entries(PAGES).flatMap(([page, names]) =>
     names
       .split(' ')
@@ -29,10 +29,10 @@ export const SETTING_TIERS: ReadonlyMap<string, SettingTier> = new Map(
   ),
 )
 
-export const settingTier = (id: string): SettingTier => SETTING_TIERS.get(id) ?? 'simple'
+const settingTier = (id: string): SettingTier => SETTING_TIERS.get(id) ?? 'simple'
 export const isSettingShown = (id: string, showAdvanced: boolean) =>
   showAdvanced || settingTier(id) === 'simple'
-export const settingPage = (id: string): string => id.split('.')[0]!
+const settingPage = (id: string): string => id.split('.')[0]!
 export const settingsOnPage = (page: string, tier: SettingTier): string[] =>
   [...SETTING_TIERS.keys()].filter((id) => settingPage(id) === page && settingTier(id) === tier)
 export const showAdvancedSettingsOf = (preferences: { showAdvancedSettings?: unknown } | null | undefined) =>

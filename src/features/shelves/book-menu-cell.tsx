@@ -17,7 +17,7 @@ import { ContextMenuRoot, DropdownMenu, type Opened } from '#app/ui/menus/dropdo
 import { cn } from '#app/ui/variants.ts'
 import { homeBookLabel } from './book-progress.ts'
 
-export const COVER_MENU_HOLD_MS = 500
+const COVER_MENU_HOLD_MS = 500
 const LOG_PREFIX = '[B74][BookThumbnail]'
 
 function CoverMenu({ book }: { book: EntryBook }) {

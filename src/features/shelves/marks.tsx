@@ -39,12 +39,12 @@ export function FormatMarksFor({
   )
 }
 
-export function FormatMarks({ book, ...look }: Look & { book: EntryBook }) {
+function FormatMarks({ book, ...look }: Look & { book: EntryBook }) {
   const { hasEbook, hasAudio, hasReadaloudFile } = entryFormats(book)
   return <FormatMarksFor ebook={hasEbook} audio={hasAudio} readaloud={hasReadaloudFile} {...look} />
 }
 
-export function DownloadMark({
+function DownloadMark({
   state,
   size = 11,
   color,

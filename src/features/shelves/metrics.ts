@@ -4,13 +4,13 @@ import type { HomeDensity } from '#app/ui/covers/shelf-metrics.ts'
 import { gridColumnsForWidth, gridCoverTargetWidth } from '#app/ui/layout/layout-metrics.ts'
 import { wrappedLineCount } from './book-text.ts'
 
-export const ACCESSIBILITY_FONT_SCALE = 1.6
+const ACCESSIBILITY_FONT_SCALE = 1.6
 export const POSTER_CAPTION = { titleLines: 3, titleLineHeight: 16, authorLineHeight: 15, gap: 3 }
 export const POSTER_TITLE_MIN_SCALE = 0.5
 export const GRID_TITLE_LINES = 2
-export const GRID_COLUMN_GAP = 16
+const GRID_COLUMN_GAP = 16
 export const GRID_ROW_GAP = 18
-export const BOOK_GRID_HORIZONTAL_PADDING = GRID_COLUMN_GAP / 2
+const BOOK_GRID_HORIZONTAL_PADDING = GRID_COLUMN_GAP / 2
 export const POSTER_META_TOP = 8
 export const POSTER_META_GAP = 3
 export const POSTER_GAP = 16
@@ -71,7 +71,7 @@ export const posterTitleLines = (titles: readonly string[], coverWidth: number, 
     Math.max(1, ...titles.map((title) => captionLineCount(title, coverWidth, fontScale))),
   )
 
-export function posterCoverWidth(contentWidth: number, density: HomeDensity, leadingInset: number): number {
+function posterCoverWidth(contentWidth: number, density: HomeDensity, leadingInset: number): number {
   const across = postersAcross[density] * (contentWidth >= 600 ? contentWidth / 402 : 1)
   const room = Math.max(0, contentWidth - leadingInset) - POSTER_GAP * Math.floor(across)
   return Math.max(64, Math.floor(room / across))

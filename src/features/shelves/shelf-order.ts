@@ -1,7 +1,7 @@
 import { uniq } from 'es-toolkit/array'
 import { TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
 
-export const HOME_SHELF_KEYS = [
+const HOME_SHELF_KEYS = [
   'on-device',
   'currently-reading',
   'next-up',
@@ -32,13 +32,10 @@ export const parseListShelfKey = (key: string): string | null =>
   key.startsWith(LIST_PREFIX) ? key.slice(LIST_PREFIX.length) : null
 export const isHomeShelfKey = (key: string): key is HomeShelfKey => Object.hasOwn(HOME_SHELF_LABELS, key)
 
-export const normalizeHomeShelfOrder = (keys: readonly string[]): string[] =>
+const normalizeHomeShelfOrder = (keys: readonly string[]): string[] =>
   uniq(keys.filter((key) => isHomeShelfKey(key) || key.startsWith(LIST_PREFIX)))
 
-export function defaultHomeShelfOrder(
-  shelfLayout: string | undefined,
-  listKeys: readonly string[],
-): string[] {
+function defaultHomeShelfOrder(shelfLayout: string | undefined, listKeys: readonly string[]): string[] {
   const preset: HomeShelfKey[] =
     shelfLayout === 'activity-first'
       ? [

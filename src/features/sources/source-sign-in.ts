@@ -36,7 +36,7 @@ export type AcceptedServer = {
   abandon?: () => Promise<unknown>
 }
 
-export type SignedInAgain = {
+type SignedInAgain = {
   /** The account that signed in, when it isn't the typed one. */
   username?: string
   /** Called once the user name is stored: starts the sync. */

@@ -1,13 +1,13 @@
 import type { TranscriptWord } from '#app/platform/speech/recognition.ts'
 
-export const SENTENCE_PAUSE_SECONDS = 1.5
-export const SENTENCE_MAX_WORDS = 45
+const SENTENCE_PAUSE_SECONDS = 1.5
+const SENTENCE_MAX_WORDS = 45
 
 export type DisplayWord = { text: string; start: number; end: number }
 export type TranscriptSentence = DisplayWord & { id: string; trackKey: string; words: DisplayWord[] }
 
 /** Joins punctuation that was recognised as a separate word to the word before it. */
-export function displayWords(words: readonly TranscriptWord[]): DisplayWord[] {
+function displayWords(words: readonly TranscriptWord[]): DisplayWord[] {
   const shown: DisplayWord[] = []
   for (const { t, s, e } of words) {
     const text = t.trim()

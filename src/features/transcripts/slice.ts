@@ -13,7 +13,7 @@ export type TranscriptState = {
   /** By track key, sorted by start. */
   words: Record<string, TranscriptWord[]>
 }
-export const initialTranscriptState: TranscriptState = {
+const initialTranscriptState: TranscriptState = {
   audioBookUuid: null,
   open: false,
   status: 'idle',
@@ -90,7 +90,7 @@ export type BookTranscriptView = {
   total: number
 }
 type BookTranscriptState = { byBook: Record<string, BookTranscriptView> }
-export const initialBookTranscriptState: BookTranscriptState = { byBook: {} }
+const initialBookTranscriptState: BookTranscriptState = { byBook: {} }
 
 export const bookTranscriptSlice = createSlice({
   name: 'bookTranscript',

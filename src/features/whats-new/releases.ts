@@ -1,5 +1,5 @@
 /** May contain **bold**, _italic_ and <u>underlined</u> text. `to` is a route of the settings registry. */
-export type PatchNote = string | { text: string; to: string }
+type PatchNote = string | { text: string; to: string }
 export type ReleaseRecord = { version: string; date: string; notes: readonly PatchNote[] }
 
 export const releaseNotes: { releases: readonly ReleaseRecord[]; commitRef: string } = {

@@ -7,7 +7,7 @@ import { isFinished, isStarted, lastReadFirst, placeOf, progressOf, type ShownBo
 /* The books that can be resumed from outside of the app, by widgets and quick actions. */
 
 type Target = { uuid: string; format: BookFormat }
-export type ContinueItem = Target & {
+type ContinueItem = Target & {
   title: string
   author: string | null
   /** 0 to 1. */
@@ -25,13 +25,13 @@ const heldBy = (entry: ShownBook, holder: EntrySource | null, format: BookFormat
   format,
 })
 /** Returns the copy to listen to. */
-export function listenTarget(entry: ShownBook): Target | null {
+function listenTarget(entry: ShownBook): Target | null {
   const { hasReadaloud, hasAudio, readaloudHolder, audioHolder } = entryFormats(entry)
   if (hasReadaloud) return heldBy(entry, readaloudHolder, 'readaloud')
   return hasAudio ? heldBy(entry, audioHolder, 'audiobook') : null
 }
 /** Returns the copy to read. */
-export function readTarget(entry: ShownBook): Target | null {
+function readTarget(entry: ShownBook): Target | null {
   const { hasReadaloud, hasEbook, readaloudHolder, ebookHolder } = entryFormats(entry)
   if (hasReadaloud) return heldBy(entry, readaloudHolder, 'readaloud')
   return hasEbook ? heldBy(entry, ebookHolder, 'ebook') : null

@@ -4,9 +4,9 @@ import type { ContinueSnapshot } from './continue-snapshot.ts'
 /** An entry in the menu of the app's icon. */
 export type QuickAction = { id: string; title: string; subtitle?: string; icon: string; href: string }
 
-export const listenHref = (uuid: string, format: BookFormat): string =>
+const listenHref = (uuid: string, format: BookFormat): string =>
   `/listen/${uuid}?autoPlay=true&format=${format}`
-export const readHref = (uuid: string, format: BookFormat): string => `/read/${uuid}?format=${format}`
+const readHref = (uuid: string, format: BookFormat): string => `/read/${uuid}?format=${format}`
 
 export function buildContinueQuickActions({
   listen: [heard],

@@ -21,7 +21,7 @@ import { buildWidgetStats, type WidgetStats } from './widget-stats.ts'
 /* Everything that home-screen widgets show, in one record, because they can't read the app's library. */
 
 type List<Book> = { uuid: string; name: string; count: number; books: Book[] }
-export type WidgetHighlight = {
+type WidgetHighlight = {
   uuid: string
   bookUuid: string
   bookTitle: string

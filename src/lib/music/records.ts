@@ -24,7 +24,7 @@ export type SourceTrack = {
   streamUrl: string
   loudness: TrackLoudness
 }
-export type SourceResults = Record<'artists' | 'albums' | 'playlists', SourceItem[]> & {
+type SourceResults = Record<'artists' | 'albums' | 'playlists', SourceItem[]> & {
   tracks: SourceTrack[]
 }
 

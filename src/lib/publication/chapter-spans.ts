@@ -94,7 +94,7 @@ export function mapFractionByChapters(fraction: number, source: Spans, target: S
   return to ? carryOffset(fraction, from, to) : null
 }
 
-export function mapFractionByOrder(fraction: number, source: Spans, target: Spans): MappedFraction | null {
+function mapFractionByOrder(fraction: number, source: Spans, target: Spans): MappedFraction | null {
   const sources = source.filter(({ content }) => content)
   const targets = target.filter(({ content }) => content)
   const difference = Math.abs(sources.length - targets.length)
@@ -114,7 +114,7 @@ export function mapFractionByOrder(fraction: number, source: Spans, target: Span
 }
 
 /** Tracks that a tool merely called "Chapter 1", "Chapter 2", …: those numbers say nothing about the book's chapters. */
-export function numberingIsTrackOrder(spans: Spans): boolean {
+function numberingIsTrackOrder(spans: Spans): boolean {
   const numbers = spans.flatMap(({ title }) => /^chapter\s+(\d+)$/i.exec(title.trim())?.[1] ?? [])
   return (
     numbers.length > 3 &&

@@ -10,7 +10,7 @@ const WORD_VALUES = new Map([
   ...TENS.map((word, at) => [word, (at + 2) * 10] as const),
 ])
 
-export function wordsToNumber(text: string): number | null {
+function wordsToNumber(text: string): number | null {
   const words = text
     .toLowerCase()
     .split(/[\s-]+/)
@@ -46,7 +46,7 @@ const NUMBER_RULES: [pattern: RegExp, read: (text: string) => number | null][] =
   [/^([ivxlc]+)$/i, romanToNumber],
 ]
 
-export function chapterNumber(title: string | null | undefined): number | null {
+function chapterNumber(title: string | null | undefined): number | null {
   for (const [pattern, read] of NUMBER_RULES) {
     const text = pattern.exec(title?.trim() ?? '')?.[1]
     const number = text === undefined ? null : read(text)

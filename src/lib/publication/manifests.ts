@@ -22,7 +22,7 @@ export type AudioTrack = {
 export type AudioContentsEntry = { href: string; title?: string; children?: AudioContentsEntry[] }
 
 /** What a narration that is recorded on this device still lacks, and the voice that continues it. */
-export type UnfinishedNarration = {
+type UnfinishedNarration = {
   engine: string
   voiceId: string
   /** The chapters that aren't recorded yet. */

@@ -18,10 +18,10 @@ export const METADATA_CARD_META = {
 export type MetadataCardId = keyof typeof METADATA_CARD_META
 type CardSetup = { order?: readonly unknown[]; hidden?: readonly unknown[] } | null | undefined
 
-export const isMetadataCardId = (value: unknown): value is MetadataCardId =>
+const isMetadataCardId = (value: unknown): value is MetadataCardId =>
   typeof value === 'string' && Object.hasOwn(METADATA_CARD_META, value)
 
-export const DEFAULT_METADATA_CARD_ORDER: readonly MetadataCardId[] =
+const DEFAULT_METADATA_CARD_ORDER: readonly MetadataCardId[] =
   Object.keys(METADATA_CARD_META).filter(isMetadataCardId)
 
 /** Adds missing cards to a stored order, each after the last card that precedes it by default. */

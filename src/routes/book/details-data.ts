@@ -33,7 +33,7 @@ type Positions = Locator[] | null | undefined
 
 const COLLAPSED_TAG_COUNT = 6
 
-export const pagesLeftLabel = (count: number): string => `${count} ${count === 1 ? 'page' : 'pages'} left`
+const pagesLeftLabel = (count: number): string => `${count} ${count === 1 ? 'page' : 'pages'} left`
 
 function pickManifests(
   { ebook, audiobook, readaloud }: PageBook,

@@ -63,7 +63,7 @@ export function useCreationInput({ sources }: EntryBook, servers: readonly Serve
   }, [job, orbit, serverQueue, servers])
 }
 
-export const confirmStopCreating = (message: string): Promise<boolean> =>
+const confirmStopCreating = (message: string): Promise<boolean> =>
   showConfirmation('Stop creating this readaloud?', message, 'Stop', {
     destructive: true,
     cancel: 'Keep Going',

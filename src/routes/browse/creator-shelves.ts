@@ -4,7 +4,7 @@ import type { SeriesMembership } from '#app/database/entries/counts.ts'
 import { compareSeriesOrder } from '#app/features/history/series-run.ts'
 import { lowestPosition } from '#app/features/shelves/cards/series-cards.ts'
 
-export type CreatorShelf = {
+type CreatorShelf = {
   key: string
   name: string
   seriesUuid: string

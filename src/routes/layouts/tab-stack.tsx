@@ -19,7 +19,7 @@ import { TabNameProvider } from '#app/ui/tabs/current-tab.tsx'
 import { BrowserHeader, inBrowser, screenOptions, type ScreenOptions } from './screen-options.tsx'
 
 /** Returns the options that all screens of all tabs share. */
-export function useSharedScreenOptions(): ScreenOptions {
+function useSharedScreenOptions(): ScreenOptions {
   const { foreground, background } = useColorTheme()
   return useMemo(
     () => ({
@@ -63,7 +63,7 @@ function TabScreens({ tab }: { tab: TabName }) {
 }
 
 /** Provides the tab's name and one search to all its screens. */
-export function CatalogTabStack({ tab }: { tab: TabName }) {
+function CatalogTabStack({ tab }: { tab: TabName }) {
   const screens = <TabScreens tab={tab} />
   return (
     <TabNameProvider value={tab}>

@@ -1,6 +1,6 @@
 import { accentPalettes } from '#app/lib/theme/colors.ts'
 
-export const DEFAULT_LIST_ICON = 'list.bullet'
+const DEFAULT_LIST_ICON = 'list.bullet'
 export const DEFAULT_LIST_COLOR = '#5856d6'
 
 const LIST_ICON_GROUPS = {

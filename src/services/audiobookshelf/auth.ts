@@ -28,7 +28,7 @@ export async function absAuth(serverUuid: string): Promise<AbsAuth> {
   return auth
 }
 
-export const recordAbsPermissions = (serverUuid: string, permissions?: AbsPermissions): Promise<void> =>
+const recordAbsPermissions = (serverUuid: string, permissions?: AbsPermissions): Promise<void> =>
   setServerUserPermissions(
     serverUuid,
     JSON.stringify({

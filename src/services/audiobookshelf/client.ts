@@ -20,7 +20,7 @@ import { itemPath } from './urls.ts'
 const DEFAULT_TIMEOUT_MS = 15_000
 const SYNC_PAGE_SIZE = 100
 
-export class AbsFetchError extends Error {
+class AbsFetchError extends Error {
   override name = 'AbsFetchError'
   /** Null when no answer arrived, or its body isn't JSON. */
   readonly statusCode: number | null

@@ -35,7 +35,7 @@ export function absPlaceFromProgress(
  * Never sends `isFinished: false` with a position in the audio: the server would reset a finished item to 0 and ignore
  * `progress`. Without the field, it reopens the item at the sent time.
  */
-export function absUpdateBody(
+function absUpdateBody(
   fraction: number,
   kind: CopyKind,
   localSeconds: number,

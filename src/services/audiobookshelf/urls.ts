@@ -36,7 +36,7 @@ export function storedBaseUrl(href = ''): string | null {
   return at > 0 ? href.slice(0, at) : null
 }
 
-export const base64Utf8 = (text: string): string =>
+const base64Utf8 = (text: string): string =>
   btoa(Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte)).join(''))
 
 export const absFilterParam = (group: string, value: string): string => `${group}.${base64Utf8(value)}`

@@ -13,7 +13,7 @@ const ACCESS_KEY = 'lectern.orchestrator.access'
 const USER_KEY = 'lectern.user.uuid'
 const RENEW_AT_KEY = 'lectern.bookhost.renewAt'
 const DELETED_AT_KEY = 'lectern.cloud.deletedAt'
-export const CLOUD_SERVER_TOKEN_KEY = serverTokenKey(LECTERN_CLOUD_SERVER_UUID)
+const CLOUD_SERVER_TOKEN_KEY = serverTokenKey(LECTERN_CLOUD_SERVER_UUID)
 /** All keys except the device's own id. */
 export const KEYS_CLEARED_ON_DELETE = [
   REFRESH_KEY,

@@ -49,7 +49,7 @@ const PICKERS = {
   },
 }
 
-export type SelectedFile = { file: PickedDocument; percent: number; uploaded: boolean }
+type SelectedFile = { file: PickedDocument; percent: number; uploaded: boolean }
 type FlowState = Partial<Record<UploadKind, SelectedFile>> & {
   stage: UploadAlignStage
   /** Set by the first upload. Files with the same uuid become one book. */

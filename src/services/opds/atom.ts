@@ -1,6 +1,6 @@
 import type { XmlElement } from './xml.ts'
 
-export type OpdsFeedKind = 'navigation' | 'acquisition'
+type OpdsFeedKind = 'navigation' | 'acquisition'
 export type OpdsLink = { rel: string; href: string; type?: string; title?: string; length?: number }
 export type OpdsDcMetadata = {
   identifiers?: string[]

@@ -1,8 +1,8 @@
-export const OPDS_NOT_A_FEED_MESSAGE =
+const OPDS_NOT_A_FEED_MESSAGE =
   "This address isn't an OPDS feed. It opened a web page instead. Calibre and Calibre-Web feeds usually end in /opds."
 export const OPDS_NO_FEED_FOUND_MESSAGE =
   "This address isn't an OPDS feed, and there's no feed at /opds either. Calibre and Calibre-Web feeds usually end in /opds. For Kavita or Komga, copy the OPDS address from the server's settings."
-export const OPDS_2_ONLY_MESSAGE =
+const OPDS_2_ONLY_MESSAGE =
   "This catalog speaks OPDS 2, which Lectern Voduro can't read yet. Some catalogs have a second address for OPDS 1: use that one."
 export const OPDS_SIGN_IN_REQUIRED_MESSAGE =
   'The catalog asked for a username and password. Sign in with Re-authenticate on this page, and indexing restarts.'

@@ -30,7 +30,7 @@ export type OpdsEntry = {
   dcMetadata: OpdsDcMetadata
   loan?: OpdsEntryLoan
 }
-export type OpdsPagination = Partial<Record<'nextHref' | 'previousHref' | 'firstHref' | 'lastHref', string>>
+type OpdsPagination = Partial<Record<'nextHref' | 'previousHref' | 'firstHref' | 'lastHref', string>>
 export type OpdsFeedResult = {
   id: string
   title: string

@@ -12,7 +12,7 @@ import { fetchOpenSearchTemplate } from './open-search.ts'
 /** The `code` of a failed `getOpdsFeed` when the catalog answered 404. */
 export const FEED_NOT_FOUND = 'not-found'
 
-export const opdsFeedEndpoints = localApi.injectEndpoints({
+const opdsFeedEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getOpdsFeed: build.query<OpdsFeedResult, { serverUuid: string; feedUrl: string }>({
       async queryFn({ serverUuid, feedUrl: url }) {

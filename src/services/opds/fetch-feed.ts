@@ -14,14 +14,14 @@ export const DEFAULT_TIMEOUT_MS = 10_000
 const LOAN_MARKERS =
   /indirectAcquisition|opds-spec\.org\/(acquisition\/borrow|auth\/document)|librarysimplified\.org\/terms\/rel\/revoke/
 
-export function looksLikeHtml(body: string, contentType: string): boolean {
+function looksLikeHtml(body: string, contentType: string): boolean {
   const start = body.trimStart().slice(0, 512)
   if (/^(<!doctype\s+html|<html[\s>])/i.test(start)) return true
   return !/^(<\?xml|<feed)/i.test(start) && /text\/html/i.test(contentType)
 }
 
 /** Returns the OPDS feeds to which a web page links in its header. */
-export function discoverFeedLinks(html: string, baseUrl: string): string[] {
+function discoverFeedLinks(html: string, baseUrl: string): string[] {
   const found = new Set<string>()
   new Parser({
     onopentag(name, { type = '', href }) {

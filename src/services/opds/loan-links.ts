@@ -5,9 +5,9 @@ import type { OpdsFormat } from './link-formats.ts'
 import { ACQUISITION_RELS, AUTH_DOCUMENT_REL, REVOKE_REL, SHELF_REL } from './relations.ts'
 import { childrenNamed, type XmlElement } from './xml.ts'
 
-export const BEARER_TOKEN_TYPE = 'application/vnd.librarysimplified.bearer-token+json'
-export const LCP_LICENSE_TYPE = 'application/vnd.readium.lcp.license.v1.0+json'
-export const ADOBE_DRM_TYPE = 'application/vnd.adobe.adept+xml'
+const BEARER_TOKEN_TYPE = 'application/vnd.librarysimplified.bearer-token+json'
+const LCP_LICENSE_TYPE = 'application/vnd.readium.lcp.license.v1.0+json'
+const ADOBE_DRM_TYPE = 'application/vnd.adobe.adept+xml'
 /** Older lending servers write the second. */
 const ADOBE_DRM_TYPES = [ADOBE_DRM_TYPE, 'vnd.adobe/adept+xml']
 const LCP_AUDIOBOOK_TYPE = 'application/audiobook+lcp'

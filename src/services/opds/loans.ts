@@ -47,7 +47,7 @@ async function loanError(response: Response): Promise<LibraryLoanError> {
 const askLibrary = (url: string, card?: Credentials) =>
   fetchWithAuth(url, { headers: { Accept: ACCEPT_ENTRY }, signal: AbortSignal.timeout(TIMEOUT_MS) }, card)
 
-export async function borrowResultFromXml(xml: string, baseUrl: string): Promise<BorrowResult> {
+async function borrowResultFromXml(xml: string, baseUrl: string): Promise<BorrowResult> {
   const root = await parseXml(xml).catch((error: unknown) => {
     throw new LibraryLoanError(`The library's answer wasn't an OPDS entry: ${String(error)}`, 'body')
   })

@@ -1,4 +1,4 @@
-export const ACQUISITION_REL = 'http://opds-spec.org/acquisition'
+const ACQUISITION_REL = 'http://opds-spec.org/acquisition'
 /** With the names that older catalogs use. */
 export const IMAGE_RELS = ['http://opds-spec.org/image', 'http://opds-spec.org/cover']
 export const THUMBNAIL_RELS = ['http://opds-spec.org/image/thumbnail', 'http://opds-spec.org/thumbnail']

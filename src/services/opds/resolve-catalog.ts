@@ -15,7 +15,7 @@ import type { OpdsFeedResult } from './feed-adapter.ts'
 import { fetchOpdsFeed } from './fetch-feed.ts'
 
 /** Returns the addresses to try when `url` isn't a feed. */
-export function opdsCandidateUrls(url: string, alternates: readonly string[] = []): string[] {
+function opdsCandidateUrls(url: string, alternates: readonly string[] = []): string[] {
   const { origin, pathname = '' } = URL.parse(url) ?? {}
   const inFolder = `${withoutTrailingSlashes(url)}/opds`
   const guesses = origin ? [inFolder, `${origin}/opds`, `${origin}/opds/v1.2/catalog`] : [inFolder]

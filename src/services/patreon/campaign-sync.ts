@@ -13,7 +13,7 @@ import {
   recordPatreonMemberships,
 } from './queries.ts'
 
-export function isPaidMembership(status: PatreonMembershipStatus): boolean {
+function isPaidMembership(status: PatreonMembershipStatus): boolean {
   if (status.isFreeMember || status.patronStatus !== 'active_patron') return false
   return status.isFreeTrial || (status.currentlyEntitledAmountCents ?? 1) > 0
 }

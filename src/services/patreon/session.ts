@@ -18,7 +18,7 @@ export const PATREON_CONFIG = {
 const COOKIE_KEY = 'patreon.session_cookie'
 const USERNAME_KEY = 'patreon.username'
 const EXPIRED_KEY = 'patreon.session_expired'
-export const PATREON_KEYCHAIN_KEYS = [COOKIE_KEY, USERNAME_KEY, EXPIRED_KEY]
+const PATREON_KEYCHAIN_KEYS = [COOKIE_KEY, USERNAME_KEY, EXPIRED_KEY]
 
 export const getToken = () => secureStore.read(COOKIE_KEY)
 export const getUsername = () => secureStore.read(USERNAME_KEY)

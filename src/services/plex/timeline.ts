@@ -16,7 +16,7 @@ export type TimelineBackoff = { failures: number; quietUntil: number }
  * Returns the key of the playing track. If the book was downloaded while it is streamed, its hrefs differ from the
  * player's, but the order is the same.
  */
-export function playingTrackKey(readingOrder: readonly AudioTrack[], relativeUri: string, index: number) {
+function playingTrackKey(readingOrder: readonly AudioTrack[], relativeUri: string, index: number) {
   const item =
     readingOrder.find(({ href }) => href === relativeUri) ??
     readingOrder.find(({ href }) => href.includes(relativeUri) || relativeUri.includes(href)) ??

@@ -1,7 +1,7 @@
 import type { SerialChapter } from '#app/database/schema.ts'
 
 export type RoyalRoadChapter = SerialChapter
-export const MAX_KEPT_CHAPTERS = 5000
+const MAX_KEPT_CHAPTERS = 5000
 
 const timeOf = ({ publishedAt }: RoyalRoadChapter) => publishedAt ?? 0
 

@@ -5,7 +5,7 @@ import type { RoyalRoadFeed } from './queries.ts'
 
 const timeoutMs = 15_000
 
-export class RoyalRoadFeedError extends Error {
+class RoyalRoadFeedError extends Error {
   override name = 'RoyalRoadFeedError'
   /** Null when there was no answer. */
   statusCode: number | null

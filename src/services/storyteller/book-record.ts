@@ -15,7 +15,7 @@ export type StorytellerAsset = {
   /** The server has a record of the file but can't find it. */
   missing?: boolean | number | null
 }
-export type StorytellerReadaloud = StorytellerAsset & {
+type StorytellerReadaloud = StorytellerAsset & {
   /** "CREATED", "QUEUED", "PROCESSING", "ALIGNED", "ERROR" or "STOPPED". */
   status?: string | null
   currentStage?: string | null

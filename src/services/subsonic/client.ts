@@ -37,7 +37,7 @@ type Answer = {
 }
 
 /** An error with a message for the user. */
-export class SubsonicError extends Error {
+class SubsonicError extends Error {
   override name = 'SubsonicError'
   readonly code: number | null
 

@@ -2,11 +2,11 @@ export const COVER_ASPECT_RATIO = 1.5
 export const BOOK_THUMBNAIL_WIDTH = 96
 export const BOOK_THUMBNAIL_HEIGHT = 144
 /** The height of a badge as a fraction of its cover's. */
-export const COVER_BADGE_RATIO = 0.1
+const COVER_BADGE_RATIO = 0.1
 /** The fraction of a badge that is outside the cover. */
-export const BADGE_OVERHANG_RATIO = 2 / 3
+const BADGE_OVERHANG_RATIO = 2 / 3
 /** The distance between the badges of two neighbouring covers, as a fraction of a badge. */
-export const BADGE_CLEARANCE_RATIO = 0.5
+const BADGE_CLEARANCE_RATIO = 0.5
 export const FAN_SCALE = 0.9
 /** How far a cover behind another is shifted, as a fraction of its width. */
 export const FAN_SHIFT = 0.1
@@ -16,14 +16,13 @@ export const coverWidthForHeight = (height: number) => Math.round(height / COVER
 export const badgeSizeForHeight = (coverHeight: number) => Math.round(coverHeight * COVER_BADGE_RATIO)
 
 const badgeSizeForWidth = (coverWidth: number) => badgeSizeForHeight(coverHeightForWidth(coverWidth))
-export const badgeOverhangForWidth = (coverWidth: number) =>
+const badgeOverhangForWidth = (coverWidth: number) =>
   Math.round(badgeSizeForWidth(coverWidth) * BADGE_OVERHANG_RATIO)
 /** Returns the space for the badge on each side of a cover. */
 export const badgeGutterForWidth = badgeOverhangForWidth
 export const badgeClearanceForWidth = (coverWidth: number) =>
   Math.round(badgeSizeForWidth(coverWidth) * BADGE_CLEARANCE_RATIO)
-export const fanOverhangForWidth = (coverWidth: number) =>
-  Math.round(coverWidth * (FAN_SHIFT - (1 - FAN_SCALE) / 2))
+const fanOverhangForWidth = (coverWidth: number) => Math.round(coverWidth * (FAN_SHIFT - (1 - FAN_SCALE) / 2))
 /** Returns the space for everything outside one side of a cover. */
 export const badgeReachForWidth = (coverWidth: number) =>
   badgeOverhangForWidth(coverWidth) + fanOverhangForWidth(coverWidth)

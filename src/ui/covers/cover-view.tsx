@@ -9,7 +9,7 @@ import { WholeImage } from './whole-image.tsx'
 export type CoverKind = 'ebook' | 'audio'
 
 /** The cover of an audiobook is never cropped, except as a background. */
-export const coverContentFit = (kind: CoverKind, isBlurred: boolean) =>
+const coverContentFit = (kind: CoverKind, isBlurred: boolean) =>
   kind === 'audio' && !isBlurred ? 'contain' : 'cover'
 
 type Props = {

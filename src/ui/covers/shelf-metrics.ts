@@ -7,19 +7,19 @@ import {
 } from './cover-metrics.ts'
 
 /** Up to this screen width, a density's number of books per row is used unchanged. */
-export const HOME_SHELF_REFERENCE_WIDTH = 430
-export const HOME_SHELF_SCREEN_HORIZONTAL_PADDING = 32
-export const MIN_THUMBNAIL_WIDTH = 44
-export const SHELF_CHROME_MAX_SCALE = 2
+const HOME_SHELF_REFERENCE_WIDTH = 430
+const HOME_SHELF_SCREEN_HORIZONTAL_PADDING = 32
+const MIN_THUMBNAIL_WIDTH = 44
+const SHELF_CHROME_MAX_SCALE = 2
 
-export const SHELF_POSTER_DENSITY = {
+const SHELF_POSTER_DENSITY = {
   spacious: { visibleBooksPerRow: 2.2, gap: 28 },
   comfortable: { visibleBooksPerRow: 3.5, gap: 16 },
   compact: { visibleBooksPerRow: 5, gap: 12 },
 }
 export type HomeDensity = keyof typeof SHELF_POSTER_DENSITY
 
-export const SHELF_CHROME = {
+const SHELF_CHROME = {
   leadingInset: 8,
   trailingInset: 15,
   headingMinHeight: 38,
@@ -28,7 +28,7 @@ export const SHELF_CHROME = {
 }
 export type ShelfMetrics = (typeof SHELF_POSTER_DENSITY)[HomeDensity] & typeof SHELF_CHROME
 
-export function shelfChromeFor(fontScale: number): typeof SHELF_CHROME {
+function shelfChromeFor(fontScale: number): typeof SHELF_CHROME {
   const scale = Number.isFinite(fontScale) ? Math.min(Math.max(fontScale, 1), SHELF_CHROME_MAX_SCALE) : 1
   return {
     ...SHELF_CHROME,

@@ -13,7 +13,7 @@ import { sharedValue } from '#app/ui/shared-value.ts'
 export const EMPTY_DISPLAY_FEATURES: DisplayFeatures = { hinge: null, regions: [], verticalBarEdge: 'none' }
 /** The dual-screen iPhone. */
 export const IS_IPHONE_DUO = displayModule?.modelIdentifier === 'iPhone19,4'
-export const DUO_CAMERA_TEXT_GAP = 8
+const DUO_CAMERA_TEXT_GAP = 8
 
 export const activeDivision = ({ regions }: DisplayFeatures) =>
   regions.find(

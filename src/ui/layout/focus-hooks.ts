@@ -5,7 +5,7 @@ import { appState, onAppState } from '#app/platform/app-state.ts'
 import { createBackgroundGrace } from './background-grace.ts'
 
 /** Returns the interval only while the screen is visible, else 0, which means no polling. */
-export const foregroundPollInterval = (intervalMs: number, focused: boolean, active: boolean) =>
+const foregroundPollInterval = (intervalMs: number, focused: boolean, active: boolean) =>
   focused && active ? intervalMs : 0
 
 /** Returns whether the screen is in front. True for its first render. */

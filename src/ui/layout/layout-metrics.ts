@@ -1,7 +1,7 @@
-export const CONTENT_COLUMN_MAX_WIDTH = 700
+const CONTENT_COLUMN_MAX_WIDTH = 700
 export const PLAYER_COLUMN_MAX_WIDTH = 560
-export const COVER_WIDTH_MIN = 96
-export const COVER_WIDTH_MAX = 152
+const COVER_WIDTH_MIN = 96
+const COVER_WIDTH_MAX = 152
 
 const NARROW = 440
 const WIDE = 1032

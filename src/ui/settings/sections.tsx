@@ -20,7 +20,7 @@ type SectionLabelProps = {
   className?: string
 }
 
-export function SectionLabel({
+function SectionLabel({
   label,
   actionLabel,
   onPressAction,

@@ -8,7 +8,7 @@ const TabNameContext = createContext<TabName | undefined>(undefined)
  */
 export const TabNameProvider = TabNameContext.Provider
 /** Returns undefined outside of tabs. */
-export const useTabNameContext = () => use(TabNameContext)
+const useTabNameContext = () => use(TabNameContext)
 
 /** The tab in the current address, for components outside of tabs. */
 export const SegmentsTabContext = createContext<TabName | undefined>(undefined)

@@ -61,7 +61,7 @@ async function turnOnSync(dispatch: AppDispatch): Promise<SyncResult> {
 /**
  * Sorts backups, which come newest first: those known to contain books, then those without a manifest, then empty ones.
  */
-export const chooseCandidates = (backups: readonly ICloudBackupEntry[]): ICloudBackupEntry[] =>
+const chooseCandidates = (backups: readonly ICloudBackupEntry[]): ICloudBackupEntry[] =>
   sortBy(backups, [({ manifest }) => (!manifest ? 1 : isEmptyLibrary(manifest) ? 2 : 0)]).slice(
     0,
     MAX_BUNDLE_ATTEMPTS,

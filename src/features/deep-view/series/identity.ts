@@ -21,7 +21,7 @@ function identityOfKey(rows: readonly SeriesRow[], key: string): SeriesIdentity 
   }
 }
 
-export function resolveSeriesIdentity(rows: readonly SeriesRow[], uuid: string): SeriesIdentity | null {
+function resolveSeriesIdentity(rows: readonly SeriesRow[], uuid: string): SeriesIdentity | null {
   const row = rows.find((each) => each.uuid === uuid)
   if (!row) return null
   const key = seriesKey(row.name)

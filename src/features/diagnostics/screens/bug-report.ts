@@ -12,7 +12,7 @@ export const BUG_REPORT_DISCLOSURE =
   'Send shares your description with Lectern Voduro through Sentry. No screenshots, logs or account details are attached. Automatic crash reporting stays as you set it. Please leave out private information.'
 
 /** The report contains the description and nothing else. Errors are worded for the user. */
-export function bugReportBody(description: string, eventId: string): string {
+function bugReportBody(description: string, eventId: string): string {
   const message = description.trim()
   if (!message || message.length > BUG_REPORT_MAX_LENGTH)
     throw new Error('Enter a description of up to 4,000 characters.')

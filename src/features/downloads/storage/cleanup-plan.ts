@@ -11,7 +11,7 @@ export type CleanupFormatRow = {
   onDiskBytes?: number
   endsEarly?: boolean
 }
-export type CleanupBook = { uuid: string; serverUuid: string | null; removedFromServerAt: unknown }
+type CleanupBook = { uuid: string; serverUuid: string | null; removedFromServerAt: unknown }
 export type CleanupPlan = {
   demote: { bookUuid: string; format: BookFormat; reason: 'missing' | 'short' | 'incomplete' }[]
   deleteBooks: string[]

@@ -49,7 +49,7 @@ const contentOf = ({ bookKeys, pinnedBookKey, chosen = {}, origin }: SyncedLinkG
   chosen,
   origin,
 ]
-export const sameGroupContent = (a: SyncedLinkGroup, b: SyncedLinkGroup): boolean =>
+const sameGroupContent = (a: SyncedLinkGroup, b: SyncedLinkGroup): boolean =>
   isEqual(contentOf(a), contentOf(b))
 
 export type LinkGroupAction = 'noop' | 'push' | 'pull' | 'delete-local' | 'push-tombstone'

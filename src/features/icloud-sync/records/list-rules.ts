@@ -60,7 +60,7 @@ export const listToFields = ({ settings, bookKeys, updatedAt }: ComparableList):
  * Merges two versions of a list. A removal on either side since `base` wins, an addition on either side is kept, and
  * the order is that of the newer version.
  */
-export function mergeBookKeys(
+function mergeBookKeys(
   base: readonly string[] | undefined,
   local: readonly string[],
   remote: readonly string[],
@@ -87,11 +87,7 @@ export function mergePendingKeys(
   return [...new Set([...pending.filter((key) => !hasBook(key) || here.has(key)), ...local])]
 }
 
-export function sameListContent(
-  a: ComparableList,
-  b: ComparableList,
-  syncDownloadSettings: boolean,
-): boolean {
+function sameListContent(a: ComparableList, b: ComparableList, syncDownloadSettings: boolean): boolean {
   const compared = ({ settings }: ComparableList) =>
     syncDownloadSettings ? settings : omit(settings, ['autoDownload', 'autoDelete'])
   return isEqual(compared(a), compared(b)) && isEqual(a.bookKeys, b.bookKeys)

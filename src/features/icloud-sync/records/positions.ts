@@ -60,9 +60,7 @@ const thisDevice = async (): Promise<Identity> =>
   (await getDeviceIdentity()) ?? { deviceId: 'unknown', deviceName: 'another device' }
 
 /** Returns null unless the record contains a valid position, because anything else would replace a good one. */
-export function positionFromRecord(
-  record: Record<string, unknown> | null | undefined,
-): SyncedPosition | null {
+function positionFromRecord(record: Record<string, unknown> | null | undefined): SyncedPosition | null {
   const locator = textOrNull(record?.locator)
   if (
     !record ||

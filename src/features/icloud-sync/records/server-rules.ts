@@ -15,7 +15,7 @@ export const AUTH_REQUIRED_PROVIDERS: readonly ServerProvider[] = [
 ]
 const syncableProviders: readonly ServerProvider[] = [...AUTH_REQUIRED_PROVIDERS, 'opds_manual']
 
-export type SyncedLibrary = { enabled: boolean; indexEnabled: boolean; key: string; label: string }
+type SyncedLibrary = { enabled: boolean; indexEnabled: boolean; key: string; label: string }
 /**
  * The synced data of a server, never a token or a password. A device uses `enabled` only when it creates the server.
  */

@@ -19,7 +19,7 @@ const encodeSettingValue = (name: string, value: unknown) =>
   JSON.stringify(syncableValue(name, value) ?? null)
 
 /** When both sides have changed, the record wins, so that a rarely used device can't overwrite the others. */
-export function reconcileSetting(
+function reconcileSetting(
   local: string,
   snapshot: Snapshot | undefined,
   remote: Snapshot | undefined,

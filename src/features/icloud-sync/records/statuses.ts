@@ -31,7 +31,7 @@ type LocalStatus = { status: string; setAt?: number; byReader?: boolean }
  * `local` contains the statuses on this device by book key, `snapshot` those that it last published or received. A
  * remote change since then wins over an earlier local one.
  */
-export function reconcileStatuses(
+function reconcileStatuses(
   local: ReadonlyMap<string, LocalStatus>,
   snapshot: Entries,
   remote: Entries,

@@ -23,7 +23,7 @@ export const characterVoicePrefs = (stored?: Partial<CharacterVoicePrefs>): Char
 export const engineSupportsCharacterVoices = (engine: string): boolean =>
   ['apple', 'kokoro', 'supertonic'].includes(engine)
 
-export function voiceGender({ gender, id }: TtsVoice): Gender {
+function voiceGender({ gender, id }: TtsVoice): Gender {
   if (gender) return gender
   if (/^([ab]f_|supertonic_f\d)/.test(id)) return 'female'
   return /^([ab]m_|supertonic_m\d)/.test(id) ? 'male' : 'unknown'

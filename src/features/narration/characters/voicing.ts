@@ -56,7 +56,7 @@ export function voiceParagraph(
 }
 
 /** Groups the texts of consecutive sentences in the same block. */
-export function groupParagraphs(sentences: readonly Sentence[]): string[][] {
+function groupParagraphs(sentences: readonly Sentence[]): string[][] {
   const paragraphs: string[][] = []
   for (const [index, { text, block }] of sentences.entries())
     if (block !== undefined && block === sentences[index - 1]?.block) paragraphs.at(-1)!.push(text)

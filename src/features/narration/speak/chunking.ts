@@ -38,7 +38,7 @@ export function splitLongRange(text: string, range: TextRange, max = MAX_SPOKEN_
   return pieces
 }
 
-export function sentenceLocator({ text, locator }: SpeakTextBlock, { start, end }: TextRange): Locator {
+function sentenceLocator({ text, locator }: SpeakTextBlock, { start, end }: TextRange): Locator {
   const before = ((locator.text?.before ?? '') + text.slice(0, start)).slice(-QUOTE_CONTEXT_CHARS)
   const after = (text.slice(end) + (locator.text?.after ?? '')).slice(0, QUOTE_CONTEXT_CHARS)
   return {

@@ -15,7 +15,7 @@ export type SpeakState = {
   selection: Locator | null
   firstSpoken: Locator | null
 }
-export const initialSpeakState: SpeakState = {
+const initialSpeakState: SpeakState = {
   bookUuid: null,
   status: 'idle',
   locator: null,

@@ -3,8 +3,8 @@ import type { NarrationEngine, SpeakVoice, TtsVoice } from '#app/platform/speech
 
 export type NarrationPreferences = GlobalPreferences['ttsNarration']
 
-export const DEFAULT_KOKORO_VOICE = 'af_heart'
-export const DEFAULT_NEURAL_VOICE: Record<Exclude<NarrationEngine, 'apple'>, string> = {
+const DEFAULT_KOKORO_VOICE = 'af_heart'
+const DEFAULT_NEURAL_VOICE: Record<Exclude<NarrationEngine, 'apple'>, string> = {
   kokoro: DEFAULT_KOKORO_VOICE,
   supertonic: 'supertonic_f1',
   piper: 'en_US-joe-medium',

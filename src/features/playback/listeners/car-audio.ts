@@ -13,10 +13,10 @@ import { migrationsComplete } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
-export const CARPLAY_NARRATION_PREFERENCES: readonly string[] = ['carPlayEbooks', 'ttsNarration']
-export const CARPLAY_EBOOKS_SWITCH_SHOWN = false
+const CARPLAY_NARRATION_PREFERENCES: readonly string[] = ['carPlayEbooks', 'ttsNarration']
+const CARPLAY_EBOOKS_SWITCH_SHOWN = false
 
-export function carPlayNarrationConfig({
+function carPlayNarrationConfig({
   prefs,
   neuralAvailable,
 }: {

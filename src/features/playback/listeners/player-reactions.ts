@@ -32,7 +32,7 @@ import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { reconcileSnapshot } from './catch-up.ts'
 
 /** Whether the player is playing files of the removed download. A stream can go on. */
-export function removedDownloadEndsSession(removal: {
+function removedDownloadEndsSession(removal: {
   track: Pick<PlayerTrack, 'bookUuid' | 'format' | 'uri'> | null
   removedBookUuid: string
   removedFormat?: BookFormat

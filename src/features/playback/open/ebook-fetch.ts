@@ -1,9 +1,9 @@
 import { clamp } from 'es-toolkit/math'
 
-export const EBOOK_OFFLINE_MESSAGE = "You're offline. Connect to read this."
+const EBOOK_OFFLINE_MESSAGE = "You're offline. Connect to read this."
 export const EBOOK_FAILED_MESSAGE = 'Download failed. Tap Read to try again.'
 export const EBOOK_SLOW_MESSAGE = 'Still downloading. Try again in a bit.'
-export const EBOOK_STOPPED_MESSAGE = 'Download stopped. Tap Read to try again.'
+const EBOOK_STOPPED_MESSAGE = 'Download stopped. Tap Read to try again.'
 export const EBOOK_BLOCKED_FALLBACK = "Couldn't start the download."
 
 type Snapshot = { status: string; failedAttempts?: number | null; progress?: number | null }

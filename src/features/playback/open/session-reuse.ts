@@ -26,19 +26,17 @@ import { findResumePoint, seedVoduroFromDurablePosition } from './start-place.ts
 import { registerAndroidStreamAuth } from './stream-auth.ts'
 import { generateTracks } from './tracks.ts'
 
-export const trackMatchesRequest = (
+const trackMatchesRequest = (
   track: PlayerTrack | null | undefined,
   bookUuid: string,
   format: BookFormat,
 ): boolean => track?.bookUuid === bookUuid && isAudioFormat(track.format) && track.format === format
 
 /** False for a stream address that still names a host the server has left. */
-export const onCurrentStreamingHost = (
-  uri: string | null | undefined,
-  host: string | null | undefined,
-): boolean => !uri || !host || (rehostPlexUrl(uri, host) ?? uri) === uri
+const onCurrentStreamingHost = (uri: string | null | undefined, host: string | null | undefined): boolean =>
+  !uri || !host || (rehostPlexUrl(uri, host) ?? uri) === uri
 
-export function decideSessionReuse(facts: {
+function decideSessionReuse(facts: {
   activeNativeTrackMatchesRequest: boolean
   nativePlayerHealthy: boolean
   surface: MediaSurfaceKind

@@ -37,7 +37,7 @@ export async function seedFromLinkedCopy(open: OpenContext, book: EntryBook): Pr
 type Opened = Pick<OpenContext, 'dispatch' | 'bookUuid' | 'format'>
 
 /** The pages of a streamed readaloud are in its open publication, not in the database. */
-export async function streamAwarePositions(
+async function streamAwarePositions(
   open: Opened,
   book: EntryBook,
   { refetch = false } = {},

@@ -7,12 +7,12 @@ import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
 
 /** "https://host:port/" of a web address, else null. */
-export function streamOrigin(uri: string): string | null {
+function streamOrigin(uri: string): string | null {
   const origin = /^https?:\/\/[^/?#]*/i.exec(uri)?.[0]
   return origin ? `${origin}/` : null
 }
 
-export function streamAuthTargets(tracks: readonly PlayerTrack[]) {
+function streamAuthTargets(tracks: readonly PlayerTrack[]) {
   const targets = tracks.flatMap(({ uri, streamAuth }) => {
     const origin = streamOrigin(uri)
     return origin && streamAuth ? [{ origin, ...streamAuth }] : []

@@ -16,7 +16,7 @@ import { resolveArtwork } from './artwork.ts'
 import { findServer, openLog, storedAudioManifest } from './open-context.ts'
 
 /** The entries of the table of contents that lie in this track. */
-export function buildChaptersForTrack(
+function buildChaptersForTrack(
   toc: readonly AudioContentsEntry[] | null | undefined,
   trackHref: string,
   duration: number,

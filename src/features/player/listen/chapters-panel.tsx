@@ -11,7 +11,7 @@ const rowHeight = 56
 /** The current chapter comes to rest as the fourth row. */
 const rowsAbove = 3
 
-export function ListenPanelWrapper({
+function ListenPanelWrapper({
   isEmpty,
   emptyMessage,
   className,

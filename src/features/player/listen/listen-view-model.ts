@@ -22,7 +22,7 @@ import { parseTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 
 /** Where a saved fraction of the book lies in its tracks. */
-export function restingPlace(
+function restingPlace(
   {
     readingOrder,
     cumulativeTrackOffsets,

@@ -13,7 +13,7 @@ const CLOUD_MESSAGES: Record<CloudSyncStatus, string | null> = {
 }
 const syncBookNowMessage = (status: CloudSyncStatus): string | null => CLOUD_MESSAGES[status]
 
-export function joinNames(names: readonly string[]): string {
+function joinNames(names: readonly string[]): string {
   const distinct = uniq(names)
   return distinct.length < 2
     ? distinct.join('')

@@ -16,9 +16,9 @@ export type MediaHeaderItem = {
 }
 export type MediaHeaderItems = { left: readonly MediaHeaderItem[]; right: readonly MediaHeaderItem[] }
 
-export const RAIL_BUTTON_SIZE = 44
-export const RAIL_CAPSULE_PADDING = 4
-export const RAIL_GAP = 8
+const RAIL_BUTTON_SIZE = 44
+const RAIL_CAPSULE_PADDING = 4
+const RAIL_GAP = 8
 
 export const headerButton = (
   label: string,

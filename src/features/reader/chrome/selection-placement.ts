@@ -1,7 +1,7 @@
 export const SELECTION_MENU_ITEM_SIZE = 52
-export const SELECTION_MENU_GAP = 8
-export const SELECTION_MENU_GUTTER = 16
-export const SELECTION_FALLBACK_HEIGHT = 28
+const SELECTION_MENU_GAP = 8
+const SELECTION_MENU_GUTTER = 16
+const SELECTION_FALLBACK_HEIGHT = 28
 
 /** Above the selection where there is room, else below it, else at the top limit. */
 export function selectionMenuPosition({

@@ -17,7 +17,7 @@ import {
 export type SheetControlRef = Ref<Pick<SheetHandle, 'present'>>
 export type SheetTab = { label: string; content: ReactNode }
 
-export const ToolbarHintLabel = ({ children }: { children: ReactNode }) => (
+const ToolbarHintLabel = ({ children }: { children: ReactNode }) => (
   <View className="items-center">{children}</View>
 )
 

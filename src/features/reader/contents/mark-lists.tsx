@@ -25,7 +25,7 @@ import { ToolbarEmptyState, ToolbarListInset, ToolbarListRow, ToolbarScrollView 
 
 type Marks = readonly { locator: Locator }[] | undefined
 
-export function useLocatorChapterTitles(book: EntryBook | undefined, entries: Marks): (string | null)[] {
+function useLocatorChapterTitles(book: EntryBook | undefined, entries: Marks): (string | null)[] {
   const { toc } = resolveBookToc(book, 'text')
   return useMemo(
     () => (entries ?? []).map(({ locator }) => getHrefChapterTitle(locator.href, toc)),

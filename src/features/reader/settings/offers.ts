@@ -5,7 +5,7 @@ import { IS_ANDROID, IS_IPAD } from '#app/platform/system.ts'
 import { IS_IPHONE_DUO } from '#app/ui/layout/display-features.ts'
 import { TWO_PAGE_SPREAD_MIN_POINTS, offersTwoPageSpread } from './page-layout.ts'
 
-export const pageCurlOfferedIn = (build: { isDev: boolean; variant?: string; testChannel: boolean }) =>
+const pageCurlOfferedIn = (build: { isDev: boolean; variant?: string; testChannel: boolean }) =>
   build.isDev || build.variant?.trim().toLowerCase() === 'qa' || build.testChannel
 
 /** Only in development and QA builds, as there is no beta channel here. */

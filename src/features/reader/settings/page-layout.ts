@@ -30,8 +30,8 @@ export const offersTwoPageSpread = (device: {
   minPoints: number
 }): boolean => device.isIOS && (device.isDuo || device.isPad || device.longerEdge >= device.minPoints)
 
-export const MARGIN_BASE_PX = 0
-export const MARGIN_STEP_PX = 8
+const MARGIN_BASE_PX = 0
+const MARGIN_STEP_PX = 8
 export const MARGIN_MIN_STEP = 0
 export const MARGIN_MAX_STEP = 15
 export const pxToMarginStep = (px = MARGIN_BASE_PX) => Math.round((px - MARGIN_BASE_PX) / MARGIN_STEP_PX)

@@ -1,6 +1,6 @@
 import type { ColorTheme } from '#app/core/preferences/default-preferences.ts'
 
-export const PAGE_THEMES: readonly ColorTheme[] = [
+const PAGE_THEMES: readonly ColorTheme[] = [
   { name: 'White', foreground: '#1c1c1e', background: '#ffffff', isDark: false },
   { name: 'Sepia', foreground: '#4b3a28', background: '#f4ecd8', isDark: false },
   { name: 'Dark', foreground: '#dee2e6', background: '#212529', isDark: true },

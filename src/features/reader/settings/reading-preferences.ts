@@ -82,7 +82,7 @@ export function usePageThemeControls(bookUuid: string) {
 }
 
 /** The page's colours: its own theme for the app's current mode, else the app's. */
-export function useVoduroColorTheme(preferences?: GlobalPreferences) {
+function useVoduroColorTheme(preferences?: GlobalPreferences) {
   const app = useColorTheme()
   const { data: global } = useGetGlobalPreferencesQuery()
   const inScope = preferences ?? global

@@ -74,7 +74,7 @@ export function TypographySettings() {
   )
 }
 
-export function ReadingAdvancedSections() {
+function ReadingAdvancedSections() {
   const { global, voduro, setVoduro, update } = useGlobalReadingSettings()
   const pageColorRow = (title: string, dark: boolean) => {
     const field = pageThemeField(dark)

@@ -11,7 +11,7 @@ import { FAN_COVER_HEIGHT, FAN_SLOT_WIDTH, fanLayout } from './fan-layout.ts'
 const FAN_COVERS = 3
 const slotSize = { width: FAN_SLOT_WIDTH, height: FAN_COVER_HEIGHT }
 
-export const CoverFan = memo(function CoverFan({ bookUuids }: { bookUuids: readonly string[] }) {
+const CoverFan = memo(function CoverFan({ bookUuids }: { bookUuids: readonly string[] }) {
   const uuids = bookUuids.slice(0, FAN_COVERS)
   // Not `data`: a recycled row would show the covers of its previous item
   const { currentData: books = [] } = useGetBooksByUuidsQuery({ uuids }, { skip: !uuids.length })

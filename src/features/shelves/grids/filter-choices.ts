@@ -2,7 +2,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import type { SortDirection } from '#app/features/library/slice.ts'
 
 export type Choice<Value = string> = { label: string; value: Value }
-export type FilterSource = { uuid: string; name: string }
+type FilterSource = { uuid: string; name: string }
 export type FilterValues = {
   formatFilter: BookFormat | null
   /** "all", or a value of `STATUS_CHOICES`. */

@@ -16,7 +16,7 @@ import { Icon } from '#app/ui/icon.tsx'
 import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 
-export const REMOTE_THUMBNAIL_WIDTH = 120
+const REMOTE_THUMBNAIL_WIDTH = 120
 
 export type RemoteFormats = { ebook?: boolean; audio?: boolean; readaloud?: boolean }
 

@@ -85,7 +85,7 @@ const STATUS_RANK: Record<HealthStatus, number> = {
   unreachable: 1,
 }
 
-export type ConnectionCandidate<Connection> = {
+type ConnectionCandidate<Connection> = {
   connection: Connection
   status: HealthStatus | null
   latencyMs: number | null

@@ -3,7 +3,7 @@ import { quote } from '#app/platform/reader/document/chapter-text.ts'
 import type { PageDocument } from '#app/platform/reader/layout/pane.ts'
 import { highlightAt } from '#app/platform/reader/marks.ts'
 
-export type Point = { x: number; y: number }
+type Point = { x: number; y: number }
 export type Box = Point & { height: number }
 export type Press = Point & { page: PageDocument; target: Element; clientX: number; clientY: number }
 

@@ -9,7 +9,7 @@ export type Step = 1 | -1
 const interactive = 'button, input, select, textarea, video, audio, summary, [contenteditable], [role=button]'
 
 /** Returns the step for a key, if any. */
-export function keyStep(
+function keyStep(
   {
     key,
     shiftKey,

@@ -18,7 +18,7 @@ export type Look = {
 
 /** The font size, in pixels, for a text size of 1. */
 const baseSize = ({ width }: Size) => (width >= 700 ? 18 : 16)
-export const textSize = ({ fontScale }: Pick<Look, 'fontScale'>, window: Size) => baseSize(window) * fontScale
+const textSize = ({ fontScale }: Pick<Look, 'fontScale'>, window: Size) => baseSize(window) * fontScale
 export function linesOf(look: Pick<Look, 'fontScale' | 'lineHeight'>, window: Size): Lines {
   const size = textSize(look, window)
   // Whole pixels, so that all lines are equally far apart

@@ -38,7 +38,7 @@ type Episode = Pick<
 
 const join = (separator: string, pieces: readonly unknown[]) => pieces.filter(Boolean).join(separator)
 
-export function formatEpisodeDate(publishedAt: number | null, now: number): string | null {
+function formatEpisodeDate(publishedAt: number | null, now: number): string | null {
   if (publishedAt === null) return null
   const date = new Date(publishedAt)
   const day = `${MONTHS[date.getMonth()]} ${date.getDate()}`

@@ -15,7 +15,7 @@ import { EmptyNote } from './pieces.tsx'
 const ORDER_LABELS = { oldest: 'Oldest First', newest: 'Newest First' }
 const ORDERS = ['oldest', 'newest'] as const
 
-export function ChapterOrderMenu({
+function ChapterOrderMenu({
   order,
   onChange,
 }: {

@@ -1,6 +1,6 @@
 import { splitAfterTags, withoutCode } from '#app/lib/markup.ts'
 
-export type DescriptionElement = {
+type DescriptionElement = {
   type: 'element'
   tag: string
   attrs: Record<string, string>

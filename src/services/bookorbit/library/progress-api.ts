@@ -20,7 +20,7 @@ import { audioManifest, type BookOrbitAudioManifest } from './audio-manifest.ts'
 import { isPointCfi, MAX_CFI_LENGTH, parsePointCfi } from './cfi.ts'
 import { fileFor } from './mapping.ts'
 
-export type TextFormat = 'ebook' | 'readaloud'
+type TextFormat = 'ebook' | 'readaloud'
 type AudioBaseline = { kind: 'audio'; revision: number; manifest: BookOrbitAudioManifest }
 type TextBaseline = { kind: 'text'; format: TextFormat; fileId: number }
 /** What reading a position returns and writing one requires. */

@@ -17,7 +17,7 @@ export const NOTE_MAX_LENGTH = 2000
 const PAGE_SIZE = 100
 
 /** Returns undefined for a blank note, so that JSON leaves it out. */
-export const noteOf = (note: string | undefined): string | undefined =>
+const noteOf = (note: string | undefined): string | undefined =>
   note?.trim().slice(0, NOTE_MAX_LENGTH) || undefined
 
 async function listPages(

@@ -79,7 +79,7 @@ export function groupCandidates(candidates: readonly RequestCandidate[]): Reques
   return [...works.values()]
 }
 
-export type RequestAvailability = {
+type RequestAvailability = {
   ownedBookId: number | null
   existingRequestId: number | null
   existingRequestStatus: RequestStatus | null

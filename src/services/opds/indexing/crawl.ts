@@ -24,7 +24,7 @@ const PAGES_AT_ONCE = 6
 const PAGES_PER_CHECKPOINT = 25
 const PAGE_TIMEOUT_MS = 20_000
 
-export class OpdsCrawlAbortedError extends Error {
+class OpdsCrawlAbortedError extends Error {
   override name = 'OpdsCrawlAbortedError'
   constructor() {
     super('OPDS crawl aborted')
@@ -34,7 +34,7 @@ export function throwIfCancelled(signal: AbortSignal): void {
   if (signal.aborted) throw new OpdsCrawlAbortedError()
 }
 
-export function isRetryableCrawlFailure(error: unknown): boolean {
+function isRetryableCrawlFailure(error: unknown): boolean {
   if (!(error instanceof OpdsFetchError)) return true
   const { failure, statusCode } = error
   return failure !== 'parse' && (statusCode === null || statusCode >= 500 || [408, 429].includes(statusCode))

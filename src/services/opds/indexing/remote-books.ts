@@ -31,7 +31,7 @@ function toFormats(kind: OpdsFormat, link: OpdsAcquisitionLink | undefined): Rem
   ]
 }
 
-export function opdsEntryToRemoteBook(entry: OpdsEntry): RemoteBook {
+function opdsEntryToRemoteBook(entry: OpdsEntry): RemoteBook {
   const links = Object.groupBy(entry.acquisitionLinks.filter(isSupportedAcquisition), ({ type }) =>
     opdsFormatFromMime(type),
   )

@@ -36,7 +36,7 @@ export type PlexPart = {
   bitrate?: number
   Stream?: PlexStream[]
 }
-export type PlexTag = { tag: string }
+type PlexTag = { tag: string }
 
 /** An artist, album, track, collection or playlist. Durations and offsets are milliseconds, dates are seconds. */
 export type PlexMetadata = {

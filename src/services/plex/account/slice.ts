@@ -2,7 +2,7 @@ import { createAction, createAsyncThunk, createSlice, isAnyOf } from '@reduxjs/t
 import type { PlexDevice, PlexDirectory, PlexHomeUser, PlexUser } from './records.ts'
 
 /** The music libraries of one server, and the address from which they were read. */
-export type ServerLibraries = {
+type ServerLibraries = {
   status: 'loading' | 'failed' | 'known'
   sections?: PlexDirectory[]
   winningUri?: string

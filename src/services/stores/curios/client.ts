@@ -16,7 +16,7 @@ export type CuriosWebClient = ReturnType<typeof createCuriosClient>
 
 const MAX_LIBRARY_PAGES = 50
 
-export class CuriosApiError extends Error {
+class CuriosApiError extends Error {
   override name = 'CuriosApiError'
   readonly status: number | null
   readonly kind: 'network' | 'auth' | 'response'
