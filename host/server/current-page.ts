@@ -1,9 +1,7 @@
 import type { WebSocket } from 'ws'
+import { TAKEN_OVER_CODE } from '#app/platform/bridge/wire.ts'
 import { beginLastWork, endLastWork } from '../last-work.ts'
 import { pageGone, pageOpened } from '../page-gone.ts'
-
-/** The code with which a page's socket is closed when another page takes over. */
-export const takenOver = 4001
 
 type Page = { visit: number; tab: string; socket?: WebSocket }
 let current: Page | undefined
@@ -13,7 +11,7 @@ let leaving = Promise.resolve()
 function leave(page: Page) {
   if (current !== page) return
   current = undefined
-  page.socket?.close(takenOver)
+  page.socket?.close(TAKEN_OVER_CODE)
   leaving = leaving.then(pageGone)
   beginLastWork()
 }

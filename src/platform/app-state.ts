@@ -25,12 +25,12 @@ export function setAppState(next: AppState) {
 }
 
 export function followVisibility() {
-  const look = () => setAppState(document.visibilityState === 'hidden' ? 'background' : 'active')
-  document.addEventListener('visibilitychange', look)
-  window.addEventListener('pageshow', look)
+  const update = () => setAppState(document.visibilityState === 'hidden' ? 'background' : 'active')
+  document.addEventListener('visibilitychange', update)
+  window.addEventListener('pageshow', update)
   // A visible page that closes sends no other event
   window.addEventListener('pagehide', () => setAppState('background'))
-  look()
+  update()
   // Another device may have continued the book meanwhile. The player stops first
   onWake(() =>
     setTimeout(() => {

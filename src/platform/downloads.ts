@@ -4,7 +4,7 @@ import { randomUUID } from './random.ts'
 const network = service('network')
 
 type DownloadOptions = { headers?: Record<string, string> }
-const listed = ({ headers = {} }: DownloadOptions) => Object.entries(headers)
+const headersOf = ({ headers = {} }: DownloadOptions) => Object.entries(headers)
 
 /** Replaces the file once the whole answer has arrived, whatever its status. */
 export async function downloadAsync(
@@ -17,7 +17,7 @@ export async function downloadAsync(
   const abort = () => void network.abort(id)
   signal?.addEventListener('abort', abort)
   const { status, headers } = await network
-    .downloadAsync({ id, url, uri, headers: listed(options) })
+    .downloadAsync({ id, url, uri, headers: headersOf(options) })
     .finally(() => signal?.removeEventListener('abort', abort))
   return { status, headers: Object.fromEntries(headers), uri }
 }
@@ -45,7 +45,7 @@ export function resumableDownload(
   })
   const finished = network
     .downloadOnwards(
-      { id, url, uri, headers: listed(options) },
+      { id, url, uri, headers: headersOf(options) },
       Number(options.resumeFrom ?? 0),
       options.keepWhenDiskFull,
     )

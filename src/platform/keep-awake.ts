@@ -1,7 +1,7 @@
 import { onAppState } from './app-state.ts'
 
 const tags = new Set<string>()
-let held: { lock: Promise<WakeLockSentinel | undefined>; stopListening: () => void } | undefined
+let wakeLock: { lock: Promise<WakeLockSentinel | undefined>; stopListening: () => void } | undefined
 
 /** Undefined where the browser has no wake lock or refuses one, as on a low battery. */
 const requestLock = async () => globalThis.navigator?.wakeLock?.request('screen').catch(() => undefined)
@@ -9,19 +9,19 @@ const requestLock = async () => globalThis.navigator?.wakeLock?.request('screen'
 /** Keeps the screen on until every tag has been released. */
 export function activateKeepAwake(tag: string): void {
   tags.add(tag)
-  held ??= {
+  wakeLock ??= {
     lock: requestLock(),
     // The browser drops the lock whenever the page is hidden
     stopListening: onAppState((state) => {
-      if (state === 'active' && held) held.lock = requestLock()
+      if (state === 'active' && wakeLock) wakeLock.lock = requestLock()
     }),
   }
 }
 
 export function deactivateKeepAwake(tag: string): void {
   tags.delete(tag)
-  if (tags.size || !held) return
-  held.stopListening()
-  void held.lock.then((lock) => lock?.release())
-  held = undefined
+  if (tags.size || !wakeLock) return
+  wakeLock.stopListening()
+  void wakeLock.lock.then((lock) => lock?.release())
+  wakeLock = undefined
 }

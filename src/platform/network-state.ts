@@ -15,10 +15,10 @@ export function networkState(): NetworkState {
 /** Calls the listener with every change. Returns the function that stops listening. */
 export function onNetworkChange(listener: (state: NetworkState) => void): () => void {
   const stop = new AbortController()
-  const tell = () => listener(networkState())
+  const notify = () => listener(networkState())
   const { signal } = stop
-  globalThis.window?.addEventListener('online', tell, { signal })
-  globalThis.window?.addEventListener('offline', tell, { signal })
-  connection()?.addEventListener('change', tell, { signal })
+  globalThis.window?.addEventListener('online', notify, { signal })
+  globalThis.window?.addEventListener('offline', notify, { signal })
+  connection()?.addEventListener('change', notify, { signal })
   return () => stop.abort()
 }

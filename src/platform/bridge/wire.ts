@@ -1,8 +1,11 @@
 /** JSON. With bytes in it: the length of the JSON, the JSON, and then the bytes, whose places the JSON names. */
 export type Encoded = string | Uint8Array<ArrayBuffer>
 
+/** The code with which the host closes the socket of a page when another one takes over. */
+export const TAKEN_OVER_CODE = 4001
+
 type Place = [from: number, length: number]
-type Apart = { $bytes: Place } | { $text: Place }
+type Separated = { $bytes: Place } | { $text: Place }
 
 /** Three times as fast as the encoder's other way in a browser. */
 function bytesOf(text: string) {
@@ -21,9 +24,9 @@ export function encode(value: unknown, longestText = Infinity): Encoded {
   const text = JSON.stringify(value ?? null, function (this: Record<string, unknown>, key, given: unknown) {
     // Node's buffers have a `toJSON`, which has replaced them before this function is called
     const original = this[key]
-    if (original instanceof Uint8Array) return { $bytes: placeOf(original) } satisfies Apart
+    if (original instanceof Uint8Array) return { $bytes: placeOf(original) } satisfies Separated
     if (typeof given === 'string' && given.length > longestText && given.isWellFormed())
-      return { $text: placeOf(bytesOf(given)) } satisfies Apart
+      return { $text: placeOf(bytesOf(given)) } satisfies Separated
     return given
   })
   if (!parts.length) return text

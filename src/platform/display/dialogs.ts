@@ -44,19 +44,19 @@ export type Dialog = { id: number } & (
 let waiting: readonly Dialog[] = []
 let lastId = 0
 const listeners = new Set<() => void>()
-const change = (next: readonly Dialog[]) => {
+const setWaiting = (next: readonly Dialog[]) => {
   waiting = next
-  for (const tell of listeners) tell()
+  for (const listener of listeners) listener()
 }
 type Question = Dialog extends infer D ? (D extends Dialog ? Omit<D, 'id' | 'answer'> : never) : never
-const ask = <Answer>(question: Question) =>
+const showDialog = <Answer>(question: Question) =>
   new Promise<Answer>((resolve) => {
     const id = ++lastId
     const answer = (given: Answer) => {
-      change(waiting.filter((other) => other.id !== id))
+      setWaiting(waiting.filter((other) => other.id !== id))
       resolve(given)
     }
-    change([...waiting, { ...question, id, answer } as unknown as Dialog])
+    setWaiting([...waiting, { ...question, id, answer } as unknown as Dialog])
   })
 
 /** The dialog that is shown now. */
@@ -72,7 +72,7 @@ export const showAlert = <const T extends string = 'OK'>(
   title: string,
   message?: string,
   buttons: readonly DialogButton<T>[] = [{ text: 'OK' as T }],
-) => ask<T>({ kind: 'alert', title, message, buttons })
+) => showDialog<T>({ kind: 'alert', title, message, buttons })
 
 /** Returns a handler for a failure, which shows the reason in an alert. */
 export const alertFailure =
@@ -93,11 +93,12 @@ export const showConfirmation = async (
   ])) === button
 
 /** Asks for a text. Resolves to null when the user cancels. */
-export const showTextPrompt = (prompt: TextPrompt) => ask<string | null>({ kind: 'text-prompt', ...prompt })
+export const showTextPrompt = (prompt: TextPrompt) =>
+  showDialog<string | null>({ kind: 'text-prompt', ...prompt })
 
 /** Offers choices under a title. Resolves to the text of the chosen one, or to null when the user cancels. */
 export const showActionSheet = <const T extends string>(
   title: string,
   actions: readonly DialogButton<T>[],
   message?: string,
-) => ask<T | null>({ kind: 'action-sheet', title, message, actions })
+) => showDialog<T | null>({ kind: 'action-sheet', title, message, actions })

@@ -6,10 +6,10 @@ export const { cachedFile } = cache
 
 type Headers = Record<string, string>
 /** By address, the files of pictures that were loaded before: these are shown in the first frame. */
-const known = new Map<string, string>()
-export const clearMemoryCache = (): void => known.clear()
+const loadedPictures = new Map<string, string>()
+export const clearMemoryCache = (): void => loadedPictures.clear()
 export function clearDiskCache(): Promise<void> {
-  known.clear()
+  loadedPictures.clear()
   return cache.clearDiskCache()
 }
 
@@ -19,7 +19,7 @@ export const coverCache = {
   trim: cache.trim,
   usage: cache.usage,
   remove(addresses: string[]): Promise<void> {
-    for (const address of addresses) known.delete(address)
+    for (const address of addresses) loadedPictures.delete(address)
     return cache.remove(addresses)
   },
 }
@@ -32,7 +32,7 @@ export const prefetch = (addresses: string[], headers: Headers = {}): Promise<bo
  * The address at which an image element can load a picture. Undefined for a server's picture that wasn't loaded yet.
  */
 export function knownImageAddress(uri: string): string | undefined {
-  if (/^https?:/i.test(uri)) return known.get(uri)
+  if (/^https?:/i.test(uri)) return loadedPictures.get(uri)
   return /^(file|content):/.test(uri) ? fileAddress(uri) : uri
 }
 /** The same for any picture, which is fetched with these headers if need be. Rejects when there is none. */
@@ -40,11 +40,11 @@ export async function imageAddress(uri: string, headers: Headers = {}): Promise<
   const found = knownImageAddress(uri)
   if (found) return found
   const address = fileAddress(await cache.load(uri, headers))
-  known.set(uri, address)
+  loadedPictures.set(uri, address)
   return address
 }
 /**
  * Call this for a picture that couldn't be shown: its file may have been removed from the cache, and is then fetched
  * again.
  */
-export const forgetImageAddress = (uri: string): void => void known.delete(uri)
+export const forgetImageAddress = (uri: string): void => void loadedPictures.delete(uri)

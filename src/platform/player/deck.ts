@@ -37,25 +37,25 @@ export const knowsItsEnd = ({ uri }: Deck): boolean =>
   /\.(m4a|m4b|mp4|ogg|oga|opus|flac|wav)(\?|#|$)|^file:.*\.(mp3|aac)$/i.test(uri)
 
 /** Whether the track can seek. A stream of unknown length only plays from its start. */
-export const canMove = ({ element: { seekable } }: Deck): boolean =>
+export const canSeek = ({ element: { seekable } }: Deck): boolean =>
   seekable.length > 0 && seekable.end(seekable.length - 1) > 0
 
 /**
  * Resolves when the audio at the new place is loaded, or after a second, so that a slow server doesn't hold up the next
  * seek.
  */
-export const arrival = ({ element }: Deck): Promise<void> =>
+export const untilLoaded = ({ element }: Deck): Promise<void> =>
   new Promise((done) => {
-    const heard = new AbortController()
+    const listening = new AbortController()
     const finish = () => {
       clearTimeout(timer)
-      heard.abort()
+      listening.abort()
       done()
     }
-    const look = () => element.readyState >= 2 && !element.seeking && finish()
+    const check = () => element.readyState >= 2 && !element.seeking && finish()
     const timer = setTimeout(finish, 1000)
     for (const event of ['seeked', 'canplay', 'playing'])
-      element.addEventListener(event, look, { signal: heard.signal })
-    element.addEventListener('error', finish, { signal: heard.signal })
-    look()
+      element.addEventListener(event, check, { signal: listening.signal })
+    element.addEventListener('error', finish, { signal: listening.signal })
+    check()
   })

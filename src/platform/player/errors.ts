@@ -1,4 +1,4 @@
-export type TroubleReason = keyof typeof words
+export type TroubleReason = keyof typeof messages
 export type PlaybackTrouble = {
   reason: TroubleReason
   message: string
@@ -10,7 +10,7 @@ export type PlaybackTrouble = {
   position: number
 }
 
-const words = {
+const messages = {
   missing: 'The audio file is missing. Download it again.',
   refused: 'The server wants you to sign in again.',
   unreachable: 'The connection to the server was lost.',
@@ -24,8 +24,8 @@ const words = {
 
 export const messageOf = (reason: TroubleReason, retrying: boolean): string =>
   reason === 'unreachable'
-    ? `${words.unreachable} ${retrying ? 'It goes on by itself.' : 'Press play to try again.'}`
-    : words[reason]
+    ? `${messages.unreachable} ${retrying ? 'It goes on by itself.' : 'Press play to try again.'}`
+    : messages[reason]
 
 /** The error codes of audio elements. */
 const [brokeOff, notSupported] = [2, 4]
@@ -40,17 +40,17 @@ export function reasonOf(status: number | undefined, error: number | undefined):
   return error === notSupported ? 'unplayable' : 'damaged'
 }
 
-const waits = [300, 1000, 2000, 4000, 8000, 15_000, 15_000, 15_000, 15_000, 15_000, 15_000, 15_000]
+const retryDelaysMs = [300, 1000, 2000, 4000, 8000, 15_000, 15_000, 15_000, 15_000, 15_000, 15_000, 15_000]
 
 /**
  * Returns how long to wait before the next attempt, or null to give up. After two minutes without a connection, nobody
  * expects playback to continue. A file that seems damaged gets one more attempt, because a server's first answer may be
  * wrong.
  */
-export function nextTry(reason: TroubleReason, failures: number): number | null {
-  if (reason === 'unreachable') return waits[failures] ?? null
+export function retryDelay(reason: TroubleReason, failures: number): number | null {
+  if (reason === 'unreachable') return retryDelaysMs[failures] ?? null
   const mayBeWrong = reason === 'damaged' || reason === 'unplayable'
-  return mayBeWrong && failures === 0 ? waits[0]! : null
+  return mayBeWrong && failures === 0 ? retryDelaysMs[0]! : null
 }
 
 /** Files that state their length, even if a part of them is missing. For others the length is a guess. */

@@ -45,15 +45,15 @@ export const setIntervals = (seconds: typeof intervals): void => {
  */
 export function offerControls({ play, pause, seekBy, skip }: Commands): void {
   const back = ({ seekOffset }: MediaSessionActionDetails) => seekBy(-(seekOffset ?? intervals.backward))
-  const on = ({ seekOffset }: MediaSessionActionDetails) => seekBy(seekOffset ?? intervals.forward)
+  const forward = ({ seekOffset }: MediaSessionActionDetails) => seekBy(seekOffset ?? intervals.forward)
   owners.player = {
     play,
     pause,
     stop: pause,
     seekbackward: back,
     previoustrack: back,
-    seekforward: on,
-    nexttrack: on,
+    seekforward: forward,
+    nexttrack: forward,
     seekto: ({ seekTime }) => skip(seekTime ?? 0),
   }
   setHandlers()
@@ -93,7 +93,7 @@ async function describe(controls: MediaSession, now: Shown) {
 export function showState(): void {
   const controls = session()
   if (!controls || owners.borrower) return
-  const { index, seconds } = trackPlayer.here()
+  const { index, seconds } = trackPlayer.currentPlace()
   const track = trackPlayer.tracks[index]
   controls.playbackState = !track ? 'none' : trackPlayer.isPlaying ? 'playing' : 'paused'
   if (track) {

@@ -26,15 +26,15 @@ function voiceLift(context: AudioContext) {
   return low
 }
 
-let resting: ReturnType<typeof setTimeout> | undefined
-const restAfterMs = 20_000
+let suspendTimer: ReturnType<typeof setTimeout> | undefined
+const suspendAfterMs = 20_000
 
 /**
  * Connects both audio elements with one output: a new output for each would lose a tenth of a second with every change
  * of track. Browsers allow it as soon as they allow sound, so call this when playback starts.
  */
 export function openMixer(players: HTMLAudioElement[], lifted: boolean): void {
-  clearTimeout(resting)
+  clearTimeout(suspendTimer)
   // The audio elements work without it, too
   if (!('AudioContext' in globalThis)) return
   if (!mixer) {
@@ -47,9 +47,9 @@ export function openMixer(players: HTMLAudioElement[], lifted: boolean): void {
   if (mixer.context.state !== 'running') void mixer.context.resume()
 }
 /** Suspends the output, which would keep the computer awake. */
-export function restMixer(): void {
-  clearTimeout(resting)
-  resting = setTimeout(() => void mixer?.context.suspend(), restAfterMs)
+export function suspendMixerSoon(): void {
+  clearTimeout(suspendTimer)
+  suspendTimer = setTimeout(() => void mixer?.context.suspend(), suspendAfterMs)
 }
 
 export function liftVoice(on: boolean): void {

@@ -1,12 +1,12 @@
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { service, serviceNow } from '#app/platform/bridge/device.ts'
-import { emitNativeEvent as tell } from '#app/platform/bridge/native-events.ts'
+import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import {
   addClips,
   currentClip,
   findMissingClips,
   resetClips,
-  isBeingSaid,
+  isSpokenNow,
   startClipTracking,
 } from './clip-tracking.ts'
 import { offerControls, setIntervals, showState, startMediaControls } from './media-controls.ts'
@@ -101,16 +101,16 @@ export const unload = operation(() => {
   showState()
 })
 
-async function choose(to: Place) {
-  const from = trackPlayer.here()
+async function seekToPlace(to: Place) {
+  const from = trackPlayer.currentPlace()
   await trackPlayer.moveTo(to)
   reportPosition()
   recordSeek(from)
 }
 function reportPosition() {
-  const position = trackPlayer.here().seconds
-  tell('positionChanged', { position })
-  tell('seeked', { position })
+  const position = trackPlayer.currentPlace().seconds
+  emitNativeEvent('positionChanged', { position })
+  emitNativeEvent('seeked', { position })
 }
 
 /** With `rewinds`, playback may begin a little earlier than it stopped: see `rewinding.ts`. */
@@ -118,7 +118,7 @@ export const play = operation(async (rewinds: boolean = false) => {
   const { at, interrupted } = trackPlayer.lastStop
   const back = rewinds && at ? rewindAfter(automaticRewind, { ms: Date.now() - at, interrupted }) : 0
   if (back && !trackPlayer.isPlaying)
-    await trackPlayer.moveTo(placeAfter(trackPlayer.tracks, trackPlayer.here(), -back))
+    await trackPlayer.moveTo(placeAfter(trackPlayer.tracks, trackPlayer.currentPlace(), -back))
   findMissingClips()
   trackPlayer.play()
 })
@@ -130,30 +130,31 @@ function placeOf(relativeUri: string, seconds: number): Place {
   return { index, seconds: Math.max(0, seconds) }
 }
 export const seekTo = operation((relativeUri: string, seconds: number, _flag?: boolean) =>
-  choose(placeOf(relativeUri, seconds)),
+  seekToPlace(placeOf(relativeUri, seconds)),
 )
 /**
  * Follows a page that was turned in the reader view. Other than `seekTo`, it doesn't count as a seek of the listener.
  */
 export const anchorTo = operation(async (relativeUri: string, seconds: number) => {
-  if (isBeingSaid(relativeUri, seconds)) return
+  if (isSpokenNow(relativeUri, seconds)) return
   await trackPlayer.moveTo(placeOf(relativeUri, seconds))
-  tell('positionChanged', { position: trackPlayer.here().seconds })
+  emitNativeEvent('positionChanged', { position: trackPlayer.currentPlace().seconds })
   trackPlayer.setLastStop(0)
   recordSessionPosition()
 })
 export const seekBy = operation(async (seconds: number) => {
-  if (trackPlayer.tracks.length) await choose(placeAfter(trackPlayer.tracks, trackPlayer.here(), seconds))
+  if (trackPlayer.tracks.length)
+    await seekToPlace(placeAfter(trackPlayer.tracks, trackPlayer.currentPlace(), seconds))
 })
 /** Seeks to a second of the current track. */
 export const skip = operation(async (seconds: number) => {
   if (trackPlayer.tracks.length)
-    await choose({ index: trackPlayer.here().index, seconds: Math.max(0, seconds) })
+    await seekToPlace({ index: trackPlayer.currentPlace().index, seconds: Math.max(0, seconds) })
 })
 const step = (by: number) =>
   operation(async () => {
-    const index = trackPlayer.here().index + by
-    if (trackPlayer.tracks[index]) await choose({ index, seconds: 0 })
+    const index = trackPlayer.currentPlace().index + by
+    if (trackPlayer.tracks[index]) await seekToPlace({ index, seconds: 0 })
   })
 export const next = step(1)
 export const prev = step(-1)
@@ -166,16 +167,18 @@ export const setVoiceBoost = operation((on: boolean) => trackPlayer.setBoost(on)
 export const setSkipIntervals = operation(setIntervals)
 export const setAutomaticRewind = operation((settings: AutomaticRewind) => void (automaticRewind = settings))
 
-const currentTrack = () => trackPlayer.tracks[trackPlayer.here().index] ?? null
+const currentTrack = () => trackPlayer.tracks[trackPlayer.currentPlace().index] ?? null
 export const getCurrentTrack = operation(currentTrack)
 /** NaN after the track couldn't be played: loading the book again may help. */
-export const getPosition = operation(() => (trackPlayer.isBroken ? Number.NaN : trackPlayer.here().seconds))
+export const getPosition = operation(() =>
+  trackPlayer.isBroken ? Number.NaN : trackPlayer.currentPlace().seconds,
+)
 export const getIsPlaying = operation(() => trackPlayer.isPlaying)
 export const getTracks = operation(() => trackPlayer.tracks)
 export const getCurrentClip = operation(currentClip)
 export const getPlaybackSnapshot = operation(() => ({
   isPlaying: trackPlayer.isPlaying,
-  position: trackPlayer.here().seconds,
+  position: trackPlayer.currentPlace().seconds,
   currentTrack: currentTrack(),
   tracks: trackPlayer.tracks,
   rate: trackPlayer.rate,

@@ -7,9 +7,9 @@ import { trackPlayer } from './track-player.ts'
 
 const host = service('player')
 /** In milliseconds of the book, so that a crash loses less than five seconds at any speed. */
-const everyMs = 4000
+const recordIntervalMs = 4000
 /** After a minute of playback the position overrides the stored one, even when that was further on. */
-const settleMs = 60_000
+const overrideAfterMs = 60_000
 
 const recorder = { lastRecordedAt: 0, playedMs: 0, rewound: false, atStartPosition: false }
 
@@ -22,17 +22,17 @@ export function resetRecorder(alreadyPlaced: boolean): void {
 
 const sessionPosition = (track: PlayerTrack) => ({
   relativeUri: track.relativeUri,
-  seconds: trackPlayer.here().seconds,
+  seconds: trackPlayer.currentPlace().seconds,
   rate: trackPlayer.rate,
   at: trackPlayer.isPlaying ? Date.now() : trackPlayer.lastStop.at,
 })
 
 function buildRecord(at = Date.now()): Parameters<typeof host.notePlace> | null {
   const tracks = trackPlayer.tracks
-  const track = tracks[trackPlayer.here().index]
+  const track = tracks[trackPlayer.currentPlace().index]
   if (!track) return null
   recorder.lastRecordedAt = at
-  const locator = recordedLocator(tracks, trackPlayer.here(), clipNow())
+  const locator = recordedLocator(tracks, trackPlayer.currentPlace(), clipNow())
   const rewound = recorder.rewound
   recorder.rewound = false
   return [
@@ -59,7 +59,7 @@ function recordPosition(at?: number) {
 }
 /** Records where the player goes on after a restart of the app, without changing the book's own position. */
 export function recordSessionPosition(): void {
-  const track = trackPlayer.tracks[trackPlayer.here().index]
+  const track = trackPlayer.tracks[trackPlayer.currentPlace().index]
   if (track) send([sessionPosition(track), null])
 }
 
@@ -71,15 +71,16 @@ export function recordSeek(from: Place): void {
   }
   // Playback starts exactly at a chosen place, without a rewind
   trackPlayer.setLastStop(0)
-  if (isBefore(trackPlayer.here(), from)) recorder.rewound = true
+  if (isBefore(trackPlayer.currentPlace(), from)) recorder.rewound = true
   recordPosition()
 }
 
 export function startPositionRecorder(): void {
   onNativeEvent('positionChanged', () => {
-    const interval = everyMs / trackPlayer.rate
+    const interval = recordIntervalMs / trackPlayer.rate
     if (!trackPlayer.isPlaying || Date.now() - recorder.lastRecordedAt < interval) return
-    if (recorder.playedMs < settleMs && recorder.playedMs + interval >= settleMs) recorder.rewound = true
+    if (recorder.playedMs < overrideAfterMs && recorder.playedMs + interval >= overrideAfterMs)
+      recorder.rewound = true
     recorder.playedMs += interval
     recordPosition()
   })

@@ -1,19 +1,19 @@
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
-import { emitNativeEvent as tell, onNativeEvent } from '#app/platform/bridge/native-events.ts'
+import { emitNativeEvent, onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { noticeSleep, onWake } from '#app/platform/wake.ts'
 import { addressOf, findAddresses } from './addresses.ts'
 import { setBuffering, reportBuffered } from './buffering.ts'
-import { arrival, canMove, close, createDeck, knowsItsEnd, open, type Deck } from './deck.ts'
-import { isCutOff, messageOf, nextTry, reasonOf, type TroubleReason } from './errors.ts'
-import { liftVoice, openMixer, restMixer } from './mixer.ts'
+import { canSeek, close, createDeck, type Deck, knowsItsEnd, open, untilLoaded } from './deck.ts'
+import { isCutOff, messageOf, reasonOf, retryDelay, type TroubleReason } from './errors.ts'
+import { liftVoice, openMixer, suspendMixerSoon } from './mixer.ts'
 import type { Place } from './places.ts'
 
 /** Once playback has worked for this many seconds, earlier failures no longer count. */
-const recoveredAfter = 5
-const aheadSeconds = 30
+const recoveredAfterSeconds = 5
+const loadAheadSeconds = 30
 /** The time from `play()` to the first sound. The next track is started this much earlier. */
-const startTakesMs = 20
-const silenceMs = 10_000
+const startDelayMs = 20
+const slowAfterMs = 10_000
 
 const untilOnline = (signal: AbortSignal) =>
   new Promise((done) => window.addEventListener('online', done, { once: true, signal }))
@@ -32,7 +32,7 @@ class TrackPlayer {
 
   /** The first one plays. */
   private decks: [Deck, Deck] | undefined
-  /** The place while no track is open. Else the audio element knows it better. */
+  /** The current track, and the second that `currentPlace` last read from its audio element. */
   private place: Place = { index: 0, seconds: 0 }
   private boosted = false
   /** The last track has ended, but the player still counts as playing and waits for the next one. */
@@ -49,7 +49,7 @@ class TrackPlayer {
   debugInfo() {
     const { element } = this.decks?.[0] ?? {}
     return {
-      place: this.here(),
+      place: this.currentPlace(),
       playing: this.isPlaying,
       broken: this.isBroken,
       failures: this.failures,
@@ -68,7 +68,7 @@ class TrackPlayer {
       deck !== undefined && deck.uri === this.tracks[this.place.index]?.uri && deck.element.readyState > 0
     )
   }
-  here(): Place {
+  currentPlace(): Place {
     const deck = this.decks?.[0]
     // An element that has ended is at the end of its stated length, even if the audio was shorter
     if (this.isOpen(deck) && !deck.element.ended)
@@ -90,17 +90,17 @@ class TrackPlayer {
     const before = this.tracks
     await findAddresses(next)
     if (this.tracks !== before) return
-    const { index, seconds } = this.here()
+    const { index, seconds } = this.currentPlace()
     const same = next.findIndex(({ relativeUri }) => relativeUri === before[index]?.relativeUri)
     this.tracks = next
     this.place = { index: Math.max(0, same), seconds: same < 0 ? 0 : seconds }
     // The listener was waiting for the next track
     const track = next[same + 1]
     if (!this.isOver || !track) return
-    if (this.isPlaying) return this.goOn(track)
+    if (this.isPlaying) return this.playNext(track)
     this.place = { index: same + 1, seconds: 0 }
     this.isOver = false
-    tell('trackChanged', { track, position: 0 })
+    emitNativeEvent('trackChanged', { track, position: 0 })
   }
   private get isGrowing() {
     return this.growing.has(this.tracks[0]?.bookUuid ?? '')
@@ -112,9 +112,9 @@ class TrackPlayer {
   setGrowing(bookUuid: string, grows: boolean): void {
     if (grows) this.growing.add(bookUuid)
     else this.growing.delete(bookUuid)
-    if (this.isPlaying && this.isOver && !this.isGrowing) this.end()
+    if (this.isPlaying && this.isOver && !this.isGrowing) this.finish()
   }
-  private awaitNext() {
+  private waitForNextTrack() {
     this.isOver = true
     setBuffering(true)
     this.reportError('growing', true)
@@ -130,33 +130,33 @@ class TrackPlayer {
     this.isBroken = this.isOver = false
   }
 
-  private createHeardDeck(): Deck {
+  private createPlayerDeck(): Deck {
     const deck = createDeck()
     const { element } = deck
-    const hear = (event: string, run: () => void) =>
+    const listen = (event: string, run: () => void) =>
       element.addEventListener(event, () => {
         if (deck === this.decks?.[0] && deck.uri) run()
       })
-    hear('loadedmetadata', () => {
-      if (this.place.seconds < 1 || canMove(deck)) return
+    listen('loadedmetadata', () => {
+      if (this.place.seconds < 1 || canSeek(deck)) return
       // Otherwise the start of the other track would be stored as the book's position
       close(deck)
       if (this.isPlaying) this.giveUp('fixed')
     })
-    hear('timeupdate', () => this.passed(deck))
+    listen('timeupdate', () => this.onTimeUpdate(deck))
     // For a local file, how far it is loaded doesn't matter
-    hear('progress', () => !deck.uri.startsWith('file:') && reportBuffered(element))
-    hear('waiting', () => setBuffering(true))
-    hear('playing', () => {
+    listen('progress', () => !deck.uri.startsWith('file:') && reportBuffered(element))
+    listen('waiting', () => setBuffering(true))
+    listen('playing', () => {
       this.isBroken = false
       setBuffering(false)
     })
-    hear('pause', () => {
+    listen('pause', () => {
       // The system paused it, as for a call or unplugged headphones
       if (this.isPlaying && element.paused && !element.ended) this.stop(true)
     })
-    hear('ended', () => this.ended(deck))
-    hear('error', () => void this.failed())
+    listen('ended', () => this.onEnded(deck))
+    listen('error', () => void this.onError())
     return deck
   }
 
@@ -168,12 +168,12 @@ class TrackPlayer {
   }
 
   /** Brings the first deck to this place, and opens its track if need be. */
-  private stand(to: Place) {
+  private openAt(to: Place) {
     this.command++
     this.place = to
     this.isOver = false
     const { uri } = this.tracks[to.index]!
-    this.decks ??= [this.createHeardDeck(), this.createHeardDeck()]
+    this.decks ??= [this.createPlayerDeck(), this.createPlayerDeck()]
     const { decks } = this
     if (decks[0].uri !== uri && decks[1].uri === uri) {
       decks.reverse()
@@ -192,31 +192,32 @@ class TrackPlayer {
     const seconds = Math.min(to.seconds, last)
     // A new element takes this as its start
     if (element.currentTime !== seconds) {
-      if (!element.readyState || canMove(deck)) element.currentTime = seconds
+      if (!element.readyState || canSeek(deck)) element.currentTime = seconds
       else this.reportError('fixed', false)
     }
     // Opens the audio output in advance; otherwise the first half second would be missing
     if (!this.isPlaying && navigator.userActivation?.hasBeenActive) {
       this.openOutput()
-      restMixer()
+      suspendMixerSoon()
     }
   }
 
   async moveTo(to: Place): Promise<void> {
     const { index } = this.place
-    this.stand(to)
+    this.openAt(to)
     if (this.isPlaying) this.start()
-    if (to.index !== index) tell('trackChanged', { track: this.tracks[to.index]!, position: to.seconds })
-    if (this.isPlaying) await arrival(this.decks![0])
+    if (to.index !== index)
+      emitNativeEvent('trackChanged', { track: this.tracks[to.index]!, position: to.seconds })
+    if (this.isPlaying) await untilLoaded(this.decks![0])
   }
 
   private start() {
-    const mine = this.command
+    const command = this.command
     const { element } = this.decks![0]
     this.openOutput()
     // An interrupted start is no error, and a file that can't be played sends an event of its own
     element.play().catch((error: Error) => {
-      if (error.name === 'NotAllowedError' && mine === this.command) this.giveUp('notAllowed')
+      if (error.name === 'NotAllowedError' && command === this.command) this.giveUp('notAllowed')
     })
     return !element.paused
   }
@@ -227,9 +228,9 @@ class TrackPlayer {
     this.failures = 0
     if (this.isOver && this.isGrowing) {
       this.setPlaying(true)
-      return this.awaitNext()
+      return this.waitForNextTrack()
     }
-    this.stand(this.isOver ? { index: 0, seconds: 0 } : this.here())
+    this.openAt(this.isOver ? { index: 0, seconds: 0 } : this.currentPlace())
     if (this.start()) this.setPlaying(true)
   }
   pause(): void {
@@ -237,11 +238,11 @@ class TrackPlayer {
     if (this.isPlaying) this.stop(false)
   }
   private stop(interrupted: boolean, at = Date.now()) {
-    this.here()
+    this.currentPlace()
     this.lastStop = { at, interrupted }
     this.setPlaying(false)
     this.decks![0].element.pause()
-    restMixer()
+    suspendMixerSoon()
     setBuffering(false)
   }
   /** The time at which playback stopped, which decides how far "play" goes back. 0 for no rewind. */
@@ -251,7 +252,7 @@ class TrackPlayer {
   private setPlaying(now: boolean) {
     if (this.isPlaying === now) return
     this.isPlaying = now
-    tell('isPlayingChanged', { isPlaying: now })
+    emitNativeEvent('isPlayingChanged', { isPlaying: now })
   }
 
   setRate(next: number): void {
@@ -271,30 +272,33 @@ class TrackPlayer {
     onWake((since) => this.isPlaying && since < Date.now() && this.stop(true, since))
   }
   /** Called four times a second by the audio element, also on a hidden page, whose timers the browser slows down. */
-  private passed(deck: Deck) {
+  private onTimeUpdate(deck: Deck) {
     noticeSleep()
     const { element } = deck
     if (element.seeking || element.ended || !this.isOpen(deck)) return
-    const position = this.here().seconds
-    if (Math.abs(position - this.failedAt) > recoveredAfter) this.failures = 0
-    tell('positionChanged', { position })
+    const position = this.currentPlace().seconds
+    if (Math.abs(position - this.failedAt) > recoveredAfterSeconds) this.failures = 0
+    emitNativeEvent('positionChanged', { position })
     const next = this.tracks[this.place.index + 1]
     const left = (element.duration - position) / this.rate
-    if (!this.isPlaying || !next || left > aheadSeconds) return
+    if (!this.isPlaying || !next || left > loadAheadSeconds) return
     const [, waiting] = this.decks!
     if (waiting.uri !== next.uri) open(waiting, next.uri, this.rate)
     else if (left < 0.6 && waiting.element.readyState > 2 && knowsItsEnd(deck)) {
       clearTimeout(this.handOver)
-      const mine = this.command
-      this.handOver = setTimeout(() => mine === this.command && this.goOn(next), left * 1000 - startTakesMs)
+      const command = this.command
+      this.handOver = setTimeout(
+        () => command === this.command && this.playNext(next),
+        left * 1000 - startDelayMs,
+      )
     }
   }
-  private goOn(track: PlayerTrack) {
-    this.stand({ index: this.place.index + 1, seconds: 0 })
+  private playNext(track: PlayerTrack) {
+    this.openAt({ index: this.place.index + 1, seconds: 0 })
     this.start()
-    tell('trackChanged', { track, position: 0 })
+    emitNativeEvent('trackChanged', { track, position: 0 })
   }
-  private ended(deck: Deck) {
+  private onEnded(deck: Deck) {
     if (!this.isPlaying) return
     const { index, seconds } = this.place
     if (isCutOff(deck.uri, deck.declared, seconds)) {
@@ -302,21 +306,21 @@ class TrackPlayer {
       return this.giveUp('damaged')
     }
     const next = this.tracks[index + 1]
-    if (next) return this.goOn(next)
-    if (this.isGrowing) return this.awaitNext()
-    this.end()
+    if (next) return this.playNext(next)
+    if (this.isGrowing) return this.waitForNextTrack()
+    this.finish()
   }
-  private end() {
+  private finish() {
     this.stop(false)
     this.isOver = true
-    tell('playbackEnded', undefined)
+    emitNativeEvent('playbackEnded', undefined)
   }
 
   private reportError(reason: TroubleReason, retrying: boolean) {
     const { bookUuid, relativeUri } = this.tracks[this.place.index]!
-    const position = this.here().seconds
+    const position = this.currentPlace().seconds
     const message = messageOf(reason, retrying)
-    tell('playbackFailed', { reason, message, retrying, bookUuid, relativeUri, position })
+    emitNativeEvent('playbackFailed', { reason, message, retrying, bookUuid, relativeUri, position })
   }
   private giveUp(reason: TroubleReason) {
     this.isBroken = reason !== 'notAllowed'
@@ -330,23 +334,23 @@ class TrackPlayer {
       if (isBuffering)
         this.silence = setTimeout(
           () => this.failures < 2 && !this.isOver && this.reportError('slow', true),
-          silenceMs,
+          slowAfterMs,
         )
     })
   }
   /** Finds out why the track stopped, and continues at the same second as soon as possible. */
-  private async failed() {
+  private async onError() {
     // Servers end the connection after a long pause: the next "play" opens the track again
     if (!this.isPlaying) return
-    const mine = this.command
+    const command = this.command
     const [{ element, uri }] = this.decks!
     const error = element.error?.code
-    const at = this.here()
+    const at = this.currentPlace()
     const answer = await fetch(addressOf(uri), { headers: { range: 'bytes=0-0' } }).catch(() => null)
     void answer?.body?.cancel()
-    if (mine !== this.command) return
+    if (command !== this.command) return
     const reason = reasonOf(answer?.status, error)
-    const wait = nextTry(reason, this.failures)
+    const wait = retryDelay(reason, this.failures)
     if (wait === null) return this.giveUp(reason)
     this.failedAt = at.seconds
     if (this.failures++ === 1) this.reportError(reason, true)
@@ -354,8 +358,8 @@ class TrackPlayer {
     const waited = new AbortController()
     await Promise.race([new Promise((done) => setTimeout(done, wait)), untilOnline(waited.signal)])
     waited.abort()
-    if (mine !== this.command) return
-    this.stand(at)
+    if (command !== this.command) return
+    this.openAt(at)
     this.start()
   }
 }
