@@ -1,19 +1,15 @@
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { filesHolding } from '../test/files-holding.ts'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../test/servers/audiobookshelf.ts'
-import { seen, startApp } from './app.ts'
+import { controlsOf, seen, soon, startApp } from './app.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 const peer = await startAudiobookshelf()
 const { page, host } = await startApp()
+const { inFront, find, press } = controlsOf(page)
 afterAll(() => peer.stop())
 
-const inFront = page.locator(':not([inert] *)').filter({ visible: true })
-const find = (role: Parameters<typeof page.getByRole>[0], name: string | RegExp) =>
-  page.getByRole(role, { name, exact: true }).and(inFront).last()
-const press = (name: string | RegExp) => find('button', name).click()
 const open = (path: string) => page.goto(`${host.origin}/${path}`)
-const soon = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
 const slider = find('slider', 'Playback position')
 const position = async () => Number(await slider.getAttribute('aria-valuenow'))
 

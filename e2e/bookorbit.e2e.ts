@@ -8,24 +8,16 @@ import { addOrbitAlignment } from '../test/servers/bookorbit-alignment.ts'
 import { addSingleSignOn } from '../test/servers/bookorbit-sso.ts'
 import { ORBIT_PASSWORD, startBookOrbit } from '../test/servers/bookorbit.ts'
 import { webViewWindow } from '../test/web-view.ts'
-import { seen, startApp } from './app.ts'
+import { button, find, seen, soon, startApp } from './app.ts'
 import { linkAnotherVersion } from './link-books.ts'
 import { recordNotifications } from './notifications.ts'
 
-const named = (page: Page, role: 'button' | 'switch' | 'menuitem', name: string | RegExp) =>
-  page
-    .getByRole(role, { name, exact: true })
-    .and(page.locator(':not([inert] *)'))
-    .filter({ visible: true })
-    .last()
-const button = (page: Page, name: string | RegExp) => named(page, 'button', name)
 /** Finds a paragraph of the book. Neighbouring chapters have their own frames. */
 async function paragraph(page: Page, day: number) {
   for (const frame of page.frames())
     if (await frame.locator(`#day-${day}`).count()) return frame.locator(`#day-${day}`)
   throw new Error(`Day ${day} isn't laid out`)
 }
-const soon = <T>(read: () => T | Promise<T>) => expect.poll(read, { timeout: 15_000 })
 
 const prose = (from: number) =>
   Array.from(
@@ -59,7 +51,7 @@ async function startWithServer(options?: Parameters<typeof startApp>[0]) {
   await page.getByTestId('server-url-input').blur()
   await button(page, 'Sign in with Family ID').waitFor()
   const synced = async () => {
-    await named(page, 'switch', 'Include Fiction').waitFor()
+    await find(page, 'switch', 'Include Fiction').waitFor()
     await seen(page, /3 books/).waitFor()
   }
   async function signInWithPassword() {
@@ -199,7 +191,7 @@ test('a book is requested, approved, downloaded and announced', { timeout: 120_0
   await button(page, 'Book Requests').click()
   await seen(page, 'Show Hidden Requests').waitFor()
   const lists = peer.received('GET /api/v1/book-requests').length
-  await named(page, 'switch', 'Notify me about my requests').click()
+  await find(page, 'switch', 'Notify me about my requests').click()
   await soon(() => peer.received('GET /api/v1/book-requests').length).toBeGreaterThan(lists)
 
   await button(page, 'Request a book').click()

@@ -4,14 +4,11 @@ import { epub } from '../test/epub.ts'
 import { startModelHub } from '../test/servers/model-hub.ts'
 import { tinyGguf } from '../test/tiny-gguf.ts'
 import { filesOnHub, tinySupertonic } from '../test/tiny-voice.ts'
-import { seen, startApp } from './app.ts'
+import { button, seen, soon, startApp } from './app.ts'
 import { epubFile, importBook } from './import-book.ts'
 import { pressMediaKey, recordMediaKeys } from './media-keys.ts'
 
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole('button', { name, exact: true }).filter({ visible: true }).first()
 const text = (page: Page) => page.locator('iframe').filter({ visible: true }).first().contentFrame()
-const soon = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 20_000, interval: 50 })
 /** Returns the words that the reader highlights as being spoken. */
 const lit = (page: Page) =>
   text(page)

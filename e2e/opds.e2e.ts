@@ -1,12 +1,11 @@
 import { afterAll, expect, test } from 'vitest'
 import { SIGN_IN_PAGE } from '../test/servers/base.ts'
 import { bookEntry, feedXml, startOpds, xml } from '../test/servers/opds.ts'
-import { seen, startApp } from './app.ts'
+import { controlsOf, seen, startApp } from './app.ts'
 
 const peer = await startOpds(['Alder Road', 'Birch Hill', 'Cedar Bay', 'Damson Lane', 'Elm Street'])
 const { page, host } = await startApp()
-const button = (name: string | RegExp) =>
-  page.getByRole('button', { name, exact: true }).filter({ visible: true }).last()
+const { button } = controlsOf(page)
 afterAll(() => peer.stop())
 
 let catalogUrl = ''

@@ -3,18 +3,14 @@ import { filesHolding } from '../test/files-holding.ts'
 import { PLEX_MEMBER_PIN, plexTrack, startPlex } from '../test/servers/plex.ts'
 import { startRelay } from '../test/servers/relay.ts'
 import { webViewWindow } from '../test/web-view.ts'
-import { seen, startApp } from './app.ts'
+import { controlsOf, seen, soon, startApp } from './app.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 const peer = await startPlex()
 const { page, host } = await startApp({ env: peer.settings })
+const { inFront, find, press } = controlsOf(page)
 afterAll(() => peer.stop())
 
-const inFront = page.locator(':not([inert] *)').filter({ visible: true })
-const find = (role: Parameters<typeof page.getByRole>[0], name: string | RegExp) =>
-  page.getByRole(role, { name, exact: true }).and(inFront).last()
-const press = (name: string | RegExp) => find('button', name).click()
-const soon = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
 const position = async () => Number(await find('slider', 'Playback position').getAttribute('aria-valuenow'))
 
 const track = plexTrack('The Harbour', 1, 240, { 'Low Water': 0, 'The Keeper': 80, 'High Water': 160 })

@@ -5,7 +5,7 @@ import { startLecternCloud } from '../test/servers/lectern-cloud.ts'
 import { addAlignment } from '../test/servers/storyteller-alignment.ts'
 import { startStoryteller } from '../test/servers/storyteller.ts'
 import { webViewWindow } from '../test/web-view.ts'
-import { seen, startApp } from './app.ts'
+import { controlsOf, seen, soon, startApp } from './app.ts'
 import { epubFile, importBook, sampleFile } from './import-book.ts'
 import { linkAnotherVersion } from './link-books.ts'
 import { recordNotifications } from './notifications.ts'
@@ -15,6 +15,7 @@ const [peer, cloud] = await Promise.all([startStoryteller(), startLecternCloud()
 const aligner = addAlignment(peer, 'The Salt Road')
 const cloudAligner = addAlignment(cloud.bookhost, 'Uploaded')
 const { page, host } = await startApp({ env: { LECTERN_CLOUD_URL: cloud.url } })
+const { inFront, find, press } = controlsOf(page)
 page.setDefaultTimeout(25_000)
 const notifications = await recordNotifications(page)
 afterAll(async () => {
@@ -23,12 +24,7 @@ afterAll(async () => {
   cloudAligner.removeFiles()
 })
 
-const inFront = page.locator(':not([inert] *)').filter({ visible: true })
-const find = (role: 'button' | 'radio' | 'textbox' | 'checkbox', name: string | RegExp) =>
-  page.getByRole(role, { name, exact: true }).and(inFront).first()
-const press = (name: string | RegExp) => find('button', name).click()
 const open = (path: string) => page.goto(`${host.origin}/${path}`)
-const soon = <T>(read: () => T) => expect.poll(read, { timeout: 25_000 })
 
 const CHAPTERS = ['one', 'two', 'three']
 /**

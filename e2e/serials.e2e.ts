@@ -3,18 +3,15 @@ import { afterAll, expect, test } from 'vitest'
 import { startPatreon } from '../test/servers/patreon.ts'
 import { startRoyalRoad } from '../test/servers/royal-road.ts'
 import { webViewWindow } from '../test/web-view.ts'
-import { seen, startApp } from './app.ts'
+import { button, seen, soon, startApp } from './app.ts'
 
 const [patreon, royalRoad] = await Promise.all([startPatreon(), startRoyalRoad()])
 afterAll(() => Promise.all([patreon.stop(), royalRoad.stop()]))
 
 const slowly = { timeout: 30_000 }
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole('button', { name, exact: true }).filter({ visible: true }).first()
 // The book's page below the reader has its own inert frame
 const text = (page: Page) =>
   page.locator('iframe:not([inert] iframe)').filter({ visible: true }).first().contentFrame()
-const soon = <T>(read: () => Promise<T>) => expect.poll(read, slowly)
 const shownText = (page: Page) =>
   soon(() =>
     text(page)

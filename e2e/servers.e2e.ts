@@ -4,23 +4,17 @@ import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../test/servers/audio
 import { startLecternCloud } from '../test/servers/lectern-cloud.ts'
 import { startStoryteller } from '../test/servers/storyteller.ts'
 import { webViewWindow } from '../test/web-view.ts'
-import { seen, startApp } from './app.ts'
+import { controlsOf, seen, soon, startApp } from './app.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 const [peer, cloud, abs] = await Promise.all([startStoryteller(), startLecternCloud(), startAudiobookshelf()])
 const { page, host } = await startApp({ env: { LECTERN_CLOUD_URL: cloud.url } })
+const { inFront, find, press, answer } = controlsOf(page)
 // Most steps begin with a start of the app
 page.setDefaultTimeout(30_000)
 afterAll(() => Promise.all([peer.stop(), cloud.stopAll(), abs.stop()]))
 
-const inFront = page.locator(':not([inert] *)').filter({ visible: true })
-const find = (role: 'button' | 'radio' | 'menuitem' | 'switch' | 'textbox', name: string | RegExp) =>
-  page.getByRole(role, { name, exact: true }).and(inFront).first()
-const press = (name: string | RegExp) => find('button', name).click()
-const answer = (name: string) =>
-  page.locator('[role=dialog], [role=alertdialog]').getByRole('button', { name, exact: true }).last().click()
 const open = (path: string) => page.goto(`${host.origin}/${path}`)
-const soon = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
 /**
  * Returns rows of the database. A page shows a change before it is stored, and loading another page would interrupt
  * that.

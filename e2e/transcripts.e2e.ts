@@ -2,19 +2,14 @@ import { expect, test, vi } from 'vitest'
 import { epub } from '../test/epub.ts'
 import { wav } from '../test/media.ts'
 import { installScriptedRecognizer } from '../test/scripted-recognizer.ts'
-import { seen, startApp } from './app.ts'
+import { controlsOf, seen, startApp } from './app.ts'
 import { epubFile, importBook } from './import-book.ts'
 
 /* Tests of a device with speech recognition and a language model, which are both simulated here. */
 
 vi.setConfig({ testTimeout: 120_000 })
 const { page, host } = await startApp({ qa: true })
-const button = (name: string | RegExp) =>
-  page
-    .getByRole('button', { name, exact: true })
-    .and(page.locator(':not([inert] *)'))
-    .filter({ visible: true })
-    .last()
+const { button } = controlsOf(page)
 
 test('an audiobook’s transcript follows the voice, plays from a sentence, and is saved whole', async () => {
   const buffer = Buffer.from(wav([{ seconds: 300, hertz: 200 }]))
