@@ -1,3 +1,5 @@
+import { decodeReferences } from '#app/lib/markup.ts'
+
 type NamedRow = { uuid: string; name: string }
 
 const articles = ['the ', 'a ', 'an ']
@@ -32,22 +34,8 @@ export function displayNameForRows(rows: readonly NamedRow[]): string {
   return first?.[0] ?? ''
 }
 
-const characters = new Map([
-  ['amp', '&'],
-  ['lt', '<'],
-  ['gt', '>'],
-  ['quot', '"'],
-  ['apos', "'"],
-  ['nbsp', '\u00A0'],
-])
-function character(reference: string, name: string): string {
-  if (!name.startsWith('#')) return characters.get(name.toLowerCase()) ?? reference
-  const code = /^#x/i.test(name) ? Number.parseInt(name.slice(2), 16) : Number.parseInt(name.slice(1), 10)
-  return code <= 0x10ffff ? String.fromCodePoint(code) : reference
-}
-/** Decodes once: "&amp;lt;" becomes "&lt;". Unknown entities stay. */
 export const decodeHtmlEntities = <Text extends string | null>(text: Text): Text =>
-  (text?.includes('&') ? text.replace(/&(#x[\da-f]+|#\d+|[a-z][a-z\d]*);/gi, character) : text) as Text
+  (text && decodeReferences(text)) as Text
 
 /** Parses "2:b,1:a" as a, b: a form in which queries return uuids in an order. */
 export function parseRankedUuids(list: string | null): string[] {

@@ -4,7 +4,14 @@ import { logger } from '#app/core/logging/logger.ts'
 import { forgetDepartedBooks } from '#app/database/books/departed-books.ts'
 import { db } from '#app/database/handles.ts'
 import { changePreference, getPreferences } from '#app/database/preferences.ts'
-import type { BookFormat, Database, NewTableRow, TableRow, TableRowChange } from '#app/database/schema.ts'
+import type {
+  BookFormat,
+  Database,
+  NewTableRow,
+  ServerProvider,
+  TableRow,
+  TableRowChange,
+} from '#app/database/schema.ts'
 import { deleteBooksFromServer, detachBooksFromServer } from './detach-books.ts'
 import { moveAddresses } from './moved-addresses.ts'
 import { withPreference } from './preferred-formats.ts'
@@ -213,4 +220,15 @@ export async function getBookSourceUrl(bookUuid: string, format: BookFormat): Pr
     .where('bookUuid', '=', bookUuid)
     .executeTakeFirst()
   return row?.sourceUrl ?? null
+}
+
+/** Undefined for a book of the device. */
+export async function getBookProvider(bookUuid: string): Promise<ServerProvider | undefined> {
+  const server = await db
+    .selectFrom('book')
+    .innerJoin('server', 'server.uuid', 'book.serverUuid')
+    .select('server.provider')
+    .where('book.uuid', '=', bookUuid)
+    .executeTakeFirst()
+  return server?.provider
 }

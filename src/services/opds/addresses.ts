@@ -1,27 +1,8 @@
 import type { Credentials } from '#app/core/http-authentication.ts'
-
-const NAMED_ENTITIES = [
-  ['&nbsp;', ' '],
-  ['&amp;', '&'],
-  ['&lt;', '<'],
-  ['&gt;', '>'],
-  ['&quot;', '"'],
-] as const
-
-/** Decodes entities that remain after the XML has been parsed, because many servers escape titles and links twice. */
-export function decodeEntities(text: string): string {
-  if (!text.includes('&')) return text
-  return NAMED_ENTITIES.reduce(
-    (rest, [entity, character]) => rest.replaceAll(entity, character),
-    text,
-  ).replace(/&#(\d+|x[\da-fA-F]+);/g, (reference, digits: string) => {
-    const codePoint = Number(`0${digits}`)
-    return codePoint <= 0x10ffff ? String.fromCodePoint(codePoint) : reference
-  })
-}
+import { decodeTwiceEscaped } from '#app/lib/markup.ts'
 
 export function resolveUrl(href: string, baseUrl: string): string {
-  const decoded = decodeEntities(href)
+  const decoded = decodeTwiceEscaped(href)
   return decoded && (URL.parse(decoded, baseUrl)?.href ?? decoded)
 }
 

@@ -1,5 +1,6 @@
 import { uniqBy } from 'es-toolkit/array'
-import { decodeEntities, isSearchTemplate, resolveSearchTemplate, resolveUrl } from './addresses.ts'
+import { decodeTwiceEscaped } from '#app/lib/markup.ts'
+import { isSearchTemplate, resolveSearchTemplate, resolveUrl } from './addresses.ts'
 import type { OpdsDcMetadata, OpdsFeedInput, OpdsLink, OpdsRawEntry } from './atom.ts'
 import type { OpdsEntryLoan } from './loan-links.ts'
 import {
@@ -101,10 +102,10 @@ function mergeGroup(group: Book[], baseUrl: string): OpdsEntry {
   const { id, title, author, authors, summary, updated, links, dcMetadata } = group[0]!.raw
   return {
     id,
-    title: decodeEntities(title),
-    author: author ? decodeEntities(author) : undefined,
-    authors: authors.map(decodeEntities),
-    summary: summary ? decodeEntities(summary) : undefined,
+    title: decodeTwiceEscaped(title),
+    author: author ? decodeTwiceEscaped(author) : undefined,
+    authors: authors.map(decodeTwiceEscaped),
+    summary: summary ? decodeTwiceEscaped(summary) : undefined,
     updated,
     imageUrl: addressOf(findRel(links, IMAGE_RELS), baseUrl),
     thumbnailUrl: addressOf(findRel(links, THUMBNAIL_RELS), baseUrl),
@@ -136,7 +137,11 @@ function readPageLinks(links: OpdsLink[], baseUrl: string) {
 
 /** Converts a feed. A page that contains a book is a list of books, and its sections are dropped. */
 export function adaptFeedToResult(input: OpdsFeedInput, baseUrl: string): OpdsFeedResult {
-  const page = { id: input.id, title: decodeEntities(input.title), ...readPageLinks(input.links, baseUrl) }
+  const page = {
+    id: input.id,
+    title: decodeTwiceEscaped(input.title),
+    ...readPageLinks(input.links, baseUrl),
+  }
   const books = input.entries
     .map((raw) => ({ raw, links: readAcquisitionLinks(raw, baseUrl) }))
     .filter(({ links }) => links.length)
@@ -146,7 +151,7 @@ export function adaptFeedToResult(input: OpdsFeedInput, baseUrl: string): OpdsFe
   }
   const sections = input.entries.flatMap(({ id, title, updated, links }) => {
     const href = addressOf(links.find(isSubsectionLink) ?? links.find(isPlainFeedLink), baseUrl)
-    return href ? [{ id, title: decodeEntities(title), href, updated }] : []
+    return href ? [{ id, title: decodeTwiceEscaped(title), href, updated }] : []
   })
   return !sections.length && input.kind === 'acquisition'
     ? { ...page, kind: 'acquisition', entries: [] }

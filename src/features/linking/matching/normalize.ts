@@ -1,3 +1,5 @@
+import { decodeReferences } from '#app/lib/markup.ts'
+
 /* Sources write the same title or name in different ways. These functions return forms that can be compared. */
 
 const KEY_MEMO_LIMIT = 60_000
@@ -14,15 +16,9 @@ export function memoizeText(compute: (text: string) => string) {
   }
 }
 
-const decodeEntities = (text: string) =>
-  text
-    .replace(/&amp;/gi, '&')
-    .replace(/&#39;|&apos;/gi, "'")
-    .replace(/&quot;/gi, '"')
-
 /** Returns lower-case ASCII words with single spaces. Letters of other scripts count as separators. */
 export const normalizeText = memoizeText((text) =>
-  decodeEntities(text)
+  decodeReferences(text)
     .replaceAll('&', ' and ')
     .normalize('NFD')
     .toLowerCase()
@@ -34,7 +30,7 @@ export const normalizeText = memoizeText((text) =>
 export const wordsOf = (text: string): string[] => normalizeText(text).split(' ').filter(Boolean)
 
 /** Splits a title at its separators. Entities are decoded first: the semicolon of "&amp;" separates nothing. */
-export const segmentsOf = (title: string): string[] => decodeEntities(title).split(/[:;()–—[\]]| - /)
+export const segmentsOf = (title: string): string[] => decodeReferences(title).split(/[:;()–—[\]]| - /)
 
 /** Returns the title before its subtitle or first bracket. */
 export const coreTitle = memoizeText((title) => normalizeText(title.split(/[:(–—]| - /, 1)[0]!))
@@ -43,7 +39,7 @@ export const normalizeAuthor = memoizeText((name) => normalizeText(name.split(',
 
 /** Separates a name that stands for several people, such as "Anna Smith & Bo Lee". "Smith, Anna" stays one name. */
 export function separateNames(name: string): string[] {
-  const names = decodeEntities(name)
+  const names = decodeReferences(name)
     .replace(/\s+/g, ' ')
     .split(/ ?[,;&] ?| and /i)
   return names.every((each) => each.includes(' ')) ? names : [name]

@@ -4,13 +4,20 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ClassicCoverSection } from './cover-rows.tsx'
 import { FieldRow } from './fields.tsx'
-import { bind, DetailsSection, type Form, IdentifierSections, SeriesSection } from './form-sections.tsx'
-import { FormPage, HeaderButton, Waiting } from './page-parts.tsx'
+import {
+  bind,
+  DetailsSection,
+  type FormBodyProps,
+  FormOrWaiting,
+  IdentifierSections,
+  SeriesSection,
+} from './form-sections.tsx'
+import { FormPage, HeaderButton } from './page-parts.tsx'
 
 const PLEX_AUTHOR_NOTE =
   'On Plex the author is the artist record, shared by every book of that author; change it in Plex.'
 
-function FormBody({ controller, form }: { controller: BookEditController; form: Form }) {
+function FormBody({ controller, form }: FormBodyProps) {
   const { supports, notice, providerName } = form.adapter
   const isPlex = providerName === 'Plex'
   return (
@@ -73,7 +80,7 @@ function titleOf({ state }: BookEditController): string {
 
 /** Android's form. */
 export function BookEditClassicForm({ controller }: { controller: BookEditController }) {
-  const { state, draft, patch, saving } = controller
+  const { saving } = controller
   return (
     <>
       <Stack.Screen
@@ -90,15 +97,7 @@ export function BookEditClassicForm({ controller }: { controller: BookEditContro
           ),
         }}
       />
-      {state.kind === 'ready' && draft ? (
-        <FormBody
-          key={controller.draftGeneration}
-          controller={controller}
-          form={{ ...state, draft, patch }}
-        />
-      ) : (
-        <Waiting message={state.kind === 'error' ? state.message : undefined} />
-      )}
+      <FormOrWaiting controller={controller} Body={FormBody} />
     </>
   )
 }

@@ -10,8 +10,15 @@ import { Text } from '#app/ui/text.tsx'
 import { actionMenu } from './action-menu.ts'
 import { CoverRow } from './cover-rows.tsx'
 import { Field, LabelledRow, PageRow } from './fields.tsx'
-import { bind, DetailsSection, type Form, IdentifierSections, SeriesSection } from './form-sections.tsx'
-import { FormPage, HeaderButton, Waiting } from './page-parts.tsx'
+import {
+  bind,
+  DetailsSection,
+  type FormBodyProps,
+  FormOrWaiting,
+  IdentifierSections,
+  SeriesSection,
+} from './form-sections.tsx'
+import { FormPage, HeaderButton } from './page-parts.tsx'
 
 const PLEX_AUTHOR_NOTE = 'Plex keeps the author as its own artist, so it is changed in Plex, not here.'
 
@@ -59,7 +66,7 @@ function HeaderActions({ controller }: { controller: BookEditController }) {
   )
 }
 
-function FormBody({ controller, form }: { controller: BookEditController; form: Form }) {
+function FormBody({ controller, form }: FormBodyProps) {
   const { data: copy } = useGetBookQuery(controller.uuid ? { uuid: controller.uuid } : skipToken)
   const { supports, notice, providerName } = form.adapter
   const isPlex = providerName === 'Plex'
@@ -128,7 +135,7 @@ export function BookEditNativeForm({
   controller: BookEditController
   serverName: string | null
 }) {
-  const { state, draft, patch } = controller
+  const { state } = controller
   return (
     <>
       <Stack.Screen
@@ -141,15 +148,7 @@ export function BookEditNativeForm({
           headerRight: () => <HeaderActions controller={controller} />,
         }}
       />
-      {state.kind === 'ready' && draft ? (
-        <FormBody
-          key={controller.draftGeneration}
-          controller={controller}
-          form={{ ...state, draft, patch }}
-        />
-      ) : (
-        <Waiting message={state.kind === 'error' ? state.message : undefined} />
-      )}
+      <FormOrWaiting controller={controller} Body={FormBody} />
     </>
   )
 }

@@ -63,7 +63,7 @@ export const recordingsMissing = (bookUuid: string) =>
     serverUuid: null,
   })
 
-/** Shown until playback reaches another track. */
+/** Shown until another track plays, or the player starts, pauses or is closed. */
 export const chapterUnrecorded = (bookUuid: string) =>
   playbackIssueRaised({
     bookUuid,

@@ -93,8 +93,9 @@ export async function seedVoduroFromDurablePosition(
 }
 
 /**
- * Sets another page than that of the stored position in two cases: the first page of a finished book, and the page for
- * a position in the audio, which stays stored.
+ * Shows the page for a stored position that names none. A finished book opens at its first page, and a position in the
+ * audio at the words that are spoken there: both stay stored. A position from another edition is replaced by the same
+ * place in this one.
  */
 export async function seedTextPlace({ dispatch, bookUuid }: OpenContext, book: EntryBook) {
   const row = await getBookPosition(bookUuid)

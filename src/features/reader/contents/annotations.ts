@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
-import type { NewTableRow, ServerProvider, TableRow } from '#app/database/schema.ts'
+import type { NewTableRow, TableRow } from '#app/database/schema.ts'
 
 /** Bookmarks and highlights. */
 export type Bookmark = TableRow<'bookmark'>
@@ -47,15 +47,4 @@ export async function updateHighlight(uuid: string, values: { color: string }): 
 }
 export async function deleteHighlight(uuid: string): Promise<void> {
   await db.deleteFrom('highlight').where('uuid', '=', uuid).execute()
-}
-
-/** Undefined for a book of the device. */
-export async function getBookProvider(bookUuid: string): Promise<ServerProvider | undefined> {
-  const server = await db
-    .selectFrom('book')
-    .innerJoin('server', 'server.uuid', 'book.serverUuid')
-    .select('server.provider')
-    .where('book.uuid', '=', bookUuid)
-    .executeTakeFirst()
-  return server?.provider
 }

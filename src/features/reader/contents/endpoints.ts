@@ -1,3 +1,4 @@
+import { getBookProvider } from '#app/database/servers/servers.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
 import { isInEdition, placeInEdition } from '#app/lib/publication/editions.ts'
 import { compareLocators, type Locator } from '#app/lib/publication/locator.ts'
@@ -14,7 +15,6 @@ import {
   deleteHighlight,
   getBookBookmarks,
   getBookHighlights,
-  getBookProvider,
   getHighlight,
   type Highlight,
   listRecentHighlights,

@@ -1,4 +1,4 @@
-import { splitAfterTags, withoutCode } from '#app/lib/markup.ts'
+import { decodeTwiceEscaped, splitAfterTags, withoutCode } from '#app/lib/markup.ts'
 
 type DescriptionElement = {
   type: 'element'
@@ -14,22 +14,6 @@ const EMPTY_TAGS = new Set(['br', 'hr', 'img'])
 /** Deeper elements are flattened, so that no description can exceed the stack when it is rendered. */
 const MAX_DEPTH = 40
 
-const characterOf = (reference: string, code: number) =>
-  code <= 0x10ffff ? String.fromCodePoint(code) : reference
-
-/** "&amp;" is decoded first on purpose, because servers often send text that was escaped twice. */
-const decodeReferences = (text: string) =>
-  text
-    .replaceAll('&nbsp;', ' ')
-    .replaceAll('&amp;', '&')
-    .replaceAll('&lt;', '<')
-    .replaceAll('&gt;', '>')
-    .replaceAll('&quot;', '"')
-    .replace(/&#(\d+);/g, (reference, digits: string) => characterOf(reference, Number(digits)))
-    .replace(/&#x([\da-fA-F]+);/g, (reference, digits: string) =>
-      characterOf(reference, parseInt(digits, 16)),
-    )
-
 const parseAttributes = (text: string): Record<string, string> =>
   Object.fromEntries(
     [...text.matchAll(ATTRIBUTE)].map(([, name, double, single, bare]) => [
@@ -40,7 +24,7 @@ const parseAttributes = (text: string): Record<string, string> =>
 
 /** Parses the simple markup of a description. A closing tag closes the innermost element, whatever its name. */
 export function parseDescription(description: string): DescriptionNode[] {
-  const [source, rest] = splitAfterTags(withoutCode(decodeReferences(description)))
+  const [source, rest] = splitAfterTags(withoutCode(decodeTwiceEscaped(description)))
   const root: DescriptionNode[] = []
   const open = [root]
   const innermost = () => open[Math.min(open.length - 1, MAX_DEPTH)]!
