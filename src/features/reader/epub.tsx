@@ -43,8 +43,7 @@ import { useReaderAudio } from './use-reader-audio.ts'
 import { useReaderFrame } from './use-reader-frame.ts'
 import { useReaderPlace } from './use-reader-place.ts'
 import { useReaderSession } from './use-reader-session.ts'
-
-type Selected = { x: number; y: number; height: number; locator: Locator; highlightUuid: string | null }
+import { useSelection } from './use-selection.ts'
 
 /** The reading surface of the media screen. Give each book its own, keyed by its uuid; its publication must be open. */
 export function Epub({
@@ -100,11 +99,7 @@ export function Epub({
     [narrated, place.placeOnPage],
   )
   const bookmarking = useBookmarkToggle(bookUuid, placeOnPage)
-  const [selected, setSelected] = useState<Selected | null>(null)
-  const closeSelection = () => {
-    setSelected(null)
-    view.current?.clearSelection()
-  }
+  const selection = useSelection(view, locator)
   const footnoteSheet = useRef<TrueSheetHandle>(null)
   const [footnote, setFootnote] = useState<{ content: string; pictures: string[] } | null>(null)
 
@@ -113,11 +108,15 @@ export function Epub({
     keepAwake: global.voduro.keepScreenAwake && visible,
     storedMenus: preferences.showVoduroUi,
   })
-  useOverlayKeys(visible && focused, { toggleMenus, closeSelection: selected ? closeSelection : undefined })
+  useOverlayKeys(visible && focused, {
+    toggleMenus,
+    closeSelection: selection.selected ? selection.clear : undefined,
+  })
   useHideTabBar(focused)
   useVoduroStatusBarHidden(voduroWantsStatusBarHidden({ fullWidth: frame.fullWidth, visible, menusUp }))
   useOuterCover(book, { visible: visible && focused })
 
+  const { selected } = selection
   const { foreground, background } = look.colorTheme
   if (!loaded)
     return (
@@ -169,16 +168,10 @@ export function Epub({
           barHeight={barRoom}
           menusUp={menusUp}
           onLocatorChange={(report) => {
-            // A menu for a highlight would stay behind on the next page
-            if (selected?.highlightUuid) setSelected(null)
+            selection.onPageTurned()
             place.onLocatorChange(report)
           }}
-          onSelection={(selection) =>
-            setSelected('cleared' in selection ? null : { ...selection, highlightUuid: null })
-          }
-          onHighlightTap={({ decoration, ...box }) =>
-            setSelected({ ...box, locator, highlightUuid: decoration })
-          }
+          {...selection.events}
           onShowFootnote={(note) => {
             setFootnote(note)
             footnoteSheet.current?.present()
@@ -231,7 +224,7 @@ export function Epub({
           topLimit={menusUp ? frame.headerBottom : frame.insets.top}
           locator={selected.locator}
           existingHighlight={selected.highlightUuid}
-          onClose={closeSelection}
+          onClose={selection.clear}
           onSearchText={search.open}
           onDictionary={lookupDictionary}
           onPlayFromHere={audio.playFromHere}

@@ -183,6 +183,44 @@ function SelectionSection({
   )
 }
 
+function RequestRow({
+  request,
+  isSelected,
+  onPress,
+  act,
+}: {
+  request: BookOrbitRequest
+  /** Undefined outside selection mode. */
+  isSelected?: boolean
+  onPress: () => void
+  act: (action: AdminAction) => unknown
+}) {
+  const texts = { title: request.title, subtitle: subtitleOf(request) }
+  if (isSelected !== undefined)
+    return (
+      <TextRow
+        {...texts}
+        role="checkbox"
+        aria-checked={isSelected}
+        icon={isSelected ? 'checkmark.circle.fill' : 'circle'}
+        chevron={false}
+        onPress={onPress}
+      />
+    )
+  const actions = adminActions(request).map((action) => {
+    const { verb, symbol, warning } = ACTIONS[action]
+    return { title: warning ? `${verb}…` : verb, symbol, destructive: !!warning, run: () => act(action) }
+  })
+  return (
+    <TextRow
+      {...texts}
+      leading={<RequestCover url={request.coverUrl} />}
+      trailing={actions.length > 0 && <ActionMenu label={`Actions for ${request.title}`} actions={actions} />}
+      onPress={onPress}
+    />
+  )
+}
+
 /** Shows all users' requests on one server, for those who manage them. */
 export function BookOrbitRequestsAdminScreen() {
   const { uuid: serverUuid } = useLocalSearchParams<{ uuid: string }>()
@@ -230,43 +268,6 @@ export function BookOrbitRequestsAdminScreen() {
       return
     setSelectedIds(null)
     await reload()
-  }
-
-  function renderRow(request: BookOrbitRequest) {
-    const { id, title } = request
-    const texts = { title, subtitle: subtitleOf(request) }
-    if (selectedIds) {
-      const isSelected = selectedIds.includes(id)
-      return (
-        <TextRow
-          key={id}
-          {...texts}
-          role="checkbox"
-          aria-checked={isSelected}
-          icon={isSelected ? 'checkmark.circle.fill' : 'circle'}
-          chevron={false}
-          onPress={() => setSelectedIds(xor(selectedIds, [id]))}
-        />
-      )
-    }
-    const actions = adminActions(request).map((action) => {
-      const { verb, symbol, warning } = ACTIONS[action]
-      return {
-        title: warning ? `${verb}…` : verb,
-        symbol,
-        destructive: !!warning,
-        run: () => act(action, [request]),
-      }
-    })
-    return (
-      <TextRow
-        key={id}
-        {...texts}
-        leading={<RequestCover url={request.coverUrl} />}
-        trailing={actions.length > 0 && <ActionMenu label={`Actions for ${title}`} actions={actions} />}
-        onPress={() => tabPush(`bookorbit-request/${serverUuid}?id=${id}`)}
-      />
-    )
   }
 
   const emptyFooter = search || requesterId ? 'Nothing here matches.' : 'Nothing here right now.'
@@ -327,7 +328,19 @@ export function BookOrbitRequestsAdminScreen() {
           header={`${visible.length} ${visible.length === 1 ? 'request' : 'requests'}`}
           footer={visible.length ? orderFooter : emptyFooter}
         >
-          {visible.map(renderRow)}
+          {visible.map((request) => (
+            <RequestRow
+              key={request.id}
+              request={request}
+              isSelected={selectedIds ? selectedIds.includes(request.id) : undefined}
+              onPress={() =>
+                selectedIds
+                  ? setSelectedIds(xor(selectedIds, [request.id]))
+                  : tabPush(`bookorbit-request/${serverUuid}?id=${request.id}`)
+              }
+              act={(action) => act(action, [request])}
+            />
+          ))}
         </ListSection>
       )}
       {approver && <RequestNotificationsSection preference="bookOrbitRequests" serverUuid={serverUuid} />}
