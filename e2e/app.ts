@@ -81,6 +81,17 @@ export const controlsOf = (page: Page) => ({
       .click(),
 })
 
+/** Returns the visible text of the book that is open in the reader. */
+export const readerText = (page: Page) =>
+  page.locator('iframe:not([inert] iframe)').filter({ visible: true }).first().contentFrame()
+/** Returns the words that the reader highlights as being spoken. */
+export const spokenWords = (page: Page) =>
+  readerText(page)
+    .locator('body')
+    .evaluate(() => [...(CSS.highlights.get('lectern-narrated') ?? [])].map(String).join(''))
+    .then((words) => words.replaceAll('\u00AD', '').trim())
+    .catch(() => '')
+
 /** Reads a value again and again until the assertion that follows holds. */
 export const soon = <T>(read: () => T) => expect.poll(read, { timeout: 25_000 })
 

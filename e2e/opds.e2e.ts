@@ -1,7 +1,7 @@
 import { afterAll, expect, test } from 'vitest'
 import { SIGN_IN_PAGE } from '../test/servers/base.ts'
 import { bookEntry, feedXml, startOpds, xml } from '../test/servers/opds.ts'
-import { controlsOf, seen, startApp } from './app.ts'
+import { controlsOf, readerText, seen, startApp } from './app.ts'
 
 const peer = await startOpds(['Alder Road', 'Birch Hill', 'Cedar Bay', 'Damson Lane', 'Elm Street'])
 const { page, host } = await startApp()
@@ -72,13 +72,7 @@ test('pages through it, searches, downloads and reads', async () => {
   await seen(page, 'Birch Hill').click()
   await page.waitForURL('**/book/*')
   await page.goto(page.url().replace('/home/book/', '/read/'))
-  await page
-    .locator('iframe')
-    .filter({ visible: true })
-    .first()
-    .contentFrame()
-    .getByText('Here begins Birch Hill.')
-    .waitFor()
+  await readerText(page).getByText('Here begins Birch Hill.').waitFor()
 })
 
 test('borrows a book, returns it after coming back to it, and may borrow it again', async () => {

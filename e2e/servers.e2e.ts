@@ -4,7 +4,7 @@ import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../test/servers/audio
 import { startLecternCloud } from '../test/servers/lectern-cloud.ts'
 import { startStoryteller } from '../test/servers/storyteller.ts'
 import { webViewWindow } from '../test/web-view.ts'
-import { controlsOf, seen, soon, startApp } from './app.ts'
+import { controlsOf, readerText, seen, soon, startApp } from './app.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 const [peer, cloud, abs] = await Promise.all([startStoryteller(), startLecternCloud(), startAudiobookshelf()])
@@ -135,9 +135,7 @@ test('a place read while the server is down arrives there later, and a newer pla
     timestamp: Date.now() + 90_000,
   })
   await press(/^(Continue|Resume)/)
-  await soon(() =>
-    page.locator('iframe').filter({ visible: true }).first().contentFrame().locator('h1').innerText(),
-  ).toBe('Spring Tide')
+  await soon(() => readerText(page).locator('h1').innerText()).toBe('Spring Tide')
 })
 
 test('an expired sign-in is shown and renewed, and a second address is added and removed', async () => {
