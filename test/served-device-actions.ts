@@ -34,7 +34,7 @@ async function uuidOf(title: string): Promise<string> {
 /** The test decides when all passes run. These run automatically, as in the app. */
 const runPasses = (names: readonly PassName[]) => runSyncPasses(names, store.dispatch)
 
-const actions = {
+export const actions = {
   deviceId: async () => cloud!.deviceId,
   async titles() {
     return (await db.selectFrom('book').select('title').execute()).map(({ title }) => title)

@@ -97,7 +97,7 @@ async function readLibrary() {
 
 const rightNow = Date.now
 
-const actions = {
+export const actions = {
   readLibrary,
   async setClock(aheadMs: number) {
     Date.now = () => rightNow() + aheadMs
