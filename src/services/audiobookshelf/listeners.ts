@@ -1,7 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getServers, type Server } from '#app/database/servers/servers.ts'
-import { markServerSyncError } from '#app/features/library/slice.ts'
-import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
 import { absSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -21,12 +19,7 @@ export function startAudiobookshelfListeners(): void {
       logger.info(`[absSyncListener] ABS sync complete for ${tag}: ${synced} books synced`)
       successTimes.set(serverUuid, Date.now())
     } catch (error) {
-      const message = syncErrorMessage(error)
-      logger.warn(`[absSyncListener] ABS sync failed for ${tag}: ${message}`)
-      dispatch(markServerSyncError({ serverUuid, message }))
-      await dispatch(
-        connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate({ serverUuid }, { track: false }),
-      )
+      logger.warn(`[absSyncListener] ABS sync failed for ${tag}: ${syncErrorMessage(error)}`)
     }
   }
 

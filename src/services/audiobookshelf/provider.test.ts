@@ -59,6 +59,7 @@ test('a sync reads every page, skips bare ebooks and unchanged books, and prunes
   peer.put({ id: 'tale', title: 'Renamed', series: { name: 'Salt, and Ember', sequence: '2' } })
   peer.fail('/api/libraries/podcasts/items', { times: 1, reply: SIGN_IN_PAGE })
   await expect(sync()).rejects.toEqual({ error: expect.stringMatching(/^JSON parse failed/) })
+  expect(store.getState().library.serverSyncErrors).toHaveProperty(server.uuid)
   expect(await storedIds()).toContain('book-1')
   expect(await sync()).toMatchObject({ synced: 1, membershipChanged: true })
   expect(await storedIds()).not.toContain('book-1')

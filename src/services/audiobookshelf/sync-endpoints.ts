@@ -2,7 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { leavePhase } from '#app/core/performance/marks.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { clearServerSyncError, serverSyncFinished, serverSyncStarted } from '#app/features/library/slice.ts'
-import { reportSourceFailure } from '#app/features/sources/source-failures.ts'
+import { reportSourceFailure, showSyncFailure } from '#app/features/sources/source-failures.ts'
 import { absSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { sourceSynced } from '#app/store/actions.ts'
@@ -33,6 +33,7 @@ export const absSyncEndpoints = localApi.injectEndpoints({
           const message = syncErrorMessage(error)
           logger.warn(`[ABS] syncAbsBooks error: ${message}`)
           reportSourceFailure('abs', 'sync', serverUuid, error)
+          showSyncFailure(serverUuid, message, dispatch)
           return { error: { error: message } }
         } finally {
           absSyncInProgress.delete(serverUuid)

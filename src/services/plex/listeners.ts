@@ -2,10 +2,8 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { isPlainObject } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { getServers } from '#app/database/servers/servers.ts'
-import { markServerSyncError } from '#app/features/library/slice.ts'
 import { audioPositionChanged, bookOpened, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import { getCurrentTrackIndex } from '#app/features/playback/selectors.ts'
-import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
 import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
@@ -73,12 +71,7 @@ function startSyncListener(): void {
       successTimes.set(serverUuid, Date.now())
     } catch (error) {
       if (isPlainObject(error) && error.code === 'auth-expired') return
-      const message = syncErrorMessage(error)
-      logger.warn(`[plexSyncListener] Plex sync failed for ${tag}: ${message}`)
-      dispatch(markServerSyncError({ serverUuid, message }))
-      await dispatch(
-        connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate({ serverUuid }, { track: false }),
-      )
+      logger.warn(`[plexSyncListener] Plex sync failed for ${tag}: ${syncErrorMessage(error)}`)
     }
   }
 

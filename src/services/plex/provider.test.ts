@@ -87,6 +87,7 @@ test('a sync finds the address that answers, reads every page, and prunes only a
   peer.put({ ratingKey: 'heard', title: 'Renamed', lastViewedAt: undefined })
   const mend = peer.fail('/library/sections/1/all', { reply: { status: 200 } })
   await expect(sync()).rejects.toEqual({ error: expect.stringContaining('no MediaContainer') })
+  expect(store.getState().library.serverSyncErrors).toHaveProperty(serverUuid)
   expect(await heldKeys()).toContain('book-1')
   mend()
   expect(await sync()).toMatchObject({ synced: 1, membershipChanged: true })

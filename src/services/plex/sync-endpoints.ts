@@ -8,7 +8,7 @@ import {
   serverSyncFinished,
   serverSyncStarted,
 } from '#app/features/library/slice.ts'
-import { reportSourceFailure } from '#app/features/sources/source-failures.ts'
+import { reportSourceFailure, showSyncFailure } from '#app/features/sources/source-failures.ts'
 import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
@@ -42,7 +42,10 @@ const plexSyncEndpoints = localApi.injectEndpoints({
           const message = syncErrorMessage(error)
           logger.warn(`[Plex Sync] ERROR: ${message}`)
           reportSourceFailure('plex', 'sync', serverUuid, error)
-          if (!(error instanceof PlexAuthenticationError)) return { error: { error: message } }
+          if (!(error instanceof PlexAuthenticationError)) {
+            showSyncFailure(serverUuid, message, dispatch)
+            return { error: { error: message } }
+          }
           logger.warn(
             `[plexSyncListener] Plex token expired for ${obfuscateId(serverUuid)}, marking for re-auth`,
           )

@@ -10,8 +10,9 @@ import {
 import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { audioWriteConcernsPlayer } from '#app/features/playback/audio-preferences.ts'
-import { miniPlayerWidgetSwiped } from '#app/features/playback/bookshelf-slice.ts'
+import { bookDeleted, miniPlayerWidgetSwiped } from '#app/features/playback/bookshelf-slice.ts'
 import {
   readBook,
   readBookPositions,
@@ -127,6 +128,21 @@ export function startPlayerReactionListeners(): void {
     async effect() {
       logger.debug('Mini player closed, unloading audio player')
       await endPlayerSession()
+    },
+  })
+
+  // A streamed book leaves the library with its server. The controls disappear then, so the sound must end too
+  const { getBook } = bookRecordEndpoints.endpoints
+  startAppListening({
+    predicate: (action) => getBook.matchFulfilled(action) && !action.payload,
+    async effect(action, { dispatch }) {
+      if (!getBook.matchFulfilled(action)) return
+      const bookUuid = action.meta.arg.originalArgs.uuid
+      if ((await Storyteller.getCurrentTrack())?.bookUuid === bookUuid) {
+        logger.info('[player] the playing book left the library', { bookUuid })
+        await endPlayerSession()
+      }
+      dispatch(bookDeleted({ bookUuid }))
     },
   })
 

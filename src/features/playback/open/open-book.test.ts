@@ -32,6 +32,7 @@ import {
   linkedReadalongStarted,
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -127,6 +128,24 @@ test('a finished book begins again, whether or not it is still loaded', async ()
     await Storyteller.pause()
     await setEntryProgression('done', end, Date.now(), (await getStatusByName('Completed')).uuid)
   }
+})
+
+test('removing its server ends a book that is streamed', async () => {
+  await addServer('Den', 'audiobookshelf_manual')
+  await addAudiobook('departed')
+  await db.updateTable('book').set({ serverUuid: 'Den' }).where('uuid', '=', 'departed').execute()
+  await open('departed', { autoPlay: true })
+  // As the mini player does
+  const shown = dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'departed' }))
+  onTestFinished(() => shown.unsubscribe())
+  await db
+    .updateTable('audiobook')
+    .set({ downloadStatus: 'NONE' })
+    .where('bookUuid', '=', 'departed')
+    .execute()
+  await dispatch(serversEndpoints.endpoints.deleteServer.initiate({ uuid: 'Den' })).unwrap()
+  await expect.poll(async () => (await getPlaybackSnapshot()).currentTrack).toBeNull()
+  await expect.poll(() => bookshelf().currentlyPlayingBookUuid).toBeNull()
 })
 
 test('Play goes on where the book was heard on another device meanwhile', async () => {

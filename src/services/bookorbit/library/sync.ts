@@ -5,7 +5,6 @@ import {
   clearServerReauth,
   clearServerSyncError,
   markServerNeedsReauth,
-  markServerSyncError,
   serverSyncFinished,
   serverSyncStarted,
 } from '#app/features/library/slice.ts'
@@ -16,7 +15,7 @@ import {
 } from '#app/features/sources/catalog-import.ts'
 import { findUnlistedBooks, trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
 import { holdBackNamesakes } from '#app/features/sources/changed-catalog-ids.ts'
-import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { showSyncFailure } from '#app/features/sources/source-failures.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
@@ -155,10 +154,7 @@ export async function runBookOrbitSync(
     // The pages before the failure were written
     dispatch(localApi.util.invalidateTags(['Books', 'Creators']))
     if (bookOrbitNeedsSignIn(error)) dispatch(markServerNeedsReauth(serverUuid))
-    dispatch(markServerSyncError({ serverUuid, message }))
-    void dispatch(
-      connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate({ serverUuid }, { track: false }),
-    )
+    showSyncFailure(serverUuid, message, dispatch)
     return false
   } finally {
     dispatch(localApi.util.invalidateTags(['ServerLibraries', { type: 'ServerHealth', id: 'LIST' }]))
