@@ -148,6 +148,10 @@ import {
 import { numberedKeysDown, numberedKeysUp } from './steps/1863200000000_numbered_keys.ts'
 import { recountPositionsUp } from './steps/1863300000000_recount_positions.ts'
 import { unsentStatusDown, unsentStatusUp } from './steps/1863400000000_unsent_status.ts'
+import {
+  placesOfLinkedBooksDown,
+  placesOfLinkedBooksUp,
+} from './steps/1863500000000_places_of_linked_books.ts'
 
 // Migrations that no longer do anything, but are recorded by name in existing libraries
 const nothing: Migration = { up: async () => {}, down: async () => {} }
@@ -296,5 +300,6 @@ export const migrations: Record<string, Migration> = {
   '1863200000000_numbered_keys': { up: numberedKeysUp, down: numberedKeysDown },
   '1863300000000_recount_positions': { up: recountPositionsUp },
   '1863400000000_unsent_status': { up: unsentStatusUp, down: unsentStatusDown },
+  '1863500000000_places_of_linked_books': { up: placesOfLinkedBooksUp, down: placesOfLinkedBooksDown },
   '1757893743063_init': init,
 }

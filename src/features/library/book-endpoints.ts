@@ -5,7 +5,6 @@ import { getBookByOpdsEntryId, getBooksByServerBookUuids } from '#app/database/b
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import { getBooksByUuids, type LibraryEntry } from '#app/database/entries/library-entries.ts'
-import { getBookLinkState } from '#app/database/links/book-link-state.ts'
 import { keepNewerPosition, readWithPlaces, setEntryProgression } from '#app/database/positions/positions.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { getStatus, getStatuses, setBookStatuses } from '#app/database/shelves/statuses.ts'
@@ -95,8 +94,7 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
       queryFn: ({ bookUuid, statusUuid, place }) =>
         attemptWrite(async () => {
           if (place) return setEntryProgression(bookUuid, place.locator, place.timestamp, statusUuid)
-          const { members } = await getBookLinkState(bookUuid)
-          return setBookStatuses([bookUuid, ...members.map((member) => member.bookUuid)], statusUuid)
+          return setBookStatuses(bookUuid, statusUuid)
         }),
       async onQueryStarted({ bookUuid, statusUuid }, { dispatch, queryFulfilled }) {
         const failed = queryFulfilled.then(

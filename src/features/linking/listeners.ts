@@ -6,7 +6,7 @@ import { listLinkedBookUuids } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
 import { selfHealGroups } from '#app/database/links/primary-election.ts'
-import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
+import { notePlacesOfLinkedBooksUnsent, revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
 import { getServers } from '#app/database/servers/servers.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
@@ -35,6 +35,7 @@ function showPassResult(result: AutoLinkPassResult | null, dispatch: AppDispatch
 
 async function switchLinking(on: boolean, dispatch: AppDispatch) {
   setLinkingMode(on)
+  if (on) await notePlacesOfLinkedBooksUnsent()
   const result = on ? await runAutoLinkPass({ force: true }) : null
   if (on) logger.info(`[book-links] linking on: linked ${result?.linked ?? 0}`)
   else {

@@ -25,6 +25,7 @@ let peer: StorytellerServer
 let serverUuid = ''
 beforeAll(async () => {
   await openLibrary()
+  setLinkingMode(true)
   peer = await startStoryteller()
   serverUuid = (await addSignedInServer(peer)).uuid
 })
@@ -163,6 +164,29 @@ test.each(['signed out', 'unreachable'])(
   },
 )
 
+test('a book shares its place with a copy that is linked later, unless versions aren’t combined', async () => {
+  const fractions = async (...uuids: string[]) =>
+    (await getPositionsForBooks(uuids)).map(({ locator }) => parseTotalProgression(locator))
+  await addBook('read before')
+  const later = peer.addBook({ uuid: 'linked later', title: 'Later' }).uuid
+  await addBooks({ 'linked later': { on: serverUuid, serverBookUuid: later, ebook: 'NONE' } })
+  await upsertBookPosition('read before', JSON.stringify(text(0.4)), 1000)
+  await sendUnsentPlaces()
+  await linkBooks('read before', 'linked later')
+  await addChapters([1000])
+  await sendUnsentPlaces()
+  expect(parseTotalProgression(peer.positions.get('linked later')?.locator)).toBe(0.4)
+
+  setLinkingMode(false)
+  onTestFinished(() => setLinkingMode(true))
+  await upsertBookPosition('linked later', JSON.stringify(text(0.1)), 1000)
+  peer.positions.set('read before', { locator: text(0.6), timestamp: 100_000 })
+  await syncServerProgress('read before')
+  expect(await fractions('read before', 'linked later')).toEqual([0.6, 0.1])
+  await setEntryProgression('read before', text(1), 200_000)
+  expect(await fractions('read before', 'linked later')).toEqual([1, 0.1])
+})
+
 test('a finished book that is heard again from its start goes on there on another device, but not one that was merely opened', async () => {
   const anHourAgo = Date.now() - 3_600_000
   const here = async (uuid: string) => parseTotalProgression((await getPositionsForBooks([uuid]))[0]?.locator)
@@ -185,7 +209,6 @@ test(
   'whatever the order of reading, listening, finishing, starting again, outages, restarts and other devices, the newest place that is ahead wins',
   { timeout: 180_000 },
   async () => {
-    setLinkingMode(true)
     let engine = await startEngine()
     expect((await startEngine()).syncServerProgress).not.toBe(engine.syncServerProgress)
     let seed = 20_260_101

@@ -6,6 +6,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { getBookLinkState } from '#app/database/links/book-link-state.ts'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import {
   getPositionsForBooks,
   listUnsentBookUuids,
@@ -70,8 +71,11 @@ const serverProgressEnabled = (): Promise<boolean> =>
     () => false,
   )
 
+/** The copies that share a position: only the book itself while linking is off. */
 const entryUuids = async (bookUuid: string) =>
-  uniq([bookUuid, ...(await getBookLinkState(bookUuid)).members.map((member) => member.bookUuid)])
+  linkingEnabled()
+    ? uniq([bookUuid, ...(await getBookLinkState(bookUuid)).members.map((member) => member.bookUuid)])
+    : [bookUuid]
 
 const readLivePlaces = async (uuids: string[]) =>
   new Map((await getPositionsForBooks(uuids)).map((row) => [row.bookUuid, parseLocator(row.locator)]))
