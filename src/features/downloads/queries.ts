@@ -157,8 +157,10 @@ export async function sweepFailedDownloads(): Promise<number> {
 
 /** After a sign-in, queues the downloads again that the server had refused. Returns how many. */
 export async function requeueSignInFailedDownloads(serverUuid: string): Promise<number> {
+  // Some sources say it in words, without the status
   const count = await requeueFailed(
-    () => sql`${wasRefused} and book_uuid in (select uuid from book where server_uuid = ${serverUuid})`,
+    () => sql`(${wasRefused} or download_last_error like '%sign in %again%')
+      and book_uuid in (select uuid from book where server_uuid = ${serverUuid})`,
   )
   if (count) logger.info(`[failedDownloads] signed in again: ${count} refused download(s) back in the queue`)
   return count

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { removedFromServer } from '#app/features/library/removed-from-server.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
 import type { SmallBook } from '../../../test/small-library.ts'
@@ -63,6 +64,12 @@ test.each([
     chapterSource: { kind: 'sibling' },
   })
   expect(planPrimaryActions(state, null).showDualModeActions).toBe(true)
+})
+
+test('a kept download says that its server no longer has it, until the server has it again', async () => {
+  const kept = { ebook: 'DOWNLOADED', removedFromServerName: 'Tales' } as const
+  expect(removedFromServer(await addEntry(kept, { on: 'Shelf', ebook: 'NONE' }))).toBe('Tales')
+  expect(removedFromServer(await addEntry(kept, { on: 'Tales', ebook: 'NONE' }))).toBeNull()
 })
 
 test('a waiting press opens nothing after its download failed', () => {

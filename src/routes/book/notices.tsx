@@ -1,6 +1,7 @@
 import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { EntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
+import { removedFromServer } from '#app/features/library/removed-from-server.ts'
 import { useCreateNarration } from '#app/features/narration/use-create-narration.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { PlaybackIssueBanner } from '#app/features/player/playback-issue-banner.tsx'
@@ -29,6 +30,7 @@ export function BookNotices({
   const issue = useAppSelector(({ bookshelf: { playbackIssue } }) =>
     playbackIssue?.bookUuid === book.uuid ? playbackIssue : null,
   )
+  const missingFrom = removedFromServer(book)
   return (
     <>
       {deletedOnServer && (
@@ -41,9 +43,9 @@ export function BookNotices({
       )}
       {processing && <ReadaloudProcessingBanner readaloud={processing} />}
       <ReadaloudSwapBanner book={book} />
-      {!!book.removedFromServerName && (
+      {!!missingFrom && (
         <View className="mb-4">
-          <PlaybackIssueBanner message={`Removed from ${book.removedFromServerName}. Kept on this device.`} />
+          <PlaybackIssueBanner message={`Removed from ${missingFrom}. Kept on this device.`} />
         </View>
       )}
       {issue && (

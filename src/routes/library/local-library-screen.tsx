@@ -1,6 +1,7 @@
 import { LOCAL_LIBRARY_KEY } from '#app/core/preferences/reading-direction.ts'
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { serverColorHex } from '#app/database/servers/server-colors.ts'
+import { removedFromServer } from '#app/features/library/removed-from-server.ts'
 import { useWindowedBooks } from '#app/features/library/use-windowed-books.ts'
 import { BookGrid, GridMessage } from '#app/features/shelves/grids/book-grid.tsx'
 import { useBookScopeFilters } from '#app/features/shelves/grids/use-book-scope-filters.ts'
@@ -14,7 +15,10 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { LibraryPageOrderSection } from './page-order-section.tsx'
 
-const removedFrom = ({ removedFromServerName: server }: LibraryEntry) => server && `Removed from ${server}`
+function removedFrom(book: LibraryEntry) {
+  const server = removedFromServer(book)
+  return server && `Removed from ${server}`
+}
 
 function ColorSection() {
   const color = serverColorHex({ color: useGetGlobalPreferencesQuery().data?.localLibraryColor })

@@ -92,7 +92,7 @@ function BookmarkButton() {
   )
   async function toggle() {
     if (!bookUuid) return
-    if (current) return void deleteBookmarks({ bookUuid, bookmarkUuids: [current.uuid] })
+    if (current) return void deleteBookmarks({ bookmarkUuids: [current.uuid] })
     const place = await readListeningPlace(dispatch, bookUuid, format)
     if (place) void createBookmark({ uuid: randomUUID(), bookUuid, locator: place })
   }

@@ -30,7 +30,7 @@ export function useBookmarkToggle(bookUuid: string, placeOnPage: () => Locator) 
     const bookmarkUuids = (rows ?? [])
       .filter(({ locator }) => shown.some((place) => isEqual(place, locator)))
       .map(({ uuid }) => uuid)
-    if (bookmarkUuids.length) void remove({ bookUuid, bookmarkUuids })
+    if (bookmarkUuids.length) void remove({ bookmarkUuids })
     else void create({ uuid: randomUUID(), bookUuid, locator: placeOnPage() })
   }, [bookUuid, rows, shown, placeOnPage, create, remove, selectionAsync])
   return { bookmarks, onBookmarksShown, isBookmarked: shown.length > 0, toggle }

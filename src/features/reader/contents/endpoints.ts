@@ -13,8 +13,8 @@ import {
   createHighlight,
   deleteBookmarks,
   deleteHighlight,
-  getBookBookmarks,
-  getBookHighlights,
+  getEntryBookmarks,
+  getEntryHighlights,
   getHighlight,
   type Highlight,
   listRecentHighlights,
@@ -88,7 +88,7 @@ export const annotationEndpoints = localApi.injectEndpoints({
     getBookHighlights: build.query<Highlight[], OfBook>({
       queryFn: ({ bookUuid }, { dispatch }) =>
         queryWithSqliteRetry(async () =>
-          inReadingOrder(await inThisEdition(await getBookHighlights(bookUuid), bookUuid, dispatch)),
+          inReadingOrder(await inThisEdition(await getEntryHighlights(bookUuid), bookUuid, dispatch)),
         ),
       providesTags: (_result, _error, { bookUuid }) => ['Highlights', ...bookTags([bookUuid])],
     }),
@@ -98,9 +98,16 @@ export const annotationEndpoints = localApi.injectEndpoints({
     }),
     getUnplacedOrbitHighlights: build.query<UnplacedHighlight[], { memberUuids: readonly string[] }>({
       queryFn: ({ memberUuids }) =>
-        queryWithSqliteRetry(
-          async () => (await (await highlightSyncOf(memberUuids[0]))?.unplaced(memberUuids)) ?? [],
-        ),
+        queryWithSqliteRetry(async () => {
+          const [bookUuid] = memberUuids
+          const unplaced = (await (await highlightSyncOf(bookUuid))?.unplaced(memberUuids)) ?? []
+          if (!bookUuid || !unplaced.length) return unplaced
+          // A linked copy may have a place for them
+          const placed = new Set(
+            (await getEntryHighlights(bookUuid)).map(({ locator }) => locator.text?.highlight),
+          )
+          return unplaced.filter(({ text }) => !placed.has(text))
+        }),
       providesTags: ['Highlights'],
     }),
     createHighlight: build.mutation<null, OfBook & { highlightId: string; color: string; locator: Locator }>({
@@ -133,7 +140,7 @@ export const annotationEndpoints = localApi.injectEndpoints({
     getBookBookmarks: build.query<Bookmark[], OfBook>({
       queryFn: ({ bookUuid }, { dispatch }) =>
         queryWithSqliteRetry(async () =>
-          inReadingOrder(await inThisEdition(await getBookBookmarks(bookUuid), bookUuid, dispatch)),
+          inReadingOrder(await inThisEdition(await getEntryBookmarks(bookUuid), bookUuid, dispatch)),
         ),
       providesTags: (_result, _error, { bookUuid }) => ['Bookmarks', ...bookTags([bookUuid])],
     }),
@@ -142,8 +149,8 @@ export const annotationEndpoints = localApi.injectEndpoints({
         attemptWrite(() => createBookmark({ ...bookmark, locator: JSON.stringify(bookmark.locator) })),
       invalidatesTags: ['Bookmarks'],
     }),
-    deleteBookmarks: build.mutation<null, OfBook & { bookmarkUuids: readonly string[] }>({
-      queryFn: ({ bookUuid, bookmarkUuids }) => attemptWrite(() => deleteBookmarks(bookUuid, bookmarkUuids)),
+    deleteBookmarks: build.mutation<null, { bookmarkUuids: readonly string[] }>({
+      queryFn: ({ bookmarkUuids }) => attemptWrite(() => deleteBookmarks(bookmarkUuids)),
       invalidatesTags: ['Bookmarks'],
     }),
   }),

@@ -95,10 +95,7 @@ export function Bookmarks() {
   return (
     <ToolbarScrollView>
       {bookmarks.map((bookmark, index) => (
-        <SwipeDeleteRow
-          key={bookmark.uuid}
-          onDelete={() => void remove({ bookUuid: bookmark.bookUuid, bookmarkUuids: [bookmark.uuid] })}
-        >
+        <SwipeDeleteRow key={bookmark.uuid} onDelete={() => void remove({ bookmarkUuids: [bookmark.uuid] })}>
           <ToolbarListInset variant="surface">
             <MarkRow {...rowOf(index)} />
           </ToolbarListInset>

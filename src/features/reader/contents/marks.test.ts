@@ -1,10 +1,11 @@
 import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
-import { addBooks, addChapters } from '../../../../test/small-library.ts'
-import { createBookmark } from './annotations.ts'
+import { addBooks, addChapters, linkBooks } from '../../../../test/small-library.ts'
+import { createBookmark, createHighlight } from './annotations.ts'
 import { annotationEndpoints } from './endpoints.ts'
 
 beforeAll(openLibrary)
@@ -41,4 +42,37 @@ test('bookmarks of an edition that was replaced lead to the same chapter, else t
     ['3.xhtml', 0.4],
     ['4.xhtml', 0],
   ])
+})
+
+test('a linked copy with text has the marks of the other one, and those in audio stay with their recording', async () => {
+  await addBooks({
+    imported: { ebook: 'DOWNLOADED' },
+    narrated: { readaloud: 'NONE' },
+    spoken: { audiobook: 'NONE' },
+  })
+  await linkBooks('narrated', 'imported', 'spoken')
+  const words = (highlight: string) =>
+    JSON.stringify({ href: '1.xhtml', type: 'text/html', text: { highlight } })
+  const mark = (uuid: string, bookUuid: string, text: string) =>
+    createHighlight({ uuid, bookUuid, color: 'yellow', locator: words(text) })
+  await mark('tide', 'imported', 'the tide')
+  await mark('pier', 'imported', 'the pier')
+  await mark('same pier', 'narrated', 'the pier')
+  await createBookmark({ uuid: 'page', bookUuid: 'imported', locator: words('') })
+  const second = JSON.stringify({ href: '1.mp3', type: 'audio/mpeg' })
+  await createBookmark({ uuid: 'second', bookUuid: 'spoken', locator: second })
+
+  const { getBookBookmarks, getBookHighlights } = annotationEndpoints.endpoints
+  const marksOf = async (bookUuid: string) => {
+    const read = { forceRefetch: true }
+    const highlights = await store.dispatch(getBookHighlights.initiate({ bookUuid }, read)).unwrap()
+    const bookmarks = await store.dispatch(getBookBookmarks.initiate({ bookUuid }, read)).unwrap()
+    return [...highlights, ...bookmarks].map(({ uuid }) => uuid).toSorted()
+  }
+  setLinkingMode(true)
+  expect(await marksOf('narrated')).toEqual(['page', 'same pier', 'tide'])
+  expect(await marksOf('imported')).toEqual(['page', 'pier', 'tide'])
+  expect(await marksOf('spoken')).toEqual(['second'])
+  setLinkingMode(false)
+  expect(await marksOf('narrated')).toEqual(['same pier'])
 })

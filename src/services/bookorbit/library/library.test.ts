@@ -7,6 +7,7 @@ import { getServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { createHighlight, getBookHighlights } from '#app/features/reader/contents/annotations.ts'
 import { annotationEndpoints } from '#app/features/reader/contents/endpoints.ts'
+import { signInAgain } from '#app/features/sources/add-server.ts'
 import { provider } from '#app/services/bookorbit/provider.ts'
 import { findBookOrbitMatches } from '#app/services/bookorbit/requests/fulfilment.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
@@ -49,9 +50,10 @@ beforeEach(async () => {
 afterEach(() => peer.stop())
 
 const uuidOf = async (remoteId: number) => (await localBookForRemote(serverUuid, remoteId))!
+const { downloadBook } = bookDownloadEndpoints.endpoints
 async function download(remoteId: number, format: 'ebook' | 'audiobook') {
   const bookUuid = await uuidOf(remoteId)
-  await store.dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format })).unwrap()
+  await store.dispatch(downloadBook.initiate({ bookUuid, format })).unwrap()
   await expect
     .poll(async () => (await getBook(bookUuid))?.[format]?.downloadStatus, { timeout: 10_000 })
     .toBe('DOWNLOADED')
@@ -153,15 +155,19 @@ test('removing the server ends its session there, and forgets it here also when 
   expect(await client.store.load()).toBeNull()
 })
 
-test('signing in again after the session ended syncs the library', async () => {
+test('signing in again after the session ended syncs the library, and continues the downloads', async () => {
   peer.tokens.expire()
   peer.refreshTokens.expire()
   expect(await runBookOrbitSync(store.dispatch, serverUuid)).toBe(false)
+  const bookUuid = await uuidOf(1)
+  const status = async () => (await getBook(bookUuid))?.ebook?.downloadStatus
+  await store.dispatch(downloadBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
+  await expect.poll(status, { timeout: 10_000 }).toBe('ERROR')
   peer.state.books.push({ id: 4, title: 'New', files: [] })
   const form = { username: 'reader', password: ORBIT_PASSWORD }
-  const signedIn = await provider.signIn!.signInAgain(await getServer(serverUuid), form, store.dispatch)
-  signedIn?.resume?.()
+  expect(await signInAgain(await getServer(serverUuid), form, store.dispatch)).toBe(true)
   await expect.poll(() => uuidOf(4), { timeout: 10_000 }).not.toBeNull()
+  await expect.poll(status, { timeout: 10_000 }).toBe('DOWNLOADED')
 })
 
 const cfi = 'epubcfi(/6/2!/4/2,/1:14,/1:18)'
