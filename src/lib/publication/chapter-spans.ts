@@ -23,7 +23,7 @@ type Spans = readonly ChapterSpan[]
 const OPENS_STORY =
   /\b(?:prologue|recap|previously|introduction|preface|foreword|opening|(?:part|book|chapter)\b)/i
 const CLOSES_STORY = /\b(?:epilogue|afterword|interlude|conclusion|finale|ending|(?:part|chapter)\b)/i
-/** A first or last audio chapter shorter than this is a jingle or credits. */
+/** A first or last audio chapter shorter than this is a jingle or credits, unless most chapters are as short. */
 const SHORTEST_END_SECONDS = 90
 
 function spansFrom(toc: Toc, startOf: (href: string) => number, totalSeconds = 0): ChapterSpan[] {
@@ -36,6 +36,8 @@ function spansFrom(toc: Toc, startOf: (href: string) => number, totalSeconds = 0
     .toSorted((a, b) => a.start - b.start)
   const firstNumbered = entries.findIndex(({ key }) => key.startsWith('#'))
   const lastNumbered = entries.findLastIndex(({ key }) => key.startsWith('#'))
+  // Half of the average chapter, so that a picture book of one-minute chapters keeps its first and last
+  const shortestEnd = Math.min(SHORTEST_END_SECONDS, totalSeconds / entries.length / 2)
   return entries.map(({ key, title, start }, at) => {
     const end = entries[at + 1]?.start ?? 1
     const outsideStory =
@@ -43,7 +45,7 @@ function spansFrom(toc: Toc, startOf: (href: string) => number, totalSeconds = 0
       (lastNumbered >= 0 && at > lastNumbered && !CLOSES_STORY.test(title))
     const isEnd = totalSeconds > 0 && entries.length > 1 && (at === 0 || at === entries.length - 1)
     // The tolerance prevents exactly 90 seconds from being too short after rounding
-    const tooShort = isEnd && (end - start) * totalSeconds < SHORTEST_END_SECONDS - 1e-6
+    const tooShort = isEnd && (end - start) * totalSeconds < shortestEnd - 1e-6
     return { key, title, start, end, content: !isFrontOrBackMatter(title) && !outsideStory && !tooShort }
   })
 }

@@ -88,6 +88,21 @@ test.each([
   expect(audioChapterSpans(toc, toc)[1]?.content).toBe(content)
 })
 
+test('a picture book of short chapters has no credits', () => {
+  const place = projectFraction({
+    fraction: 0.9,
+    source: ebook(['The Hen', 'The Fox', 'The Farmer']),
+    sourceLocator: inFile('2.xhtml', 0.5),
+    target: audiobook([
+      ['Track A', 40],
+      ['Track B', 60],
+      ['Track C', 50],
+    ]),
+    format: 'audiobook',
+  })
+  expect(place?.locator).toMatchObject({ href: '2.mp3', locations: { fragments: ['t=25'] } })
+})
+
 test('a time in an unknown track is no fraction, least of all the end', () => {
   const tracks = audiobook([
     ['a', 60],

@@ -313,6 +313,8 @@ test('a download with a missing file is reset, and what was loaded keeps its con
   await expect
     .poll(() => bookshelf().playbackIssue?.message)
     .toMatch("This book's file isn't on this device.")
+  // The screen closes, perhaps to a page that doesn't show the book's issue
+  expect(store.getState().undoToast.current?.message).toBe(bookshelf().playbackIssue?.message)
   expect((await getBook('gone'))?.audiobook?.downloadStatus).not.toBe('DOWNLOADED')
   await expect.poll(() => bookshelf().currentTrack?.bookUuid).toBe('a')
 })

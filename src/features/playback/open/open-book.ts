@@ -37,6 +37,7 @@ import { EBOOK_BLOCKED_FALLBACK, fetchEbookForOpen } from './ebook-fetch.ts'
 import {
   abandonOpenForMissingDownload,
   bookOpenFailed,
+  canReadAnyway,
   condemnMissingDownload,
   type MissingCause,
   raisePlaybackIssue,
@@ -144,8 +145,7 @@ function abandonStream(
     return abandonOpenForMissingDownload(open, cause, opening.status === 'failed' ? opening : undefined)
   openLog.warn('Storyteller stream manifest failed', { bookUuid: open.bookUuid, message: opening.message })
   open.dispatch(publicationOpenFailed({ reason: OPEN_FAILED_MISSING_DOWNLOAD }))
-  // The ebook beside it can be read without the audio
-  if (open.format === 'audiobook' && open.surface === 'read') return
+  if (canReadAnyway(open)) return
   void showAlert(
     "Couldn't reach the server",
     'Check the connection and try again, or download the book to listen offline.',
