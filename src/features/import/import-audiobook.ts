@@ -89,6 +89,7 @@ async function stageAudiobook(
   const urlOf = (name: string) => folder + encodeURIComponent(name)
   await files.makeDirectoryAsync(folder, { intermediates: true })
   for (const { url, name } of tracks) await files.copyAsync({ from: url, to: urlOf(name) })
+  const { size } = await files.information(folder)
   logger.debug(`${TAG} staged ${tracks.length} audio file(s)`, { uuid })
 
   const contentKey = isSingleFile ? localContentKeyFor(urlOf(names[0]!)) : null
@@ -130,6 +131,7 @@ async function stageAudiobook(
       uuid: randomUUID(),
       downloadStatus: 'DOWNLOADED',
       downloadProgress: 100,
+      fileSizeBytes: size,
       // Linking recognises the same recording on a server by this
       durationSeconds: manifest.metadata?.duration,
       manifest: JSON.stringify(manifest),

@@ -35,7 +35,11 @@ test('files that a server has too are linked with its copies', async () => {
   copyFileSync('test/samples/tale.m4b', fileURLToPath(recording))
   const { size: sizeBytes } = statSync(fileURLToPath(ebook))
   await importEbook({ url: ebook, source: 'batch' }, store.dispatch)
+  const recordingSize = statSync(fileURLToPath(recording)).size
   await importAudiobook({ mode: 'file', url: recording, source: 'batch' }, store.dispatch)
+  expect(await db.selectFrom('audiobook').select('fileSizeBytes').execute()).toEqual([
+    { fileSizeBytes: recordingSize },
+  ])
   await createServer({ uuid: 'shelf', provider: 'opds_manual', baseUrl: 'http://shelf' })
   await upsertServerLibraryBooks('shelf', [
     {
