@@ -41,6 +41,8 @@ const audio = (totalProgression: number) => ({
   type: 'audio/mpeg',
   locations: { totalProgression, fragments: ['t=1'] },
 })
+const fractionHere = async (uuid: string) =>
+  parseTotalProgression((await getPositionsForBooks([uuid]))[0]?.locator)
 const addBook = (uuid: string) =>
   addBooks({ [uuid]: { on: serverUuid, serverBookUuid: peer.addBook({ uuid, title: uuid }).uuid } })
 let endPeerOutage = () => {}
@@ -165,17 +167,24 @@ test.each(['signed out', 'unreachable'])(
 )
 
 test('a book shares its place with a copy that is linked later, unless versions aren’t combined', async () => {
-  const fractions = async (...uuids: string[]) =>
-    (await getPositionsForBooks(uuids)).map(({ locator }) => parseTotalProgression(locator))
+  const fractions = (...uuids: string[]) => Promise.all(uuids.map(fractionHere))
   await addBook('read before')
   const later = peer.addBook({ uuid: 'linked later', title: 'Later' }).uuid
   await addBooks({ 'linked later': { on: serverUuid, serverBookUuid: later, ebook: 'NONE' } })
   await upsertBookPosition('read before', JSON.stringify(text(0.4)), 1000)
   await sendUnsentPlaces()
-  await linkBooks('read before', 'linked later')
+  const tracks = ['1.wav', '2.wav'].map((href) => ({ href, duration: 5, bytes: new Uint8Array(4) }))
+  const heard = peer.addBook({ uuid: 'never heard', title: 'Heard', audiobook: tracks }).uuid
   await addChapters([1000])
+  await addBooks({ 'never heard': { on: serverUuid, serverBookUuid: heard, audiobook: 'NONE' } })
+  await linkBooks('read before', 'linked later', 'never heard')
   await sendUnsentPlaces()
   expect(parseTotalProgression(peer.positions.get('linked later')?.locator)).toBe(0.4)
+  // Only the server knows its tracks
+  expect(peer.positions.get('never heard')?.locator).toMatchObject({
+    href: '1.wav',
+    locations: { fragments: ['t=4'] },
+  })
 
   setLinkingMode(false)
   onTestFinished(() => setLinkingMode(true))
@@ -189,7 +198,6 @@ test('a book shares its place with a copy that is linked later, unless versions 
 
 test('a finished book that is heard again from its start goes on there on another device, but not one that was merely opened', async () => {
   const anHourAgo = Date.now() - 3_600_000
-  const here = async (uuid: string) => parseTotalProgression((await getPositionsForBooks([uuid]))[0]?.locator)
   for (const uuid of ['again here', 'again there', 'opened there']) {
     await addBook(uuid)
     await setEntryProgression(uuid, text(1), anHourAgo)
@@ -202,7 +210,7 @@ test('a finished book that is heard again from its start goes on there on anothe
     peer.positions.set(uuid, { locator: text(0.001), timestamp: Date.now() })
   for (const uuid of ['again here', 'again there', 'opened there']) await syncServerProgress(uuid)
   expect(parseTotalProgression(peer.positions.get('again here')?.locator)).toBe(0.001)
-  expect(await Promise.all(['again there', 'opened there'].map(here))).toEqual([0.001, 1])
+  expect(await Promise.all(['again there', 'opened there'].map(fractionHere))).toEqual([0.001, 1])
 })
 
 test(

@@ -6,6 +6,7 @@ import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { deviceFetch } from '#app/platform/network.ts'
+import { ensureStorytellerStreamManifest } from './stream-manifest.ts'
 import { bookPath, storytellerApiUrl } from './urls.ts'
 
 type StorytellerPosition = { locator?: Locator | null; timestamp?: unknown }
@@ -22,11 +23,37 @@ function storytellerPlace(body: StorytellerPosition | null | undefined): SyncPla
   return { fraction, at: body.timestamp, locator: body.locator }
 }
 
-export const storytellerProgress: ProgressSource = async ({ server, serverBookUuid, current, book }) => {
+export const storytellerProgress: ProgressSource = async ({
+  bookUuid,
+  server,
+  serverBookUuid,
+  current,
+  book,
+}) => {
   const token = await readServerToken(server.uuid)
   if (!token) return null
   const url = storytellerApiUrl(server.baseUrl, `${bookPath(serverBookUuid)}/positions`)
   const authorization = { Authorization: `Bearer ${token}` }
+  async function locate(fraction: number) {
+    const row = await book()
+    const place = copyLocatorAtFraction(row, current, fraction)
+    if (place || !row.audiobook) return place
+    // The tracks of an audiobook that was never opened are only known to the server
+    const { uuid: serverUuid, baseUrl } = server
+    const stream = await ensureStorytellerStreamManifest({
+      bookUuid,
+      serverUuid,
+      serverBookUuid,
+      baseUrl,
+    })
+    return stream.status === 'ready'
+      ? copyLocatorAtFraction(
+          { ...row, audiobook: { ...row.audiobook, manifest: stream.manifest } },
+          current,
+          fraction,
+        )
+      : null
+  }
   return {
     async read() {
       const response = await deviceFetch(url, { headers: { ...authorization, Accept: 'application/json' } })
@@ -35,11 +62,8 @@ export const storytellerProgress: ProgressSource = async ({ server, serverBookUu
       return storytellerPlace(await response.json())
     },
     async write({ fraction, at }) {
-      const own = parseTotalProgression(current)
-      const place =
-        own !== null && isSameSpot(own, fraction)
-          ? current
-          : copyLocatorAtFraction(await book(), current, fraction)
+      const isHere = isPortableLocator(current) && isSameSpot(parseTotalProgression(current), fraction)
+      const place = isHere ? current : await locate(fraction)
       if (!isPortableLocator(place)) return false
       const locator = { ...place, locations: omit(place.locations ?? {}, ['bookorbitCfi']) }
       const response = await deviceFetch(url, {
