@@ -1,8 +1,8 @@
-import { expressionBuilder } from 'kysely'
+import { expressionBuilder, sql } from 'kysely'
 import { jsonArrayFrom } from 'kysely/helpers/sqlite'
 import { type BookRow, bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
-import type { Database } from '#app/database/schema.ts'
+import type { Bit, Database } from '#app/database/schema.ts'
 import { bookOrbitLibraryVisible } from './bookorbit-libraries.ts'
 import { entryPageCount, isUsable } from './copies.ts'
 
@@ -39,6 +39,11 @@ export const entrySources = () =>
         'audiobook.durationSeconds as audiobookDurationSeconds',
         'readaloud.status as readaloudStatus',
         'readaloud.generated as readaloudGenerated',
+        // Only manifests of recordings are searched: those of servers are long
+        sql<Bit | null>`case readaloud.generated when 'true'
+          then json_type(readaloud.audio_manifest, '$.metadata.unfinished') is not null end`.as(
+          'readaloudUnfinished',
+        ),
         'ebook.sourceFilename as ebookSourceFilename',
         'audiobook.sourceFilename as audiobookSourceFilename',
         'readaloud.sourceFilename as readaloudSourceFilename',

@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest'
-import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { type EntryBook, getEntryBook } from '#app/database/entries/entry-books.ts'
+import { db } from '#app/database/handles.ts'
 import { getAvailableFormats } from '#app/features/library/action-model.ts'
 import { getDownloadedFormats } from '#app/features/library/downloaded-formats.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
@@ -8,6 +9,7 @@ import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
 import { type BookActionRunnerInputs, createBookActionRunner } from './action-runner.ts'
 import { buildBookMenuModel, listMenuItems } from './menu-model.ts'
 import type { BookMenuInput } from './menu-types.ts'
+import { createNarrationState } from './narration-action.ts'
 
 beforeAll(openLibraryWithServers)
 
@@ -70,6 +72,24 @@ test.each([
   expect(items.filter(({ actionKey }) => actionKey.endsWith('-narration')).map(({ title }) => title)).toEqual(
     titles,
   )
+})
+
+test('an unfinished recording can be continued from the page of each linked copy', async () => {
+  const { uuid, sources } = await addEntry(
+    { ebook: 'DOWNLOADED' },
+    { ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED' },
+  )
+  const holder = sources.map(({ bookUuid }) => bookUuid).find((one) => one !== uuid)!
+  const stateWith = async (metadata: object) => {
+    await db
+      .updateTable('readaloud')
+      .set({ generated: 'true', audioManifest: JSON.stringify({ metadata }) })
+      .where('bookUuid', '=', holder)
+      .execute()
+    return createNarrationState({ enabled: true, platformSupported: true, book: await getEntryBook(uuid) })
+  }
+  expect(await stateWith({ unfinished: {} })).toMatchObject({ kind: 'available', targetBookUuid: holder })
+  expect(await stateWith({})).toEqual({ kind: 'hidden' })
 })
 
 function runnerOf(book: EntryBook, overrides: Partial<BookActionRunnerInputs> = {}) {

@@ -20,6 +20,15 @@ export const narrationTargetBookUuid = (book: Pick<EntryBook, 'uuid' | 'ebook' |
     ? book.uuid
     : (book.sources.find((copy) => copy.ebookDownloadStatus === 'DOWNLOADED')?.bookUuid ?? null)
 
+/** Returns the copy whose recording lacks chapters: if possible the book itself. */
+export function unfinishedNarrationUuid({
+  uuid,
+  sources,
+}: Pick<EntryBook, 'uuid' | 'sources'>): string | undefined {
+  const copies = sources.filter((copy) => copy.readaloudUnfinished)
+  return (copies.find((copy) => copy.bookUuid === uuid) ?? copies[0])?.bookUuid
+}
+
 export function createNarrationState({
   enabled,
   platformSupported,
@@ -33,9 +42,8 @@ export function createNarrationState({
     return { kind: 'hidden' }
   if (book.narrationJob?.status === 'ERROR')
     return { kind: 'available', targetBookUuid: book.uuid, retry: true }
-  if (book.readaloud?.audioManifest?.metadata?.unfinished)
-    return { kind: 'available', targetBookUuid: book.uuid, retry: false }
-  const targetBookUuid = entryHasReadaloud(book) ? null : narrationTargetBookUuid(book)
+  const targetBookUuid =
+    unfinishedNarrationUuid(book) ?? (entryHasReadaloud(book) ? null : narrationTargetBookUuid(book))
   return targetBookUuid ? { kind: 'available', targetBookUuid, retry: false } : { kind: 'hidden' }
 }
 

@@ -62,20 +62,17 @@ export async function removeDownload(
   if (error) alertRemoveDownloadFailed()
 }
 
-function builtInHandlers(
-  { uuid, narrationJob, readaloud }: EntryBook,
-  dispatch: AppDispatch,
-): ActionHandlers {
+function builtInHandlers({ uuid, narrationJob, sources }: EntryBook, dispatch: AppDispatch): ActionHandlers {
   const removeNarration = async () => {
     if (await confirmDestructive(DELETE_NARRATION_CONFIRMATION))
       await removeDownload(dispatch, { bookUuid: uuid, format: 'readaloud', deleteRecord: false })
   }
   const cancelNarration = async () => {
-    const isStreamed = !!readaloud?.audioManifest?.metadata?.unfinished
-    if (
-      narrationJob &&
-      (await confirmDestructive(cancelNarrationConfirmation(narrationJob.status, isStreamed)))
+    if (!narrationJob) return
+    const isStreamed = sources.some(
+      (copy) => copy.bookUuid === narrationJob.bookUuid && copy.readaloudUnfinished,
     )
+    if (await confirmDestructive(cancelNarrationConfirmation(narrationJob.status, isStreamed)))
       dispatch(ttsGenerationCancelRequested({ bookUuid: narrationJob.bookUuid }))
   }
   return {
