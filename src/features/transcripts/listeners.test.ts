@@ -6,6 +6,8 @@ import { audioSeeked, bookshelfSlice, playerQueued } from '#app/features/playbac
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { store } from '#app/startup/store.ts'
 import { bookLocatorChanged, playPressed } from '#app/store/actions.ts'
+import { prepareUndoToast, undoToastDismissed } from '#app/store/undo-toast.ts'
+import { announce } from '#host/events.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { transcriptStopCopy } from './failures.ts'
@@ -254,6 +256,25 @@ describe('a loaded audiobook', () => {
     const timestamp = Date.now()
     store.dispatch(bookLocatorChanged({ bookUuid: 'heard', format: 'ebook', locator, timestamp }))
     await expect.poll(() => align.mock.calls.length).toBeGreaterThan(0)
+  })
+
+  test('tells that its speech model is being downloaded, but not in place of an "Undo"', async () => {
+    const messages: unknown[] = []
+    onTestFinished(
+      store.subscribe(() => {
+        const message = state().undoToast.current?.message
+        if (message !== messages.at(-1)) messages.push(message)
+      }),
+    )
+    const download = (bytesDone: number) =>
+      announce('speechModelProgress', { key: 'whisper-base', progress: { bytesDone, bytesTotal: 2e8 } })
+    await load('coming', { ebook: true })
+    await sync().toMatchObject({ status: 'ready' })
+    const { payload } = store.dispatch(prepareUndoToast('Moved', async () => {}))
+    download(1)
+    store.dispatch(undoToastDismissed(payload))
+    download(2)
+    await expect.poll(() => messages).toEqual(['Moved', undefined, expect.stringMatching(/^Downloading/)])
   })
 
   test.each([
