@@ -109,7 +109,7 @@ export function useReaderAudio({
     narrated,
     miniPlayer,
     docked: narrationMode && miniPlayer !== null,
-    isNarrating: !!narrated || (playing && !!ownPlayer && format === 'readaloud'),
+    isNarrating: !!narrated || (playing && !!ownPlayer),
     ownAudioPlaying: playing || speakingBookUuid === bookUuid,
     playFromHere: hasRecording || speaks ? playFromHere : undefined,
     onDoubleTouch: (locator: Locator) => {
