@@ -179,6 +179,10 @@ test(
       await press('Previous track')
       return shown('Low Water').isVisible()
     }).toBe(true)
+
+    await press('Play')
+    await page.goBack()
+    await soon(() => spokenWords(page)).toMatch(/^The (tide|water) .*\.$/)
   },
 )
 

@@ -40,7 +40,7 @@ async function narratePlanChapter(
   const chapter = JSON.parse(await readText(paths.chapterJson(index)))
   signal.throwIfAborted()
   const voice = { voiceId: plan.voiceId, language: plan.metadata.language }
-  const audio = await narrateChapter(speech, folder, chapter, voice, signal)
+  const audio = await narrateChapter(speech, folder, chapter, voice, () => signal.throwIfAborted())
   const narrated = { ...audio, index, href, title }
   await writeWhole(pathOf(record), JSON.stringify(narrated))
   return narrated

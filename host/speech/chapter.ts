@@ -18,6 +18,8 @@ export const writeWhole = (path: string, text: string) => placeWhole(path, (at) 
 const STRETCH_LENGTH = 900
 
 export type RecordingVoice = { voiceId: string; language?: BookLanguage }
+/** Called before each stretch. Rejects when the recording was stopped. */
+type WaitForTurn = () => void | Promise<void>
 type SentenceTime = { id: string; start: number; end: number }
 /** A recorded part of a chapter. `bytes` is its length in the file. */
 type Stretch = { bytes: number; duration: number; times: SentenceTime[] }
@@ -50,7 +52,7 @@ async function recordSentences(
   { sound, journal }: { sound: string; journal: string },
   sentences: readonly NarrationSentence[],
   voice: RecordingVoice,
-  stopped?: AbortSignal,
+  waitForTurn: WaitForTurn,
 ): Promise<Stretch[]> {
   const done = await readStretches(journal, sound)
   const line = (stretch: Stretch) => `${JSON.stringify(stretch)}\n`
@@ -61,7 +63,7 @@ async function recordSentences(
     sumBy(done, ({ bytes }) => bytes),
   )
   for (let next = sumBy(done, ({ times }) => times.length); next < sentences.length;) {
-    stopped?.throwIfAborted()
+    await waitForTurn()
     const stretch = takeStretch(sentences.slice(next))
     const { mp3, duration, times } = await speech.run('record', { sentences: stretch, ...voice })
     if (!existsSync(sound)) throw new Error('The ebook is not downloaded')
@@ -79,14 +81,14 @@ export async function narrateChapter(
   folder: string,
   { href, sentences }: NarrationChapterFile,
   voice: RecordingVoice,
-  stopped?: AbortSignal,
+  waitForTurn: WaitForTurn,
 ): Promise<SynthesizedChapter> {
   const base = generatedNarrationPath(href)
   const audioRelPath = `${base}.mp3`
   if (!existsSync(folder)) throw new Error('The ebook is not downloaded')
   await mkdir(dirname(join(folder, base)), { recursive: true })
   const files = { sound: join(folder, audioRelPath), journal: join(folder, `${base}.recorded.jsonl`) }
-  const stretches = await recordSentences(speech, files, sentences, voice, stopped)
+  const stretches = await recordSentences(speech, files, sentences, voice, waitForTurn)
   let durationSeconds = 0
   const seconds = (time: number) => Number((durationSeconds + time).toFixed(3))
   const times: SentenceTime[] = []

@@ -8,10 +8,13 @@ import { getLocalBookExtractedUrl, getNarrationStagingDir } from '#app/core/file
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
+import { bookshelfSlice, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { finishPlayedBook } from '#app/features/positions/usage-status.ts'
 import { getReadaloudByBookUuid } from '#app/features/readalouds/queries.ts'
 import { NO_VOICE_FOR_LANGUAGE } from '#app/lib/speech/narration-plan.ts'
@@ -19,6 +22,7 @@ import { lecternNarration } from '#app/platform/speech/narration.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import { store } from '#app/startup/store.ts'
+import { playbackEnded } from '#app/store/actions.ts'
 import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { epub } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -26,12 +30,12 @@ import { addBooks } from '../../../test/small-library.ts'
 import { narrationVoicing } from './characters/narration-voicing.ts'
 import { characterVoicePrefs } from './characters/roles.ts'
 import { coordinatorFor, queueNarration } from './generation.ts'
-import { getNarrationJob, upsertNarrationJob } from './jobs.ts'
+import { deleteNarrationJob, getNarrationJob, upsertNarrationJob } from './jobs.ts'
 import { getStreamedNarrationJobs } from './queries.ts'
 import { streamNarration } from './stream.ts'
 
-// There is no screen to open
-vi.mock('expo-router', () => ({ router: { push() {}, navigate() {}, replace() {} } }))
+const router = vi.hoisted(() => ({ push: vi.fn(), navigate() {}, replace() {} }))
+vi.mock('expo-router', () => ({ router }))
 vi.setConfig({ testTimeout: 60_000 })
 beforeAll(openLibrary)
 
@@ -251,4 +255,46 @@ test('a stopped recording goes on where it was, and only its listener hasn’t f
   expect(setGrowing).toHaveBeenLastCalledWith('growing', false)
   expect(await trackTitles('growing')).toEqual(['Page 0', 'Page 1', 'Page 2'])
   expect((await getReadaloudByBookUuid('growing'))?.audioManifest?.metadata?.unfinished).toBeUndefined()
+})
+
+test('the book that the user chose last is recorded first, and only that one opens', async () => {
+  const severalStretches = '<p>The tide went out.</p>'.repeat(60)
+  for (const uuid of ['earlier', 'chosen']) await addEbook(uuid, [severalStretches])
+  router.push.mockClear()
+  const record = (bookUuid: string) =>
+    streamNarration({ bookUuid, startHref: '', ...voice }, withoutPlayer).then(() => bookUuid)
+  onTestFinished(() => interceptDeviceCalls())
+  const isRecording = new Promise<void>((started) =>
+    interceptDeviceCalls((call) => {
+      if (call === 'speech.synthesizeChapter') started()
+    }),
+  )
+  const earlier = record('earlier')
+  await isRecording
+  const chosen = record('chosen')
+  expect(await Promise.race([earlier, chosen])).toBe('chosen')
+  await earlier
+  expect(router.push.mock.calls).toMatchObject([[{ params: { uuid: 'chosen', autoPlay: 'true' } }]])
+})
+
+test('at the end of an unfinished recording, the user learns how to get the rest', async () => {
+  const notice = () => store.getState().undoToast.current?.message
+  await addEbook('stopped', ['<p>One.</p>', LONG_CHAPTER])
+  const streaming = streamNarration({ bookUuid: 'stopped', startHref: '', ...voice }, withoutPlayer)
+  await soon(() => trackTitles('stopped')).toEqual(['Page 0'])
+  await coordinatorFor(store.dispatch).cancel('stopped')
+  await streaming
+  const tracks = await generateTracks((await getBook('stopped'))!, 'readaloud')
+  await Storyteller.loadTracks(tracks)
+  store.dispatch(playerQueued({ tracks }))
+  store.dispatch(
+    bookshelfSlice.actions.nativePlaybackSnapshotReconciled(await Storyteller.getPlaybackSnapshot()),
+  )
+
+  store.dispatch(playbackEnded())
+  await expect.poll(notice).toMatch(/isn’t recorded yet. Choose Generate Audio/)
+  await upsertNarrationJob('stopped', { engine: 'apple', voiceId: 'flite:rms' })
+  store.dispatch(playbackEnded())
+  await expect.poll(notice).toMatch(/isn’t recorded yet. The book’s page/)
+  await deleteNarrationJob('stopped')
 })

@@ -136,10 +136,11 @@ export function startNarrationListeners(): void {
       await Storyteller.anchorTo(track.relativeUri, track.duration)
       // A recording that failed has said why
       const { getNarrationJob } = await import('./jobs.ts')
-      if ((await getNarrationJob(track.bookUuid))?.status === 'ERROR') return
-      store.dispatch(
-        prepareNoticeToast('The rest isn’t recorded yet. Choose Generate Audio in the book’s menu.'),
-      )
+      const job = await getNarrationJob(track.bookUuid)
+      if (job?.status === 'ERROR') return
+      // A recording with another voice replaces this one when it is complete
+      const advice = job ? 'The book’s page shows the progress.' : 'Choose Generate Audio in the book’s menu.'
+      store.dispatch(prepareNoticeToast(`The rest isn’t recorded yet. ${advice}`))
     },
   })
   if (TTS_GENERATION_ENABLED) startGenerationListeners()

@@ -35,7 +35,7 @@ export const ttsSynthesizeChapter = (
   href: string,
   folderUri: string,
   sentences: NarrationSentence[],
-  voice: { engine: string; voiceId: string; language: BookLanguage },
+  voice: { engine: string; voiceId: string; language: BookLanguage; isAwaited?: boolean },
 ) => hostSpeech.synthesizeChapter(folderUri, { href, sentences }, voice)
 /** Stops the recording of the chapter in this folder. The next attempt continues it. */
 export const stopSynthesizingChapter = (folderUri: string) => hostSpeech.stopChapter(folderUri)

@@ -52,7 +52,7 @@ export function NarrationJobCard({ job, onRetry }: { job: EntryNarrationJob; onR
       <Text className="text-destructive text-sm font-semibold">Generating audio failed</Text>
       {!!job.error && (
         <Text variant="muted" className="text-xs">
-          {job.error.replace(/^Error: /, '')}
+          {job.error}
         </Text>
       )}
       <View className="mt-2 flex-row gap-2">
