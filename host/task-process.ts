@@ -45,6 +45,7 @@ export function createTaskProcess<T extends Tasks>(
   let child: ChildProcess | undefined
   let idle: NodeJS.Timeout | undefined
   let lastId = 0
+  let stops = 0
 
   function restart(): ChildProcess {
     const started = start()
@@ -52,14 +53,17 @@ export function createTaskProcess<T extends Tasks>(
       if (child === started) child = undefined
     })
   }
-  /** Fails the requests in progress. */
+  /** Fails all requests, also those that wait for their turn. */
   function stop(): void {
+    stops++
     child?.kill('SIGKILL')
     child = undefined
   }
 
-  const run = <Task extends keyof T>(task: Task, request: Parameters<T[Task]>[0]) =>
-    inTurn(() => {
+  function run<Task extends keyof T>(task: Task, request: Parameters<T[Task]>[0]) {
+    const stopsBefore = stops
+    return inTurn(() => {
+      if (stops !== stopsBefore) throw new Error(crashMessage)
       type Answer = Awaited<ReturnType<T[Task]>>
       clearTimeout(idle)
       const running = (child ??= restart())
@@ -78,5 +82,6 @@ export function createTaskProcess<T extends Tasks>(
         if (inTurn.activeCount === 1) idle = setTimeout(stop, idleMs).unref()
       })
     })
+  }
   return { run, stop }
 }

@@ -19,10 +19,13 @@ import { finishPlayedBook } from '#app/features/positions/usage-status.ts'
 import { getReadaloudByBookUuid } from '#app/features/readalouds/queries.ts'
 import { NO_VOICE_FOR_LANGUAGE } from '#app/lib/speech/narration-plan.ts'
 import { lecternNarration } from '#app/platform/speech/narration.ts'
+import { ttsSynthesizeChapter } from '#app/platform/speech/synthesis.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import { store } from '#app/startup/store.ts'
 import { playbackEnded } from '#app/store/actions.ts'
+import { pageGone } from '#host/page-gone.ts'
 import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { epub } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -297,4 +300,17 @@ test('at the end of an unfinished recording, the user learns how to get the rest
   store.dispatch(playbackEnded())
   await expect.poll(notice).toMatch(/isn’t recorded yet. The book’s page/)
   await deleteNarrationJob('stopped')
+})
+
+test('when the page closes, all its recordings end, as the next page continues them', async () => {
+  const sentences = Array.from({ length: 60 }, (_, at) => ({ id: `${at}`, text: 'The tide went out.' }))
+  const record = async (name: string, isAwaited: boolean) => {
+    const folder = `${dataDirectory}${name}/`
+    await lecternNarration.writeText(`${folder}one.xhtml`, '')
+    return ttsSynthesizeChapter('one.xhtml', folder, sentences, { ...voice, language: 'en', isAwaited })
+  }
+  const all = Promise.allSettled([record('playing', true), record('waiting', false), record('queued', true)])
+  await soon(() => files.exists(`${dataDirectory}queued/lectern-narration/`)).toBe(true)
+  await pageGone()
+  expect((await all).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected'])
 })
