@@ -39,6 +39,16 @@ export async function upsertBookStatus(bookUuid: string, statusUuid: string): Pr
   await setBookStatuses(bookUuid, statusUuid)
 }
 
+/** Returns when the book's status was last changed, in milliseconds, or 0 without a status. */
+export async function getStatusChangedAt(bookUuid: string): Promise<number> {
+  const row = await db
+    .selectFrom('bookToStatus')
+    .select(sql<number>`unixepoch(updated_at) * 1000`.as('at'))
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  return row?.at ?? 0
+}
+
 /**
  * Completes books whose places say that they were read to the end elsewhere. Returns those of the server that weren't
  * completed yet.

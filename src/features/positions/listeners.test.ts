@@ -14,6 +14,7 @@ import { parseLocator } from '#app/lib/publication/locator.ts'
 import { store } from '#app/startup/store.ts'
 import {
   bookLocatorChanged,
+  migrationsComplete,
   navItemPressed,
   progressJumpedToSpot,
   progressSyncedFromICloud,
@@ -207,4 +208,13 @@ test('an ebook opens where its audiobook was just heard, though the app closed b
   await setEntryPosition([{ bookUuid: 'audio', locator: heard }], Date.now())
   store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
   await expect.poll(live).toBeGreaterThan(0.5)
+})
+
+test('a book whose page was reloaded as its last word was spoken counts as finished', async () => {
+  await addBooks({ ended: { audiobook: 'DOWNLOADED', status: 'Reading' } })
+  const end = { href: '2.mp3', type: 'audio/mpeg', locations: { totalProgression: 0.9998 } }
+  await upsertBookPosition('ended', JSON.stringify(end), Date.now())
+  store.dispatch(migrationsComplete())
+  await expect.poll(async () => (await getBookRow('ended'))?.status?.name).toBe('Completed')
+  expect((await getBookPosition('ended'))?.settledLocator).toEqual(end)
 })

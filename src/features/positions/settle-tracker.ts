@@ -1,4 +1,9 @@
 import { isAnyOf, type UnknownAction } from '@reduxjs/toolkit'
+import { deferUntilSettled } from '#app/core/idle.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { getBookPosition, getLastReadBookUuid } from '#app/database/positions/positions.ts'
+import { isFinishedButNotCompleted, parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { getStatusChangedAt } from '#app/database/shelves/statuses.ts'
 import {
   audioChapterChanged,
   audioPositionChanged,
@@ -7,24 +12,28 @@ import {
   bookOpened,
   isPlayingChanged,
 } from '#app/features/playback/bookshelf-slice.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
 import { getAudioBookUuid, getCurrentTrack } from '#app/features/playback/selectors.ts'
 import {
   linkedReadalongClipsAdded,
   linkedReadalongStarted,
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
+import { errorText } from '#app/lib/error-text.ts'
 import {
   appBackgrounded,
   bookDoubleTapped,
   bookmarkPressed,
+  migrationsComplete,
   miniPlayerSliderChapterPositionChanged,
   navItemPressed,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
-import { noteJump, positionEvents as events, settlePlace } from './places.ts'
+import { noteJump, positionEvents as events, settlePlace, type Store } from './places.ts'
 import { moveUnderway } from './position-writes.ts'
+import { flushRecordedPositions } from './recorded-positions.ts'
 import {
   onAligned,
   onAudioTick,
@@ -37,6 +46,7 @@ import {
   onVoduroEnded,
   type SettleRequest,
 } from './settle-rules.ts'
+import { reconcileStatusWithUsage } from './usage-status.ts'
 
 /* Settles positions after events that end a stay there. The reader's own pages are handled by `movePlace`. */
 
@@ -86,7 +96,30 @@ function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
   return linkedReadalongStopped.match(action) ? onImmersive(events, null) : onBackground(events)
 }
 
+/** Completes what the last page may have left undone when it closed, such as a book that had just ended. */
+async function settleLastBook({ dispatch }: Store): Promise<void> {
+  await flushRecordedPositions('launch')
+  const bookUuid = await getLastReadBookUuid()
+  if (!bookUuid) return
+  await settlePlace({ bookUuid, reason: 'close' })
+  const [book, row] = await Promise.all([readBook(dispatch, bookUuid), getBookPosition(bookUuid)])
+  const fraction = parseTotalProgression(row?.locator)
+  if (!row || !isFinishedButNotCompleted(book?.status?.name, fraction)) return
+  // The user may have set another status since
+  if ((await getStatusChangedAt(bookUuid)) < row.timestamp)
+    await reconcileStatusWithUsage(dispatch, bookUuid, fraction, row.locator)
+}
+
 export function startSettleListeners(): void {
+  startAppListening({
+    actionCreator: migrationsComplete,
+    effect: (_action, store) =>
+      void deferUntilSettled(() =>
+        settleLastBook(store).catch((error: unknown) =>
+          logger.warn('[settledPosition] last book not settled', errorText(error)),
+        ),
+      ),
+  })
   startAppListening({
     matcher: isAnyOf(
       audioPositionChanged,
