@@ -17,7 +17,9 @@ export const isDownloadActive = (status: DownloadStatus | null | undefined): boo
 
 const httpStatusOf = (error: ErrorText) => Number(/HTTP\s+(\d{3})/i.exec(error ?? '')?.[1])
 
-export const needsSignIn = (error: ErrorText): boolean => [401, 403].includes(httpStatusOf(error))
+/** Some sources say it in words, without the status. */
+export const needsSignIn = (error: ErrorText): boolean =>
+  [401, 403].includes(httpStatusOf(error)) || /sign in .*again/i.test(error ?? '')
 
 export const NO_ROOM = 'Not enough storage'
 /** The first match wins: a full disk is the better explanation of a dropped connection. */

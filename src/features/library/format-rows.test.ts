@@ -104,6 +104,7 @@ test('sizes and lengths round at their limits', () => {
 test.each([
   ['http  404', 'Needs attention: The server no longer has this file'],
   ['HTTP 403', 'Needs attention: Sign in to the server again'],
+  ['Sign in to BookOrbit again.', 'Needs attention: Sign in to the server again'],
   ['HTTP 400 network', "Needs attention: Can't reach the server"],
   ['connection lost: ENOSPC', 'Needs attention: Not enough storage'],
   [

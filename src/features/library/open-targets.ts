@@ -48,7 +48,7 @@ export function siblingOpenTargets({
   }
   const read = ownReadFormat
     ? null
-    : (downloadedAmong('readaloud', [readaloudHolder]) ?? downloadedAmong('ebook', [ebookHolder]))
+    : (downloadedAmong('readaloud', [readaloudHolder]) ?? downloadedAmong('ebook', [ebookHolder, ...sources]))
   const readaloud = downloadedAmong('readaloud', [readaloudHolder, ...sources])
   const audiobook = downloadedAmong('audiobook', [audioHolder, ...sources])
 
@@ -82,7 +82,9 @@ export type ModeDownload =
 export function modeDownload(rows: readonly EntryFormatRow[], mode: OpenMode): ModeDownload {
   const held = (format: BookFormat) => rows.find((row) => row.format === format && row.holderUuid)
   const readaloud = held('readaloud')
-  if (readaloud?.state === 'on-device') return { kind: 'here' }
+  // Whoever has the ebook can read it at once: the page offers to swap it for the readaloud
+  const isHere = readaloud?.state === 'on-device' || (mode === 'read' && held('ebook')?.state === 'on-device')
+  if (isHere) return { kind: 'here' }
   const row = mode === 'listen' ? (held('audiobook') ?? readaloud) : (readaloud ?? held('ebook'))
   if (!row?.holderUuid) return { kind: 'here' }
   switch (row.state) {

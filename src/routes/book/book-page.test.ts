@@ -25,6 +25,18 @@ test.each<[string, SmallBook[], string | null, string]>([
   ['an audiobook that does not stream', [{ on: 'Shelf', audiobook: 'NONE' }], 'Listen', 'later audiobook'],
   ['an audiobook on its way', [{ on: 'Shelf', audiobook: 'DOWNLOADING' }], 'Listen', 'later'],
   ['a readaloud on a server', [{ on: 'Tales', readaloud: 'NONE' }], 'Read', 'later readaloud'],
+  [
+    'an ebook whose server has a readaloud',
+    [{ on: 'Tales', ebook: 'DOWNLOADED', readaloud: 'NONE' }],
+    'Start Reading',
+    'now',
+  ],
+  [
+    'an imported ebook that a server has too',
+    [{ on: 'Tales', ebook: 'NONE', readaloud: 'NONE' }, { ebook: 'DOWNLOADED' }],
+    'Read',
+    'now',
+  ],
   ['an imported ebook without its file', [{ ebook: 'NONE' }], 'Start Reading', 'later ebook'],
   ['a book without formats', [{}], null, 'now'],
 ])('%s has one button', async (_name, copies, label, effect) => {
@@ -52,6 +64,14 @@ test('a downloaded linked audiobook beats a stream, but not the own download', a
     listenOverridesOwn: true,
   })
   expect(await siblingsOf('DOWNLOADED')).toMatchObject({ listen: null, listenOverridesOwn: false })
+})
+
+test('reading opens the copy that is on the device, and not one that must be downloaded', async () => {
+  const entry = await addEntry({ on: 'Shelf', ebook: 'NONE', audiobook: 'NONE' }, { ebook: 'DOWNLOADED' })
+  const state = deriveBookState(entry)
+  expect(state.readOpenFormat).toBeNull()
+  expect(state.siblings.read).toEqual({ bookUuid: entry.uuid.replace('.0', '.1'), format: 'ebook' })
+  expect(planPress('read', state)).toEqual({ open: 'now' })
 })
 
 test.each([

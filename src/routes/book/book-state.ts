@@ -28,8 +28,12 @@ export function deriveBookState(book: EntryBook, create?: CreationInput) {
     readaloudStreams,
   })
   const { listenOpenFormat } = model
-  const readOpenFormat = readsLinkedReadaloud(book, model) ? null : model.readOpenFormat
   const formatRows = formatRowsOfEntry(book, create)
+  const linkedEbookIsHere = formatRows.some(
+    ({ format, state, holderIsOwn }) => format === 'ebook' && state === 'on-device' && !holderIsOwn,
+  )
+  const readsLinkedCopy = readsLinkedReadaloud(book, model) || (model.readNeedsDownload && linkedEbookIsHere)
+  const readOpenFormat = readsLinkedCopy ? null : model.readOpenFormat
   const siblings = siblingOpenTargets({
     ownUuid: book.uuid,
     formats: entryFormats(book),

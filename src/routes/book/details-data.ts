@@ -146,11 +146,11 @@ export function buildBookmarkRows(
   const { toc } = resolveBookToc(book, 'text')
   const describe = (locator: Locator) =>
     isAudioLocator(locator)
-      ? (describeSpot('audio', locator, ownManifest(book, 'audio')) ?? locator.title)
+      ? describeSpot('audio', locator, ownManifest(book, 'audio'))
       : getHrefChapterTitle(locator.href, toc)
   return notes.map(({ uuid, locator }) => ({
     uuid,
-    title: describe(locator) ?? getFallbackChapterTitle(locator.href),
+    title: describe(locator) ?? locator.title ?? getFallbackChapterTitle(locator.href),
     subtitle: locator.text?.highlight || undefined,
     page: pageNumberOf(locator, textPositions),
     locator,

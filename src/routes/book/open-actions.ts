@@ -41,7 +41,11 @@ const namesOnlyChapter = ({ locations, text }: Locator) =>
 /** Returns the functions with which the book's page opens the reader and the player. */
 export function createOpenActions(
   book: EntryBook,
-  { readOpenFormat, listenOpenFormat }: Pick<BookState, 'readOpenFormat' | 'listenOpenFormat'>,
+  {
+    readOpenFormat,
+    listenOpenFormat,
+    siblings,
+  }: Pick<BookState, 'readOpenFormat' | 'listenOpenFormat' | 'siblings'>,
   dispatch: AppDispatch,
 ) {
   const store = { dispatch, getState: () => dispatch((_dispatch, getState) => getState()) }
@@ -118,6 +122,7 @@ export function createOpenActions(
     if (isAudioLocator(locator) && listenOpenFormat)
       await openAtLocator({ mode: 'listen', format: listenOpenFormat, locator })
     else if (readOpenFormat) await openAtLocator({ mode: 'read', format: readOpenFormat, locator })
+    else if (siblings.read) await openAtLocator({ mode: 'read', ...siblings.read, locator })
   }
 
   async function jumpToSpot(spot: SpotRow): Promise<void> {

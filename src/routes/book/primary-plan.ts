@@ -8,10 +8,9 @@ export function planPrimaryActions(state: BookState, ownLabel: string | null) {
   const showDualModeActions = !!(readOpenFormat ?? siblings.read) && !!(listenOpenFormat ?? siblings.listen)
   const prefersLinked = !primaryMode || (primaryMode === 'listen' && siblings.listenOverridesOwn)
   const listensToLinked = !showDualModeActions && prefersLinked && !!siblings.listen
-  const listens =
-    listensToLinked || primaryMode === 'listen' || (!primaryMode && readDownload.kind === 'here')
-  const fallbackLabel =
-    readDownload.kind !== 'here' ? 'Read' : listenDownload.kind !== 'here' ? 'Listen' : null
+  const hasText = !!(readOpenFormat ?? siblings.read) || readDownload.kind !== 'here'
+  const listens = listensToLinked || primaryMode === 'listen' || (!primaryMode && !hasText)
+  const fallbackLabel = hasText ? 'Read' : listenDownload.kind !== 'here' ? 'Listen' : null
   return {
     showDualModeActions,
     primaryActionLabel: listensToLinked ? 'Start Listening' : (ownLabel ?? fallbackLabel),

@@ -219,7 +219,7 @@ function useHydratedAudiobook(book: PageBook | null | undefined): boolean {
   return isLoading
 }
 
-function Notes({ book, state: { readOpenFormat, listenOpenFormat }, data, actions }: TabProps) {
+function Notes({ book, state: { readOpenFormat, listenOpenFormat, siblings }, data, actions }: TabProps) {
   const { currentData: bookmarks } = useGetBookBookmarksQuery({ bookUuid: book.uuid })
   const { currentData: highlights } = useGetBookHighlightsQuery({ bookUuid: book.uuid })
   const memberUuids = book.sources
@@ -240,7 +240,7 @@ function Notes({ book, state: { readOpenFormat, listenOpenFormat }, data, action
     <NotesTab
       {...rows}
       orbitHighlights={orbitHighlights}
-      canOpenReadAnnotations={!!readOpenFormat}
+      canOpenReadAnnotations={!!(readOpenFormat ?? siblings.read)}
       canOpenInPlayer={!!listenOpenFormat}
       onOpenReadLocator={(locator) => void actions.openMark(locator)}
     />
