@@ -74,6 +74,13 @@ test.each([
   )
 })
 
+test('no audio is generated for a serial, whose next chapters it would lack', async () => {
+  const book = await addEntry({ ebook: 'DOWNLOADED' })
+  const stateOf = (entry: EntryBook) =>
+    createNarrationState({ enabled: true, platformSupported: true, book: entry }).kind
+  expect([stateOf(book), stateOf({ ...book, isRoyalRoad: 1 })]).toEqual(['available', 'hidden'])
+})
+
 test('an unfinished recording can be continued from the page of each linked copy', async () => {
   const { uuid, sources } = await addEntry(
     { ebook: 'DOWNLOADED' },

@@ -1,4 +1,5 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { isSerial } from '#app/features/serials/serial-kinds.ts'
 
 export const CREATE_NARRATION_TITLE = 'Generate Audio'
 export const RETRY_NARRATION_TITLE = 'Retry Generating Audio'
@@ -40,6 +41,8 @@ export function createNarrationState({
 }): NarrationActionState {
   if (!enabled || !platformSupported || !book || book.narrationJob?.status === 'GENERATING')
     return { kind: 'hidden' }
+  // Reading would open the readaloud, which never gets the serial's next chapters
+  if (isSerial(book)) return { kind: 'hidden' }
   if (book.narrationJob?.status === 'ERROR')
     return { kind: 'available', targetBookUuid: book.uuid, retry: true }
   const targetBookUuid =

@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { getReadaloudByBookUuid } from '#app/features/readalouds/queries.ts'
+import { isSerialBook } from '#app/features/serials/progress.ts'
 import { voicesFor } from '#app/lib/speech/narration-plan.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { isRecordable, readyVoicesFrom, ttsListVoices } from '#app/platform/speech/synthesis.ts'
@@ -79,7 +80,8 @@ export async function generateIfEligible(bookUuid: string, dispatch: AppDispatch
     getReadaloudByBookUuid(bookUuid),
     getNarrationJob(bookUuid),
   ])
-  if (source?.ebookDownloadStatus !== 'DOWNLOADED' || readaloud || job) return
+  if (source?.ebookDownloadStatus !== 'DOWNLOADED' || readaloud || job || (await isSerialBook(bookUuid)))
+    return
   logger.info(`[narration][auto] queueing ${bookUuid}`)
   await startNarrationGeneration(bookUuid, dispatch)
 }

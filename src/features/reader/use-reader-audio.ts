@@ -10,6 +10,7 @@ import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.
 import { playTargetsFor } from '#app/features/readalong/linked-seek-rules.ts'
 import { selectLinkedReadalongHighlight } from '#app/features/readalong/slice.ts'
 import { voduroLinkedAudioUuid } from '#app/features/reader/chrome/chrome-rules.ts'
+import { isSerial } from '#app/features/serials/serial-kinds.ts'
 import { locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
@@ -98,6 +99,7 @@ export function useReaderAudio({
     TTS_GENERATION_ENABLED &&
     speaks &&
     speakable?.recorded !== false &&
+    !isSerial(book) &&
     (!book.readaloud || isUnfinished) &&
     book.narrationJob?.status !== 'GENERATING'
 

@@ -20,7 +20,8 @@ export function serialKindOf(book: {
   return book.identifier?.startsWith(ROYAL_ROAD_IDENTIFIER_PREFIX) ? 'royalroad' : null
 }
 
-const isSerial = (book: KindFields): boolean => book.serverProvider === 'patreon_manual' || !!book.isRoyalRoad
+export const isSerial = (book: KindFields): boolean =>
+  book.serverProvider === 'patreon_manual' || !!book.isRoyalRoad
 export const posterShapeOf = (book: KindFields): 'square' | 'cover' =>
   book.podcast || book.serverProvider === 'patreon_manual' ? 'square' : 'cover'
 
