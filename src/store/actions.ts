@@ -78,9 +78,10 @@ export const serverPositionUpdated = createAction<Moved>('serverPositionUpdated'
 export const navItemPressed = createAction<Moved>('navitemPressed')
 export const bookmarkPressed = createAction<Moved>('bookmarkPressed')
 export const voduroEndOfBookReached = createAction<OfBook>('voduroEndOfBookReached')
-export const voduroSessionEnded = createAction<OfBook & { reason: 'backgrounded' | 'closed' }>(
-  'voduroSessionEnded',
-)
+/** `onLastPage`: the user has turned to the last page and not back. */
+export const voduroSessionEnded = createAction<
+  OfBook & { reason: 'backgrounded' | 'closed'; onLastPage?: boolean }
+>('voduroSessionEnded')
 
 // Listening
 export const playPressed = createAction<{ automaticRewind: boolean }>('playPressed')

@@ -42,12 +42,14 @@ import {
   navItemPressed,
   playerClipChanged,
   serverPositionUpdated,
+  voduroEndOfBookReached,
+  voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { patchCachedPosition } from './cached-positions.ts'
 import { isAtEnd, OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './place-rules.ts'
 import { confirmPlace, movePlace, type Store } from './places.ts'
-import { reconcileStatusWithUsage } from './usage-status.ts'
+import { finishReadBook, reconcileStatusWithUsage } from './usage-status.ts'
 
 /* Stores each place that the reader view reports or the user picks, and moves the book's own audio there. */
 
@@ -298,7 +300,23 @@ async function followClip(
     await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction)
 }
 
+async function finishText(bookUuid: string, { dispatch }: Store): Promise<void> {
+  // Its place would replace the end of the book
+  await moveUnderway(bookUuid)
+  await finishReadBook(dispatch, bookUuid)
+}
+
 export function startPositionWriteListeners(): void {
+  startAppListening({
+    actionCreator: voduroEndOfBookReached,
+    effect: ({ payload }, store) => finishText(payload.bookUuid, store),
+  })
+  startAppListening({
+    actionCreator: voduroSessionEnded,
+    async effect({ payload }, store) {
+      if (payload.reason === 'closed' && payload.onLastPage) await finishText(payload.bookUuid, store)
+    },
+  })
   startAppListening({ predicate: isMove, effect: followMove })
   onAppState((state) => {
     if (state === 'background') handOverMoves()

@@ -109,6 +109,12 @@ export async function finishPlayedBook(
     logger.warn('[PositionSync] finished on end-of-book', { bookUuid: uuid, placed: end !== null, completed })
 }
 
+/** Marks a book whose text was read to its end. In a short one, the last page begins long before that. */
+export async function finishReadBook(dispatch: AppDispatch, uuid: string): Promise<void> {
+  // More chapters will follow
+  if (!(await isSerial(uuid))) await finishPlayedBook(dispatch, uuid)
+}
+
 export function startUsageStatusListeners(): void {
   // One after another, so that the pause at the end of a book isn't judged by an older position after the book was
   // completed

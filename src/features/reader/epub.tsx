@@ -107,6 +107,7 @@ export function Epub({
     bookUuid,
     keepAwake: global.voduro.keepScreenAwake && visible,
     storedMenus: preferences.showVoduroUi,
+    hasReadLastPage: place.hasReadLastPage,
   })
   useOverlayKeys(visible && focused, {
     toggleMenus,

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
+import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { flushVoduroUi, resetVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
 import { onAppState } from '#app/platform/app-state.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
@@ -11,10 +11,12 @@ export function useReaderSession({
   bookUuid,
   keepAwake,
   storedMenus,
+  hasReadLastPage,
 }: {
   bookUuid: string
   keepAwake: boolean
   storedMenus: boolean
+  hasReadLastPage: RefObject<boolean>
 }): void {
   const dispatch = useAppDispatch()
   useEffect(() => {
@@ -25,7 +27,7 @@ export function useReaderSession({
 
   const [update] = useUpdateGlobalPreferenceMutation()
   const endSession = useEffectEvent((reason: 'backgrounded' | 'closed') => {
-    dispatch(voduroSessionEnded({ reason, bookUuid }))
+    dispatch(voduroSessionEnded({ reason, bookUuid, onLastPage: hasReadLastPage.current }))
     flushVoduroUi(storedMenus, (value) => update({ name: 'showVoduroUi', value }))
   })
   useEffect(() => {

@@ -17,7 +17,7 @@ import { paper, type ColorTheme } from './layout/page-styles.ts'
 import type { ReaderSettings } from './layout/reader-settings.ts'
 import type { Highlight, Marks } from './marks.ts'
 import type { Note } from './notes.ts'
-import type { ReaderEvents } from './reader-events.ts'
+import type { PageReport, ReaderEvents } from './reader-events.ts'
 import { holdReader, type HeldReader } from './reader-pool.ts'
 
 export type EPUBViewHandle = {
@@ -64,7 +64,7 @@ export type EPUBViewProps = {
    * at once.
    */
   prewarm?: boolean
-  onLocatorChange?: (locator: Locator & { propLocatorOnPage: boolean }) => void
+  onLocatorChange?: (report: PageReport) => void
   onSelection?: (selection: { cleared: true } | (Box & { locator: Locator })) => void
   onHighlightTap?: (tap: Box & { decoration: string }) => void
   onShowFootnote?: (note: Note) => void

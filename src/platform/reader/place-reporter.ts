@@ -9,6 +9,8 @@ type Options = {
   book: OpenPublication
   events: ReaderEvents
   current: () => Pane | undefined
+  /** Whether the pane shows the last page of the book. */
+  isAtEnd: (pane: Pane) => boolean
   /** The position at which the app opens the book. */
   first: Locator | null
   /** Called before each report, also if the page is still the same. */
@@ -21,7 +23,7 @@ type Options = {
 const MOVE_REPORT_DELAY_MS = 150
 
 /** Reports to the app which position is shown, once for each page. */
-export function placeReporter({ root, book, events, current, first, onReport, onNewPage }: Options) {
+export function placeReporter({ root, book, events, current, isAtEnd, first, onReport, onNewPage }: Options) {
   /** The position that the app requested last. */
   let requested = first
   /** The requested position that a report has shown. */
@@ -54,6 +56,7 @@ export function placeReporter({ root, book, events, current, first, onReport, on
       events.locatorChange({
         ...locatorAt(book, pane.section.chapters[0]!, undefined, 0),
         propLocatorOnPage: false,
+        isLastPage: false,
       })
       return
     }
@@ -70,6 +73,7 @@ export function placeReporter({ root, book, events, current, first, onReport, on
     events.locatorChange({
       ...locatorAt(book, chapter, page.text, character, { fragments }),
       propLocatorOnPage: isRequested,
+      isLastPage: isAtEnd(pane),
     })
   }
   /** Reports the position after the next frame, which must not wait for that. */

@@ -3,9 +3,17 @@ import type { Box } from './input/page-events.ts'
 import type { Step } from './input/page-gestures.ts'
 import type { Note } from './notes.ts'
 
+/** The start of the visible page. */
+export type PageReport = Locator & {
+  /** Whether the place to which the app sent the reader is on the page. */
+  propLocatorOnPage: boolean
+  /** Whether the page is the last one of the book. */
+  isLastPage: boolean
+}
+
 /** What the reader reports to the app. */
 export type ReaderEvents = {
-  locatorChange: (locator: Locator & { propLocatorOnPage: boolean }) => void
+  locatorChange: (report: PageReport) => void
   selection: (selection: { cleared: true } | (Box & { locator: Locator })) => void
   highlightTap: (tap: Box & { decoration: string }) => void
   showFootnote: (note: Note) => void

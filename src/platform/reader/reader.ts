@@ -139,6 +139,7 @@ export async function openReader(
     book,
     events,
     current: () => current,
+    isAtEnd: (pane) => !pane.canTurn(1) && !neighbours.exists(1),
     first: firstPlace,
     onReport: updateRibbon,
     onNewPage: (chapter) =>

@@ -35,6 +35,7 @@ export function createNeighbours({ panes, sections, current, bytesOf, isBetweenP
   }
 
   return {
+    exists: (step: Step) => sectionAt(step) !== undefined,
     /** Returns the neighbour's pane, if it is open. */
     find: (step: Step) => panes.find(sectionAt(step)),
     /** Starts to open the neighbour. Returns false at the end of the book. */
