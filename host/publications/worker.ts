@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort } from 'node:worker_threads'
+import { keepLatest } from '#app/lib/keep-latest.ts'
 import { encode } from '#app/platform/bridge/wire.ts'
 import { answers } from './answers.ts'
 import type { Question } from './ask.ts'
@@ -15,8 +16,8 @@ const maxBooks = 4
 
 function bookOf({ uuid, folder, afresh }: Question): Book {
   const key = `${uuid} ${folder}`
-  let book = afresh ? undefined : books.get(key)
-  books.delete(key)
+  if (afresh) books.delete(key)
+  let book = books.get(key)
   if (!book) {
     const publication = readPublication(folder)
     let clips: Clips | undefined
@@ -27,9 +28,7 @@ function bookOf({ uuid, folder, afresh }: Question): Book {
       sentences: () => (sentences ??= alignableSentences(publication)),
     }
   }
-  books.set(key, book)
-  if (books.size > maxBooks) books.delete(books.keys().next().value!)
-  return book
+  return keepLatest(books, key, book, maxBooks)
 }
 
 const maxReadAheadBytes = 5_000_000

@@ -4,6 +4,7 @@ import { createTimeSlicer, type TimeSlicer, whenSettled } from '#app/core/idle.t
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { listVetoPairKeys } from '#app/database/links/link-vetoes.ts'
+import { keepLatest } from '#app/lib/keep-latest.ts'
 import {
   blockingKeys,
   CrossFormatIndex,
@@ -103,11 +104,8 @@ export async function getLinkProposals(bookUuid: string): Promise<LinkProposal[]
   try {
     const { proposals, rows } = await computeLinkProposals(bookUuid, slicer)
     // Not cached if the inputs changed during the computation
-    if (key && key === (await slicer.wait(proposalsKey()))) {
-      cache.delete(bookUuid)
-      cache.set(bookUuid, { key, proposals })
-      if (cache.size > cachedBooks) cache.delete(cache.keys().next().value!)
-    }
+    if (key && key === (await slicer.wait(proposalsKey())))
+      keepLatest(cache, bookUuid, { key, proposals }, cachedBooks)
     if (diagnosticLogging())
       logger.info(`[book-links] proposals computed: rows=${rows} ${Date.now() - startedAt}ms`)
     return proposals
