@@ -12,6 +12,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip, gzip } from 'node:zlib'
 import pLimit from 'p-limit'
+import { parseJsonLines } from '../json-lines.ts'
 import {
   type Fields,
   fieldsOf,
@@ -63,13 +64,8 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
 
   mkdirSync(own, { recursive: true })
   if (begins) appendFileSync(journal, '', { mode: 0o600 })
-  for (const line of existsSync(journal) ? readFileSync(journal, 'utf8').split('\n') : [])
-    try {
-      const entry: unknown = JSON.parse(line)
-      if (isNamedRecord(entry)) mergeRecord(entry)
-    } catch {
-      // Incomplete after a crash
-    }
+  for (const entry of existsSync(journal) ? parseJsonLines(readFileSync(journal, 'utf8')) : [])
+    if (isNamedRecord(entry)) mergeRecord(entry)
 
   async function mergeFile(name: string) {
     const path = join(recordsFolder, name)
