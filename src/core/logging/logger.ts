@@ -1,4 +1,5 @@
 import { errorText } from '#app/lib/error-text.ts'
+import { twoDigits } from '#app/lib/format.ts'
 import { redactLogText } from '#app/lib/redaction.ts'
 import { pushLogLine } from './log-files.ts'
 
@@ -23,9 +24,8 @@ export const sendLogRecordsTo = (reporter: typeof crashReporter): void => {
   crashReporter = reporter
 }
 
-const two = (n: number) => String(n).padStart(2, '0')
 const stamp = (at: Date) =>
-  `${two(at.getHours())}:${two(at.getMinutes())}:${two(at.getSeconds())}.${String(at.getMilliseconds()).padStart(3, '0')}`
+  `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}:${twoDigits(at.getSeconds())}.${String(at.getMilliseconds()).padStart(3, '0')}`
 
 function showOnConsole(level: LogLevel, line: string): void {
   const serious = level === 'warn' || level === 'error'

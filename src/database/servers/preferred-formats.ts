@@ -1,13 +1,12 @@
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 
 /* The formats for which a server or a linked copy comes first are stored as one text: "ebook,readaloud". */
 
-const CANONICAL_ORDER: readonly BookFormat[] = ['ebook', 'audiobook', 'readaloud']
-
 export function parsePreferred(text: string | null | undefined): Set<BookFormat> {
   // An early migration wrote JSON lists, which read the same way
   const names: string[] = text?.match(/\w+/g) ?? []
-  return new Set(CANONICAL_ORDER.filter((format) => names.includes(format)))
+  return new Set(BOOK_FORMATS.filter((format) => names.includes(format)))
 }
 
 /** Returns null when no format is left. */
@@ -17,7 +16,7 @@ export function withPreference(
   on: boolean,
 ): string | null {
   const preferred = parsePreferred(text)
-  return CANONICAL_ORDER.filter((each) => (each === format ? on : preferred.has(each))).join(',') || null
+  return BOOK_FORMATS.filter((each) => (each === format ? on : preferred.has(each))).join(',') || null
 }
 
 /** One copy of a book that has the format in question. */

@@ -1,4 +1,5 @@
 import { sql } from 'kysely'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { db } from '#app/database/handles.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import type { BookFormat, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
@@ -23,7 +24,6 @@ export type BudgetRow = DownloadTarget & {
 }
 export const targetKey = ({ bookUuid, format }: DownloadTarget): string => `${bookUuid}:${format}`
 
-const formats = ['ebook', 'audiobook', 'readaloud'] as const
 /** A podcast takes the sum of its episodes. One episode downloaded by hand makes the whole podcast a manual download. */
 const episodes = sql`(
   select podcast.book_uuid, coalesce(sum(size_bytes), 0) as bytes,
@@ -33,7 +33,7 @@ const episodes = sql`(
   group by podcast.book_uuid)`
 
 async function getBudgetRows(): Promise<BudgetRow[]> {
-  const ofFormat = formats.map(
+  const ofFormat = BOOK_FORMATS.map(
     (
       format,
     ) => sql`select book_uuid, ${sql.lit(format)} as format, download_status, download_origin, downloaded_at,
@@ -51,7 +51,7 @@ async function getBudgetRows(): Promise<BudgetRow[]> {
 /** The stored sizes, by the keys of the targets. */
 export async function getFormatSizes(bookUuids: readonly string[]): Promise<Map<string, number>> {
   if (!bookUuids.length) return new Map()
-  const ofFormat = formats.map(
+  const ofFormat = BOOK_FORMATS.map(
     (format) => sql`select book_uuid, ${sql.lit(format)} as format, file_size_bytes as bytes
       from ${sql.table(format)} where file_size_bytes is not null`,
   )

@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -96,11 +97,9 @@ async function coversInManifests(format: BookFormat, bookUuids: readonly string[
   return rows
 }
 
-const formats = ['ebook', 'audiobook', 'readaloud'] as const
-
 /** Whether a copy that has been read is worth `repairEmbeddedBookCovers`: it has a download without a cover. */
 export const mayLackEmbeddedCover = (copy: EntrySource): boolean =>
-  formats.some((format) => copy[`${format}DownloadStatus`] === 'DOWNLOADED' && !copy[columnOf(format)])
+  BOOK_FORMATS.some((format) => copy[`${format}DownloadStatus`] === 'DOWNLOADED' && !copy[columnOf(format)])
 
 /** Books without a cover in their files: not searched again in this run. */
 const lookedThrough = new Set<string>()
@@ -112,12 +111,12 @@ export async function repairEmbeddedBookCovers(bookUuids: readonly string[]): Pr
   try {
     // One query for all formats, because it rarely finds any
     const { rows } = await sql<{ uuid: string; format: BookFormat }>`${sql.join(
-      formats.map(
+      BOOK_FORMATS.map(
         (format) => sql`select book.uuid, ${format} as format from ${coverless(format, bookUuids)}`,
       ),
       sql` union all `,
     )}`.execute(db)
-    for (const format of formats) {
+    for (const format of BOOK_FORMATS) {
       const keyOf = (uuid: string) => `${format} ${uuid}`
       const uuids = rows
         .filter((row) => row.format === format && !lookedThrough.has(keyOf(row.uuid)))

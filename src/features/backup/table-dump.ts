@@ -1,5 +1,6 @@
 import { type Kysely, sql } from 'kysely'
 import pLimit from 'p-limit'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { db } from '#app/database/handles.ts'
 import { linkKeySql } from '#app/database/links/book-keys.ts'
 import type { Database } from '#app/database/schema.ts'
@@ -10,8 +11,6 @@ import type { LocalBookIndex } from './book-remapping.ts'
 
 /** Rows are read and written in pages of this size, so that the app stays responsive. */
 export const ROWS_AT_ONCE = 500
-
-export const FORMAT_TABLES = ['ebook', 'audiobook', 'readaloud'] as const
 
 const downloadResets = {
   downloadProgress: 0,
@@ -43,7 +42,7 @@ export function stripDeviceLocalState(table: BackupTable, rows: Row[]): Row[] {
   if (table === 'readaloud') rows = rows.filter(({ generated }) => generated !== 'true')
   const resets = Object.entries(DEVICE_LOCAL_RESETS[table] ?? {})
   if (!resets.length) return rows
-  const isFormat = FORMAT_TABLES.some((format) => format === table)
+  const isFormat = BOOK_FORMATS.some((format) => format === table)
   return rows.map((row) => {
     const copy = { ...row }
     for (const [column, value] of resets) if (column in row) copy[column] = value

@@ -2,6 +2,7 @@ import { chunk } from 'es-toolkit/array'
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { BOOKS_DIR, idSuffix } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
@@ -29,7 +30,6 @@ import {
 import { findUnknownBooks, settleUnknownBooks, staysWith, takeBackupUuids, textsOf } from './device-books.ts'
 import {
   columnsOf,
-  FORMAT_TABLES,
   localBookIndex,
   readNumberedBooks,
   withNumberedBooks,
@@ -118,7 +118,7 @@ async function findBooksWithFiles(handle: Handle, dump: TableDump) {
       'uuid',
       'in',
       sql<string>`(${sql.join(
-        FORMAT_TABLES.map(
+        BOOK_FORMATS.map(
           (table) => sql`select book_uuid from ${sql.table(table)} where download_status = 'DOWNLOADED'`,
         ),
         sql` union `,
@@ -140,7 +140,7 @@ async function emptyTable(
     table === 'preferences'
       ? sql`name not in ${valueList(syncablePreferenceKeys())}`
       : await staysWith(handle, table, dump[table], unknownBooks)
-  const hasFile = FORMAT_TABLES.some((format) => format === table)
+  const hasFile = BOOK_FORMATS.some((format) => format === table)
     ? sql`download_status = 'DOWNLOADED' and book_uuid in ${valueList(booksWithFiles)}`
     : sql`false`
   await sql`delete from ${sql.table(table)} where not (${stays}) and not (${hasFile})`.execute(handle)
@@ -156,7 +156,7 @@ async function emptyTable(
 }
 
 async function unqueueBooksWithNoServer(handle: Handle): Promise<void> {
-  for (const table of FORMAT_TABLES)
+  for (const table of BOOK_FORMATS)
     await sql`update ${sql.table(table)} set download_status = 'NONE' where download_status = 'QUEUED'
       and book_uuid in (select uuid from book where server_uuid is null)`.execute(handle)
 }
@@ -228,7 +228,7 @@ export async function restoreTables(
           isRemapped ||
           unknownBooks.length > 0 ||
           CONFLICT_TOLERANT.includes(table) ||
-          FORMAT_TABLES.some((format) => format === table)
+          BOOK_FORMATS.some((format) => format === table)
         await insertCheckedRows(
           transaction,
           table,

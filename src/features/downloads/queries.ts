@@ -1,5 +1,6 @@
 import { type RawBuilder, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { db } from '#app/database/handles.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
@@ -11,8 +12,6 @@ import type { DownloadFailureKind, QueuedDownload } from './queue-rules.ts'
  * Reads and writes the queue. Each write names the states that it may change, so that a late one can't undo a
  * cancellation.
  */
-
-export const BOOK_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
 
 /** Runs the same select over the three format tables. */
 export const fromEveryFormat = (select: (format: BookFormat) => RawBuilder<unknown>): RawBuilder<unknown> =>

@@ -1,3 +1,4 @@
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 
 /* Marks a download as removed in the cached query results, so that it disappears from all screens at once. */
@@ -30,7 +31,6 @@ export const rowAt = (data: unknown, path: Path): unknown =>
     data,
   )
 
-const formats = ['ebook', 'audiobook', 'readaloud'] as const
 /**
  * Marks one format as removed, or all of them. Books, their copies and rows of the downloads list each store the status
  * in their own way.
@@ -38,7 +38,7 @@ const formats = ['ebook', 'audiobook', 'readaloud'] as const
 export function markRowRemoved(row: unknown, format?: BookFormat): void {
   if (!isRow(row)) return
   const isCopy = 'ebookDownloadStatus' in row && !('uuid' in row)
-  for (const each of format ? [format] : formats) {
+  for (const each of format ? [format] : BOOK_FORMATS) {
     const own = row[each]
     if (!isCopy && isRow(own) && 'downloadStatus' in own) {
       own['downloadStatus'] = 'NONE'

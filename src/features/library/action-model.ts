@@ -1,5 +1,6 @@
 import { clamp, mean } from 'es-toolkit/math'
 import { useMemo } from 'react'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
 import { isDownloadActive } from './download-status.ts'
 import { getDownloadedFormats, type WithFormatRows } from './downloaded-formats.ts'
@@ -28,7 +29,7 @@ export const getListenOpenFormat = (formats: readonly BookFormat[]): ListenForma
 
 /** The formats that the book itself offers. A readaloud that is still being aligned is not one of them. */
 export const getAvailableFormats = (book: FormatBook): BookFormat[] =>
-  (['ebook', 'audiobook', 'readaloud'] as const).filter((format) =>
+  BOOK_FORMATS.filter((format) =>
     format === 'readaloud' ? book.readaloud?.status === 'ALIGNED' : book[format],
   )
 

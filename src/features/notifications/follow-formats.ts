@@ -1,6 +1,8 @@
-const NOTIFICATION_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+
 /** Null means any format. */
-export type NotificationFormat = (typeof NOTIFICATION_FORMATS)[number] | null
+export type NotificationFormat = BookFormat | null
 export type FormatFlags = Record<NonNullable<NotificationFormat>, boolean>
 
 export const NOTIFICATION_FORMAT_CHOICES = [
@@ -11,7 +13,7 @@ export const NOTIFICATION_FORMAT_CHOICES = [
 ] as const
 
 export const parseNotificationFormat = (value: string | null | undefined): NotificationFormat =>
-  NOTIFICATION_FORMATS.find((format) => format === value) ?? null
+  BOOK_FORMATS.find((format) => format === value) ?? null
 
 export const notificationFormatLabel = (format: string | null | undefined): string =>
   (NOTIFICATION_FORMAT_CHOICES.find((choice) => choice.format === format) ?? NOTIFICATION_FORMAT_CHOICES[0])

@@ -1,4 +1,5 @@
 import { uniqBy } from 'es-toolkit/array'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { isRecord } from '#app/lib/is-record.ts'
@@ -46,7 +47,7 @@ export function planIdentifierWrite(
     recordsOf(types).flatMap(({ kind, uuid }) => (typeof uuid === 'string' ? [[kind, uuid] as const] : [])),
   )
   const bookLevel: Level = { format: null, key: {}, identifiers: book.identifiers }
-  const levels = (['ebook', 'audiobook', 'readaloud'] as const).flatMap((format): Level[] => {
+  const levels = BOOK_FORMATS.flatMap((format): Level[] => {
     const asset = book[format]
     if (!isRecord(asset) || typeof asset.uuid !== 'string') return []
     return [{ format, key: { [`${format}Uuid`]: asset.uuid }, identifiers: asset.identifiers }]

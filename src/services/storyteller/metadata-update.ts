@@ -1,3 +1,5 @@
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import {
   changeTest,
   checkedAsin,
@@ -17,8 +19,7 @@ import {
 import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'
 import { namesOf, recordOf, recordsOf, stringOf } from '#app/lib/loose-json.ts'
 
-const FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
-type FileReference = Partial<Record<`${(typeof FORMATS)[number]}Uuid`, string>>
+type FileReference = Partial<Record<`${BookFormat}Uuid`, string>>
 /** `file` is null for an identifier of the whole book. */
 type ExistingIdentifier = { typeUuid: string; kind: string; value: string; file: FileReference | null }
 /** Each part's value is JSON text. */
@@ -33,14 +34,14 @@ const identifiersOf = (holder: unknown, file: FileReference | null): ExistingIde
 
 export const readExistingIdentifiers = (book: unknown): ExistingIdentifier[] => [
   ...identifiersOf(book, null),
-  ...FORMATS.flatMap((format) => {
+  ...BOOK_FORMATS.flatMap((format) => {
     const file = recordOf(recordOf(book)[format])
     return typeof file.uuid === 'string' ? identifiersOf(file, { [`${format}Uuid`]: file.uuid }) : []
   }),
 ]
 
 export const storytellerMissingFormats = (book: unknown): string[] =>
-  FORMATS.filter((format) => recordOf(recordOf(book)[format]).missing === true)
+  BOOK_FORMATS.filter((format) => recordOf(recordOf(book)[format]).missing === true)
 export const storytellerIsProcessing = (book: unknown): boolean =>
   ['PROCESSING', 'QUEUED'].includes(stringOf(recordOf(recordOf(book).readaloud).status))
 

@@ -4,6 +4,7 @@ import { getCoverUrl, KEPT_COVER_SIZES } from '#app/core/cover-addresses.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { breadcrumbSync } from '#app/core/reporting/breadcrumbs.ts'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { followChangedIds } from '#app/database/books/changed-ids.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
@@ -157,7 +158,7 @@ const listedBook = (record: StorytellerBook) => ({
   id: record.uuid,
   title: record.title,
   authors: record.authors.map(({ name }) => name),
-  formats: (['ebook', 'audiobook', 'readaloud'] as const).filter((format) => record[format]),
+  formats: BOOK_FORMATS.filter((format) => record[format]),
 })
 
 /** Stores what differs from the previous list, or everything without one. Returns the cache tags of the changes. */

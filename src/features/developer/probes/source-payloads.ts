@@ -1,5 +1,6 @@
 import { fetchWithAuth } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { getServers, type Server } from '#app/database/servers/servers.ts'
 import { readBasicCredentials, readServerToken } from '#app/features/sources/server-credentials.ts'
@@ -118,9 +119,7 @@ const probeStoryteller: Probe = async ({ uuid, baseUrl }, write) => {
     ...fieldLines(4, first, ['isbn', 'asin', 'duration', 'publicationDate']),
     `    identifiers RAW: ${raw(first, 'identifiers')}`,
     `    externalData RAW: ${raw(first, 'externalData')}`,
-    ...['ebook', 'audiobook', 'readaloud'].flatMap((name) =>
-      storytellerFormatLines(name, memberOf(first, name)),
-    ),
+    ...BOOK_FORMATS.flatMap((name) => storytellerFormatLines(name, memberOf(first, name))),
     `    books with non-empty identifiers: ${identified.length}/${books.length}`,
   )
   const [sample] = identified

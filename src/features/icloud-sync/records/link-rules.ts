@@ -1,4 +1,5 @@
 import { isEqual, isPlainObject } from 'es-toolkit/predicate'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import { decodeEntries, decodeStringArray, numberOf, sortedUnion } from './pass-helpers.ts'
@@ -15,10 +16,9 @@ export type SyncedLinkGroup = {
 export type LinkRecordEntry = SyncedLinkGroup | { deletedAt: number }
 export type VetoEntry = { active: boolean; timestamp: number }
 
-export const LINK_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
 /** The result is always in the order of the formats, so that equal choices have equal texts. */
 export const choicesOf = (choose: (format: BookFormat) => string | null | undefined): Choices =>
-  Object.fromEntries(LINK_FORMATS.flatMap((format) => (choose(format) ? [[format, choose(format)]] : [])))
+  Object.fromEntries(BOOK_FORMATS.flatMap((format) => (choose(format) ? [[format, choose(format)]] : [])))
 
 export const decodeLinkGroups = (field: unknown) =>
   decodeEntries<LinkRecordEntry>(

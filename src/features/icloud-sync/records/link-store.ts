@@ -1,4 +1,5 @@
 import { sql } from 'kysely'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { logSkippedWrite } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
@@ -7,7 +8,7 @@ import { splitVetoPairKey, vetoPairKey } from '#app/database/links/link-plans.ts
 import { electPrimary, selfHealGroups } from '#app/database/links/primary-election.ts'
 import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { type Choices, LINK_FORMATS } from './link-rules.ts'
+import type { Choices } from './link-rules.ts'
 import { parseDbTimestamp } from './pass-helpers.ts'
 
 /* Writes links from the cloud record. Unlike the user's own changes, they aren't pushed. */
@@ -84,7 +85,7 @@ export async function applyRemoteGroup({
       .execute()
     const preferredOf = (bookUuid: string) =>
       (chosenUuids
-        ? LINK_FORMATS.filter((format) => chosenUuids[format] === bookUuid).join(',')
+        ? BOOK_FORMATS.filter((format) => chosenUuids[format] === bookUuid).join(',')
         : links.find((link) => link.bookUuid === bookUuid)?.preferredFormats) || null
     const inPlace =
       group?.pinnedPrimaryBookUuid === pinnedUuid &&

@@ -1,8 +1,8 @@
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import type { BookRow } from '#app/database/books/book-query.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { AudioTrack } from '#app/lib/publication/manifests.ts'
 
-const MERGE_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
 export const MERGE_FORMAT_LABELS = { ebook: 'EPUB', audiobook: 'AUDIO', readaloud: 'READALOUD' }
 
 const AUDIO_LABELS = [
@@ -26,12 +26,12 @@ export function getAudioFormatLabel(track: Partial<AudioTrack> | null | undefine
 
 /** Returns the formats in the order in which they are uploaded. */
 export const getMergeFormats = (book: BookRow): BookFormat[] =>
-  MERGE_FORMATS.filter((format) => book[format]?.downloadStatus === 'DOWNLOADED')
+  BOOK_FORMATS.filter((format) => book[format]?.downloadStatus === 'DOWNLOADED')
 
 /** A merge keeps one copy of each format, so a second one is a conflict. */
 export function summarizeMergeFormats(books: readonly BookRow[]): { conflict: boolean; summary: string } {
   const formats = books.flatMap(getMergeFormats)
-  const counts = MERGE_FORMATS.map((format) => ({
+  const counts = BOOK_FORMATS.map((format) => ({
     format,
     count: formats.filter((each) => each === format).length,
   }))
