@@ -1,4 +1,9 @@
+import { sql } from 'kysely'
 import type { BookFormat } from './schema.ts'
 
 /** In the order in which they are listed. Each has a table of the same name. */
 export const BOOK_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const satisfies readonly BookFormat[]
+
+/** Tells in a query whether its `book` has the format. */
+export const hasFormatRow = (format: BookFormat) =>
+  sql<number>`exists (select 1 from ${sql.table(format)} where book_uuid = book.uuid)`

@@ -10,6 +10,8 @@ export const READING_STATE_TAG = { type: 'Books', id: 'READING-STATE' } as const
 export const HOME_SHELVES_TAG = { type: 'Books', id: 'HOME-SHELVES' } as const satisfies Tag
 export const HOME_SHELF_SOURCES_TAGS = [READING_STATE_TAG, HOME_SHELVES_TAG] as const satisfies Tag[]
 
+export const SERVER_LIST_TAG = { type: 'Servers', id: 'LIST' } as const satisfies Tag
+
 export const bookTags = (uuids: readonly string[]): Tag[] => uuids.map((id) => ({ type: 'Books', id }))
 
 /** The tags to invalidate after a book's metadata has changed. */
@@ -17,7 +19,7 @@ export const editedBookTags = (uuids: readonly string[]): Tag[] =>
   uuids.length ? [...bookTags(uuids), HOME_SHELVES_TAG] : []
 
 export const serverSyncedTags = (serverUuid: string): Tag[] => [
-  { type: 'Servers', id: 'LIST' },
+  SERVER_LIST_TAG,
   { type: 'Servers', id: serverUuid },
 ]
 

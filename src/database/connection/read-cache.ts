@@ -1,4 +1,5 @@
 import type { StatementResult } from './native-database.ts'
+import { changesSchema } from './sql-text.ts'
 
 /** Small tables that are read very often. Queries that only read these are cached. */
 const CACHED_TABLES: ReadonlySet<string> = new Set([
@@ -25,7 +26,6 @@ const write = new RegExp(
   String.raw`${afterWith}(insert\s+(?:or\s+\w+\s+)?into|replace\s+into|update(?:\s+or\s+\w+)?|delete\s+from)\s+"?([a-z_]\w*)`,
   'i',
 )
-const schemaChange = /^\s*(?:create|alter|drop)\b/i
 const transactionEnd = /^\s*(?:commit|rollback|end)\b/i
 
 export const isSelect = (sql: string): boolean =>
@@ -101,7 +101,7 @@ class ReadCache<Result> {
 
   /** Call this before a statement that isn't a select. */
   noteStatement(sql: string): void {
-    if (schemaChange.test(sql)) return this.clearAll()
+    if (changesSchema(sql)) return this.clearAll()
     if (transactionEnd.test(sql)) {
       // Reads outside of the transaction may have missed its writes
       this.forget(this.writtenInTransaction)

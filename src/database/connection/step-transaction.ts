@@ -1,5 +1,6 @@
 import { type NativeDatabase, StatementResult } from './native-database.ts'
 import { readCache } from './read-cache.ts'
+import { changesSchema } from './sql-text.ts'
 import { BEGIN_TRANSACTION_SQL } from './sqlite-driver.ts'
 
 const asPartOfStep: Record<string, string> = {
@@ -8,7 +9,6 @@ const asPartOfStep: Record<string, string> = {
   rollback: 'rollback to part; release part',
 }
 const foreignKeys = /^\s*pragma\s+foreign_keys\s*=\s*(\w+)/i
-const definition = /^\s*(?:create|alter|drop)\b/i
 
 /**
  * Runs a migration step as one transaction: the transactions in it become savepoints. It begins with the first
@@ -42,7 +42,7 @@ export function stepwise(database: NativeDatabase) {
       return database.execute(sql)
     }
     if (!/^\s*pragma\b/i.test(sql)) begin()
-    const silent = asPartOfStep[sql] ?? (definition.test(sql) && !parameters.length ? sql : undefined)
+    const silent = asPartOfStep[sql] ?? (changesSchema(sql) && !parameters.length ? sql : undefined)
     if (silent) {
       waiting.push(silent)
       return new StatementResult(null, null, 0, 0)

@@ -1,5 +1,6 @@
 import { capitalize } from 'es-toolkit/string'
 import { midnightOf } from '#app/lib/days.ts'
+import { countOf } from '#app/lib/format.ts'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import type { BackupCategory, BackupManifest } from './archive-format.ts'
 import type { BackupEntry } from './backup-folder.ts'
@@ -14,7 +15,7 @@ export const categoriesForBackup = (
   hasPassphrase: boolean,
 ): BackupCategory[] => categories.filter((category) => hasPassphrase || category !== 'logins')
 
-export const retentionLabel = (count: number): string => `${count} Backup${count === 1 ? '' : 's'}`
+export const retentionLabel = (count: number): string => countOf(count, 'Backup')
 
 export function formatBackupSize(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`

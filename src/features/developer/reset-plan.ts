@@ -1,3 +1,4 @@
+import { BACKUP_PASSPHRASE_KEY } from '#app/features/icloud-sync/passphrase.ts'
 import {
   loginScopeKey,
   serverPasswordKey,
@@ -61,7 +62,6 @@ const ACCOUNT_KEYS = [
   'music.navidrome.credentials',
   'plex_auth_session',
 ]
-const BACKUP_PASSPHRASE_KEY = 'backup.passphrase'
 const DEVICE_IDENTITY_KEYS = ['lectern.device.uuid', 'plex.clientIdentifier']
 
 /** Returns the keys to delete. The secure store can't list its keys, so new kinds of secrets must be added here. */

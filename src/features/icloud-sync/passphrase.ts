@@ -6,13 +6,14 @@ import { fetchRecord, logICloudFailure, probeEncryptionAvailable, putRecord } fr
 /* Syncs the passphrase that encrypts the logins in backups, but only through a cloud with encrypted fields. */
 
 const PASSPHRASE_RECORD_NAME = 'BackupPassphrase'
-const storeKey = 'backup.passphrase'
+export const BACKUP_PASSPHRASE_KEY = 'backup.passphrase'
 
 export const getSavedBackupPassphrase = (): Promise<string | null> =>
-  secureStore.read(storeKey).catch(() => null)
+  secureStore.read(BACKUP_PASSPHRASE_KEY).catch(() => null)
 export const setSavedBackupPassphrase = (passphrase: string): Promise<void> =>
-  secureStore.write(storeKey, passphrase)
-export const clearSavedBackupPassphrase = (): Promise<void> => secureStore.remove(storeKey).catch(() => {})
+  secureStore.write(BACKUP_PASSPHRASE_KEY, passphrase)
+export const clearSavedBackupPassphrase = (): Promise<void> =>
+  secureStore.remove(BACKUP_PASSPHRASE_KEY).catch(() => {})
 export const hasSavedBackupPassphrase = async (): Promise<boolean> => !!(await getSavedBackupPassphrase())
 
 type Outcome<Status> = { status: Status | 'skipped' | 'failed'; reason?: string }

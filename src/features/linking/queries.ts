@@ -1,11 +1,8 @@
-import { sql } from 'kysely'
+import { hasFormatRow } from '#app/database/book-formats.ts'
 import { db } from '#app/database/handles.ts'
 import { linkKeySql } from '#app/database/links/book-keys.ts'
 import { vetoPairKey } from '#app/database/links/link-plans.ts'
 import { valueList } from '#app/database/value-list.ts'
-
-const hasFormat = (table: string) =>
-  sql<number>`exists (select 1 from ${sql.table(table)} where book_uuid = book.uuid)`
 
 export type LinkedGroupSummary = Awaited<ReturnType<typeof listLinkedGroups>>[number]
 
@@ -25,9 +22,9 @@ export async function listLinkedGroups() {
       'server.name as serverName',
       'server.provider',
       'server.color as serverColor',
-      hasFormat('ebook').as('hasEbook'),
-      hasFormat('audiobook').as('hasAudiobook'),
-      hasFormat('readaloud').as('hasReadaloud'),
+      hasFormatRow('ebook').as('hasEbook'),
+      hasFormatRow('audiobook').as('hasAudiobook'),
+      hasFormatRow('readaloud').as('hasReadaloud'),
     ])
     .execute()
   return [...Map.groupBy(rows, ({ groupUuid }) => groupUuid)]

@@ -1,4 +1,5 @@
 import { uniq, uniqBy } from 'es-toolkit/array'
+import { countOf } from '#app/lib/format.ts'
 import { normalizeAuthorName } from './follow-formats.ts'
 
 export type ServerNewBooks = {
@@ -42,7 +43,7 @@ function formatAuthorList([first, second, ...others]: readonly string[]): string
   if (!first) return ''
   if (second === undefined) return first
   if (!others.length) return `${first} and ${second}`
-  return `${first}, ${second} and ${others.length} ${others.length === 1 ? 'other' : 'others'}`
+  return `${first}, ${second} and ${countOf(others.length, 'other')}`
 }
 
 export function newBookNotificationCopy(plan: Announcement): { title: string; body: string } {

@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
+import { hasFormatRow } from '#app/database/book-formats.ts'
 import { db } from '#app/database/handles.ts'
 import { ownKeySql } from '#app/database/links/book-keys.ts'
 import { adoptSeenKeys, claimNewBookKeys, hasSeededServer } from '#app/database/links/new-book-baseline.ts'
@@ -21,9 +22,6 @@ import { postAggregatedNewBooksNotification } from './posting.ts'
 
 const isUnseen = sql<boolean>`(${ownKeySql} is not null
   and not exists (select 1 from notification_state where book_key = ${ownKeySql}))`
-const hasFormat = (table: string) =>
-  sql<number>`exists (select 1 from ${sql.table(table)} where book_uuid = book.uuid)`
-
 async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
   const books = await db
     .selectFrom('book')
@@ -31,9 +29,9 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
       'uuid',
       'title',
       ownKeySql.as('bookKey'),
-      hasFormat('ebook').as('hasEbook'),
-      hasFormat('audiobook').as('hasAudiobook'),
-      hasFormat('readaloud').as('hasReadaloud'),
+      hasFormatRow('ebook').as('hasEbook'),
+      hasFormatRow('audiobook').as('hasAudiobook'),
+      hasFormatRow('readaloud').as('hasReadaloud'),
     ])
     .where('serverUuid', '=', serverUuid)
     .where(isUnseen)

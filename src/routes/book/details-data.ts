@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { formatTimeHuman } from '#app/features/playback/time-labels.ts'
 import { describeSpot } from '#app/features/positions/spot-descriptions.ts'
 import { progressFraction, progressPosition } from '#app/features/shelves/book-progress.ts'
-import { formatDateLabel, formatEpochDateLabel } from '#app/lib/format.ts'
+import { countOf, formatDateLabel, formatEpochDateLabel } from '#app/lib/format.ts'
 import {
   getLocatorTotalProgression,
   hasLocatorProgress,
@@ -33,7 +33,7 @@ type Positions = Locator[] | null | undefined
 
 const COLLAPSED_TAG_COUNT = 6
 
-const pagesLeftLabel = (count: number): string => `${count} ${count === 1 ? 'page' : 'pages'} left`
+const pagesLeftLabel = (count: number): string => `${countOf(count, 'page')} left`
 
 function pickManifests(
   { ebook, audiobook, readaloud }: PageBook,

@@ -3,6 +3,7 @@ import { seriesKey } from '#app/database/books/text.ts'
 import type { SeriesMembership } from '#app/database/entries/counts.ts'
 import { compareSeriesOrder } from '#app/features/history/series-run.ts'
 import { lowestPosition } from '#app/features/shelves/cards/series-cards.ts'
+import { countOf } from '#app/lib/format.ts'
 
 type CreatorShelf = {
   key: string
@@ -75,7 +76,7 @@ export function layOutCreatorShelves({ series, rest }: CreatorShelves, numColumn
 }
 
 export const creatorSummaryLine = (books: number, series: number): string =>
-  `${books} ${books === 1 ? 'book' : 'books'}${series ? ` · ${series} series` : ''}`
+  `${countOf(books, 'book')}${series ? ` · ${series} series` : ''}`
 
 export function initials(name: string): string {
   const [first, ...others] = (name.match(/\S+/g) ?? ['?']).map(([letter]) => letter)

@@ -16,10 +16,10 @@ import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { MiniPlayerSpacer } from '#app/features/player/mini/mini-player-height.tsx'
 import { SeriesLeftOffCard } from '#app/features/shelves/cards/series-left-off-card.tsx'
 import { bookLine } from '#app/features/shelves/cards/series-texts.ts'
-import { bookCount } from '#app/features/shelves/grids/browse-stack.tsx'
 import { CatalogStateScreen } from '#app/features/shelves/grids/relation-screen.tsx'
 import { SHELF_PAGE_PADDING } from '#app/features/shelves/metrics.ts'
 import { HomePosterShelf } from '#app/features/shelves/poster-shelf.tsx'
+import { countOf } from '#app/lib/format.ts'
 import { useLabsExperiment } from '#app/store/labs.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
@@ -62,7 +62,7 @@ function SeriesPage({ uuid, identity: { name, seriesUuids }, below }: PageProps)
   const { run, books, byUuid, count, author, ordinalOf } = useSeriesBooks(uuid, seriesUuids)
   const { leftOff, next } = run
   const leftOffBook = leftOff && byUuid.get(leftOff.uuid)
-  const subtitle = [author, count && bookCount(count)].filter(Boolean).join(' · ')
+  const subtitle = [author, count && countOf(count, 'book')].filter(Boolean).join(' · ')
   return (
     <ScrollView
       contentInsetAdjustmentBehavior="automatic"

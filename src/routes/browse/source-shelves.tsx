@@ -6,11 +6,11 @@ import { ServerPicture } from '#app/features/covers/server-picture.tsx'
 import { formatBytes } from '#app/features/library/format-texts.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
-import { bookCount } from '#app/features/shelves/grids/browse-stack.tsx'
 import { HOME_DENSITY, SHELF_PAGE_PADDING } from '#app/features/shelves/metrics.ts'
 import { ShelfHeading } from '#app/features/shelves/shelf-heading.tsx'
 import { ShelfScroller } from '#app/features/shelves/shelf-scroller.tsx'
 import { useHomeShelfMetrics } from '#app/features/shelves/use-metrics.ts'
+import { countOf } from '#app/lib/format.ts'
 import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { homeShelfCoverSize } from '#app/ui/covers/shelf-metrics.ts'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
@@ -68,7 +68,7 @@ function ShelfButton({
   return (
     <Pressable
       role="button"
-      accessibilityLabel={`${item.name}, ${bookCount(item.count)}`}
+      accessibilityLabel={`${item.name}, ${countOf(item.count, 'book')}`}
       accessibilityHint={hint}
       className={cn('hover:opacity-90 active:opacity-60', className)}
       onPress={() => tabPush(`${route}/${item.uuid}?name=${encodeURIComponent(item.name)}`)}
@@ -105,7 +105,7 @@ export function SourceSeriesShelf({ label, series }: { label: string; series: So
                 {item.name}
               </Text>
               <Text numberOfLines={1} variant="muted" className="text-xs">
-                {bookCount(item.count)}
+                {countOf(item.count, 'book')}
               </Text>
             </View>
           </ShelfButton>

@@ -10,6 +10,7 @@ import {
 import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { hrefInTab, type ReauthTarget } from '#app/features/sources/reauth-target.ts'
+import { countOf } from '#app/lib/format.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
@@ -17,8 +18,6 @@ import { GlassCard } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
-
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
 
 /** Keeps the height of the line. */
 const NOT_KNOWN_YET = '\u00a0'
@@ -45,9 +44,9 @@ function useLibraryStats() {
 export function HomeWelcomeCard({ signals }: { signals?: WelcomeSignalCounts }) {
   const stats = useLibraryStats()
   const news = [
-    signals?.newBooks ? `${counted(signals.newBooks, 'new book')} since last open` : [],
+    signals?.newBooks ? `${countOf(signals.newBooks, 'new book')} since last open` : [],
     signals?.transcriptionsFinished
-      ? `${counted(signals.transcriptionsFinished, 'transcription')} finished`
+      ? `${countOf(signals.transcriptionsFinished, 'transcription')} finished`
       : [],
   ].flat()
   return (

@@ -2,6 +2,7 @@ import { skipToken } from '@reduxjs/toolkit/query'
 import { useMemo, useState } from 'react'
 import { useGetBooksByUuidsQuery } from '#app/features/library/book-endpoints.ts'
 import { useListLibraryBookIndexQuery } from '#app/features/library/index-endpoints.ts'
+import { countOf } from '#app/lib/format.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { CoverGrid } from './cover-grid.tsx'
@@ -35,11 +36,9 @@ export function HomeSearchResultsList({ search }: { search: string }) {
       books={books}
       header={
         count ? (
-          <Text
-            variant="muted"
-            aria-live="polite"
-            className="px-2 pt-2 text-sm"
-          >{`${count} ${count === 1 ? 'result' : 'results'}`}</Text>
+          <Text variant="muted" aria-live="polite" className="px-2 pt-2 text-sm">
+            {countOf(count, 'result')}
+          </Text>
         ) : undefined
       }
       empty={index?.length === 0 || isError ? noMatch : undefined}

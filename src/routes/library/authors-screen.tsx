@@ -4,7 +4,6 @@ import { emptyLibraryState, queryHasAnswered } from '#app/features/library/empty
 import { useListAuthorSummariesQuery } from '#app/features/library/index-endpoints.ts'
 import { useHomeSearch } from '#app/features/navigation/search.tsx'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
-import { bookCount } from '#app/features/shelves/grids/browse-stack.tsx'
 import {
   CatalogEmptyStateCard,
   CatalogEmptyStateLinkAction,
@@ -78,7 +77,7 @@ export function AuthorsScreen() {
       renderItem={({ item }) => (
         <CatalogGlassListItem
           title={item.name}
-          subtitle={bookCount(item.bookCount)}
+          subtitle={countOf(item.bookCount, 'book')}
           coverBookUuids={item.coverBookUuids}
           onPress={() => tabPush(`author/${item.uuid}?name=${encodeURIComponent(item.name)}`)}
         />

@@ -1,6 +1,7 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { ReadingListRow } from '#app/database/shelves/reading-lists.ts'
 import { foldText } from '#app/lib/fold-text.ts'
+import { countOf } from '#app/lib/format.ts'
 
 type ListedBook = Pick<EntryBook, 'title' | 'createdAt'> & {
   authors: readonly { name: string }[]
@@ -41,12 +42,7 @@ export const listSummary = (
   count: number,
   syncedWith?: string,
 ): string =>
-  [
-    `${count} ${count === 1 ? 'book' : 'books'}`,
-    autoDownload === 1 && 'Auto-download',
-    showOnHome === 1 && 'On Home',
-    syncedWith,
-  ]
+  [countOf(count, 'book'), autoDownload === 1 && 'Auto-download', showOnHome === 1 && 'On Home', syncedWith]
     .filter(Boolean)
     .join(' · ')
 

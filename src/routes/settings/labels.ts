@@ -1,6 +1,7 @@
+import { countOf } from '#app/lib/format.ts'
+
 /** Returns "None", "1 book" or "2 books". */
-export const countLabel = (count: number, noun: string): string =>
-  count ? `${count} ${noun}${count === 1 ? '' : 's'}` : 'None'
+export const countLabel = (count: number, noun: string): string => (count ? countOf(count, noun) : 'None')
 
 export function readingGoalLabel(minutes: number | null): string {
   if (!minutes) return 'Off'

@@ -18,6 +18,7 @@ import {
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { countOf } from '#app/lib/format.ts'
 import { recordOf, stringOf } from '#app/lib/loose-json.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
@@ -125,7 +126,7 @@ function storytellerAdapter(
     const minutes = storytellerTitleWaitMinutes(serverUuid, bookId)
     if (minutes > 0)
       throw new Error(
-        `Storyteller is still rewriting this book's files from your last change. Change the title again in about ${minutes} ${minutes === 1 ? 'minute' : 'minutes'}.`,
+        `Storyteller is still rewriting this book's files from your last change. Change the title again in about ${countOf(minutes, 'minute')}.`,
       )
     if (storytellerIsProcessing(serverBook))
       throw new Error(

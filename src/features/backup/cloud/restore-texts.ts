@@ -1,4 +1,5 @@
 import { RESTART_AFTER_RESTORE } from '#app/features/backup/restart.ts'
+import { countOf } from '#app/lib/format.ts'
 
 export const RESTORE_FLOW_STAGES = [
   { stage: 'sync', label: 'Turning on iCloud sync…' },
@@ -21,8 +22,6 @@ export type BundleResult =
 /** `action` is the label of the button that restarts the app. */
 export type RestoreOutcome = { title: string; body: string; ok: boolean; action?: string }
 
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
-
 export function describeRestoreOutcome(sync: SyncResult, bundle: BundleResult): RestoreOutcome {
   const syncNote = sync.status === 'on' ? ' iCloud sync is on.' : ''
   const failure = (title: string, body: string) => ({ title, body, ok: false })
@@ -32,7 +31,7 @@ export function describeRestoreOutcome(sync: SyncResult, bundle: BundleResult): 
         ? "Your newest iCloud backup hasn't finished uploading from the device that made it, so the one before it was restored. "
         : ''
       const waiting = bundle.deferredRowCount
-        ? ` ${counted(bundle.deferredRowCount, 'item')} will finish applying once your sources finish syncing.`
+        ? ` ${countOf(bundle.deferredRowCount, 'item')} will finish applying once your sources finish syncing.`
         : ''
       return {
         title: 'Restored from iCloud',
@@ -45,7 +44,7 @@ export function describeRestoreOutcome(sync: SyncResult, bundle: BundleResult): 
       return sync.status === 'on' && sync.pulled > 0
         ? {
             title: 'Settings restored',
-            body: `${counted(sync.pulled, 'setting')} restored. There's no iCloud backup yet, so your library will fill in as your sources sync.`,
+            body: `${countOf(sync.pulled, 'setting')} restored. There's no iCloud backup yet, so your library will fill in as your sources sync.`,
             ok: true,
           }
         : {

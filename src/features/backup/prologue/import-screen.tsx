@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { ActivityIndicator, View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
+import { countOf } from '#app/lib/format.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
@@ -20,7 +21,7 @@ type State =
   | { phase: 'write'; done: number; total: number }
   | { phase: 'done'; counts: HistoryCounts }
 
-const books = (count: number) => `${count} book${count === 1 ? '' : 's'}`
+const books = (count: number) => countOf(count, 'book')
 
 const Notes = ({ children }: { children: ReactNode }) => <View className="gap-2 p-4">{children}</View>
 const Note = ({ children }: { children: ReactNode }) => (

@@ -8,6 +8,7 @@ import { HomeBookCell, HomeBookCellSkeleton } from '#app/features/shelves/book-c
 import { GRID_ROW_GAP, homeCellTextHeight } from '#app/features/shelves/metrics.ts'
 import { useBookGridGeometry } from '#app/features/shelves/use-metrics.ts'
 import { useScopedRefresh } from '#app/features/sources/use-refresh.ts'
+import { countOf } from '#app/lib/format.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { AndroidSearchField } from '#app/ui/controls/search-field.tsx'
 import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
@@ -19,7 +20,6 @@ import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
-import { bookCount } from './browse-stack.tsx'
 import { LibraryFilterSection } from './filter-bar.tsx'
 import { noMatchText } from './filter-choices.ts'
 import type { BookScopeFilters } from './use-book-scope-filters.ts'
@@ -71,7 +71,7 @@ export const GridHeading = ({
   <View
     role="heading"
     aria-level={large ? 1 : 2}
-    accessibilityLabel={`${label}, ${bookCount(count)}`}
+    accessibilityLabel={`${label}, ${countOf(count, 'book')}`}
     className="flex-row items-baseline gap-2"
   >
     <Text numberOfLines={1} className={`shrink font-bold tracking-tight ${large ? 'text-3xl' : 'text-xl'}`}>

@@ -54,8 +54,6 @@ export function usePagedRows<Row extends { id: string }>(
   return { rows: held.rows, hasMore: !!result?.results.length && held.rows.length < result.total }
 }
 
-export const bookCount = (count: number): string => `${count} ${count === 1 ? 'book' : 'books'}`
-
 export const BrowseSpinner = () => (
   <View className="bg-background flex-1 items-center justify-center">
     <ActivityIndicator size="large" accessibilityLabel="Loading" />

@@ -1,5 +1,6 @@
 import type { PodcastEpisodeRecord } from '#app/features/podcasts/episode-queries.ts'
 import { episodeFraction, episodeResumeSeconds, hrefKey } from '#app/features/podcasts/episode-rules.ts'
+import { countOf } from '#app/lib/format.ts'
 import { replaceTags } from '#app/lib/markup.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 
@@ -98,7 +99,7 @@ export const showSummaryLine = ({
   unplayedCount: number
 }): string =>
   join(' · ', [
-    `${episodeCount} ${episodeCount === 1 ? 'episode' : 'episodes'}`,
+    countOf(episodeCount, 'episode'),
     unplayedCount > 0 &&
       episodeCount > 0 &&
       `${unplayedCount === episodeCount ? 'all' : unplayedCount} unplayed`,

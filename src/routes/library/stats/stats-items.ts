@@ -5,6 +5,7 @@ import type { LibraryStats } from '#app/features/statistics/library-stats.ts'
 import type { SessionAttribution } from '#app/features/statistics/session-attribution.ts'
 import type { SessionStats } from '#app/features/statistics/session-stats.ts'
 import type { WidgetStats } from '#app/features/widgets/widget-stats.ts'
+import { countOf } from '#app/lib/format.ts'
 import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
 
 export type StatItem = { label: string; value: string }
@@ -49,7 +50,7 @@ export function habitItems(stats: SessionStats): StatItem[] {
   return rows({
     'This week': timeAbove(0, stats.totalSeconds7d),
     'Last 30 days': timeAbove(0, stats.totalSeconds30d),
-    'Current streak': streak > 0 && `${streak} ${streak === 1 ? 'day' : 'days'}`,
+    'Current streak': streak > 0 && countOf(streak, 'day'),
     'Longest streak': stats.longestStreakDays > 1 && `${stats.longestStreakDays} days`,
     'Active days': stats.activeDaysLast30 > 0 && `${stats.activeDaysLast30} of 30`,
     'Per day': timeAbove(60, stats.dailyAverageSeconds),

@@ -1,5 +1,6 @@
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useGetServerPodcastShowCountQuery } from '#app/features/podcasts/endpoints.ts'
+import { countOf } from '#app/lib/format.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -9,7 +10,7 @@ import { ServerBooksRow } from './server-books-row.tsx'
 /** Null for a server without shows. */
 function serverPodcastsRow(showCount: number, podcastsOn: boolean) {
   if (!(showCount > 0)) return null
-  const shows = `${showCount} ${showCount === 1 ? 'show' : 'shows'} on this server`
+  const shows = `${countOf(showCount, 'show')} on this server`
   return podcastsOn
     ? { subtitle: 'On', footer: `${shows}. Show Podcasts, auto-download and speed apply to every show.` }
     : { subtitle: 'Off', footer: `${shows}, hidden while podcasts are off.` }

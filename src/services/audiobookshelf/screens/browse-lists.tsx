@@ -1,11 +1,7 @@
 import { useMemo, useState } from 'react'
-import {
-  bookCount,
-  BrowseCoverGrid,
-  BrowseNameList,
-  usePagedRows,
-} from '#app/features/shelves/grids/browse-stack.tsx'
+import { BrowseCoverGrid, BrowseNameList, usePagedRows } from '#app/features/shelves/grids/browse-stack.tsx'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { countOf } from '#app/lib/format.ts'
 import {
   type OfAbsLibrary,
   useGetAbsAuthorsQuery,
@@ -54,7 +50,7 @@ export function SeriesListView({ serverUuid, libraryId, onNavigate }: ListProps)
       rows.map(({ id, name, books }) => ({
         key: id,
         title: name,
-        subtitle: books && bookCount(books.length),
+        subtitle: books && countOf(books.length, 'book'),
       })),
     [rows],
   )
@@ -90,7 +86,7 @@ export function AuthorListView({ serverUuid, libraryId, onNavigate }: ListProps)
       (query.data ?? []).map(({ id, name, numBooks }) => ({
         key: id,
         title: name,
-        subtitle: numBooks ? bookCount(numBooks) : undefined,
+        subtitle: numBooks ? countOf(numBooks, 'book') : undefined,
       })),
     [query.data],
   )

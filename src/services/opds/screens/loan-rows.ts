@@ -1,3 +1,4 @@
+import { countOf } from '#app/lib/format.ts'
 import {
   deliveryPlan,
   type LoanLink,
@@ -25,8 +26,8 @@ export function borrowRow({ availability, copies, holds }: LoanLink) {
   const isAvailable = availability?.status !== 'unavailable' && copies?.available !== 0
   const facts = [
     copies?.total !== undefined &&
-      `${copies.available ?? 0} of ${copies.total} ${copies.total === 1 ? 'copy' : 'copies'} free`,
-    holds?.total && `${holds.total} ${holds.total === 1 ? 'hold' : 'holds'}`,
+      `${copies.available ?? 0} of ${countOf(copies.total, 'copy', 'copies')} free`,
+    holds?.total && countOf(holds.total, 'hold'),
   ]
   return {
     ...(isAvailable ? { title: 'Borrow', icon: 'books.vertical' } : { title: 'Place a hold', icon: 'clock' }),

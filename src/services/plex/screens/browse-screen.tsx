@@ -3,7 +3,6 @@ import { useMemo, useState } from 'react'
 import { View } from 'react-native'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import {
-  bookCount,
   BrowseCategoryList,
   BrowseCoverGrid,
   BrowseNameList,
@@ -13,6 +12,7 @@ import {
 } from '#app/features/shelves/grids/browse-stack.tsx'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { countOf } from '#app/lib/format.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import {
   type PlexAlbumCell,
@@ -82,7 +82,7 @@ function NameList({ serverUuid, names, onNavigate }: NameListProps) {
       (query.currentData ?? []).map(({ key, title, count }) => ({
         key,
         title,
-        subtitle: count ? bookCount(count) : undefined,
+        subtitle: count ? countOf(count, 'book') : undefined,
       })),
     [query.currentData],
   )

@@ -2,9 +2,9 @@ import { useEffect, useMemo } from 'react'
 import { ActivityIndicator, View } from 'react-native'
 import type { PlexConnection } from '#app/database/schema.ts'
 import type { Server } from '#app/database/servers/servers.ts'
-import { bookCount } from '#app/features/shelves/grids/browse-stack.tsx'
 import { type ConnectionProbeResult, probeConnection } from '#app/features/sources/health/probe.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
+import { countOf } from '#app/lib/format.ts'
 import type { PlexDevice } from '#app/services/plex/account/records.ts'
 import {
   type PlexResource,
@@ -138,7 +138,7 @@ function PreviousBooks() {
             {[group[0]?.plexServerName, group[0]?.plexLibraryTitle].filter(Boolean).join(', ') ||
               'Previous library'}
           </Text>
-          <Text variant="muted">{bookCount(group.length)}</Text>
+          <Text variant="muted">{countOf(group.length, 'book')}</Text>
           {group.slice(0, TITLES_SHOWN).map(({ bookUuid, title }) => (
             <Text key={bookUuid} numberOfLines={1} className="text-sm">
               {title}

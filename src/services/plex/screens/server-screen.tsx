@@ -2,6 +2,7 @@ import { router, Stack } from 'expo-router'
 import { useEffect } from 'react'
 import { ActivityIndicator } from 'react-native'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
+import { countOf } from '#app/lib/format.ts'
 import type { PlexDevice } from '#app/services/plex/account/records.ts'
 import {
   clearServerLibraries,
@@ -27,7 +28,7 @@ function ServerCard({ device }: { device: PlexDevice }) {
   const facts = [
     device.name,
     device.connections.some(({ local }) => local) ? 'Local' : 'Remote',
-    count > 0 && `${count} ${count === 1 ? 'library' : 'libraries'}`,
+    count > 0 && countOf(count, 'library', 'libraries'),
   ]
   return (
     <ListSection header={facts.filter(Boolean).join(' · ')}>

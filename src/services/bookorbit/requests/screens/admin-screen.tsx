@@ -6,6 +6,7 @@ import { searchBarOptions } from '#app/features/navigation/search.tsx'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useGetServerQuery } from '#app/features/sources/server-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { countOf } from '#app/lib/format.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import {
@@ -325,7 +326,7 @@ export function BookOrbitRequestsAdminScreen() {
       )}
       {requests && (
         <ListSection
-          header={`${visible.length} ${visible.length === 1 ? 'request' : 'requests'}`}
+          header={countOf(visible.length, 'request')}
           footer={visible.length ? orderFooter : emptyFooter}
         >
           {visible.map((request) => (

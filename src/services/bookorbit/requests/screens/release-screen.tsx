@@ -3,6 +3,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { formatBytes } from '#app/features/library/format-texts.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { countOf } from '#app/lib/format.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import {
   type DownloadClient,
@@ -156,7 +157,7 @@ export function BookOrbitReleasePickerScreen() {
         </>
       ) : (
         <ListSection
-          header={result ? `${count} ${count === 1 ? 'release' : 'releases'}` : 'Releases'}
+          header={count === undefined ? 'Releases' : countOf(count, 'release')}
           footer={result && sourcesFooter(result)}
         >
           {!!error && !isLoading && (
