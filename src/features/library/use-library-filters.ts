@@ -105,9 +105,13 @@ export function useLibraryFilters() {
   const savedRows = useIndexSnapshot(JSON.stringify(filter), searching ? undefined : index.currentData)
   const bookIndex = index.data ?? savedRows ?? NO_ROWS
 
+  // While rows in another order are read, the previous ones stay visible, and their letters must fit them
+  const isUpdating = index.isFetching && index.currentData === undefined
+  const [shownSortBy, setShownSortBy] = useState(sortBy)
+  if (!isUpdating && shownSortBy !== sortBy) setShownSortBy(sortBy)
   const sectionIndex = useMemo(
-    () => (searching || sortBy === 'recent' ? [] : buildSectionIndex(bookIndex, ({ letter }) => letter)),
-    [bookIndex, searching, sortBy],
+    () => (searching || shownSortBy === 'recent' ? [] : buildSectionIndex(bookIndex, ({ letter }) => letter)),
+    [bookIndex, searching, shownSortBy],
   )
   const allSources = useMemo(
     () =>
@@ -150,7 +154,7 @@ export function useLibraryFilters() {
     sectionIndex,
     totalCount,
     filteredCount: bookIndex.length,
-    isUpdating: index.isFetching && index.currentData === undefined,
+    isUpdating,
     indexLoaded: queryHasAnswered(index),
     sourcesLoaded: queryHasAnswered(servers),
     hasSources: Boolean(servers.data?.length),
