@@ -12,6 +12,7 @@ import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { db } from '#app/database/handles.ts'
 import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
 import {
+  correctTimesAhead,
   getBookPosition,
   insertFirstPosition,
   markBookPositionSettled,
@@ -278,6 +279,40 @@ test.each([0.3, 0.001])(
     expect((await getBookPosition(again))?.locator.locations?.totalProgression).toBe(0.4)
   },
 )
+
+test('what is read after a clock was set right reaches the other computers, and their places count here', async () => {
+  await addBooks('ahead', 'begun ahead')
+  const here = async (uuid: string) => (await getBookPosition(uuid))?.locator.locations?.totalProgression
+  const inADay = Date.now() + 86_400_000
+  let shared = 0
+  const readThere = async (uuid: string, progression: number, readAt: number, more: object = {}) => {
+    const { devices } = (await read(`Position_key-${uuid}`)) ?? {}
+    // Of two entries of a device, the folder keeps the one that was updated last
+    const updatedAt = inADay + ++shared
+    const there = { deviceId: 'other', locator: place(progression), progression, readAt, updatedAt, ...more }
+    await write(`Position_key-${uuid}`, 'Position', {
+      devices: JSON.stringify({ ...JSON.parse(String(devices ?? '{}')), other: there }),
+    })
+    await sync()
+  }
+  await upsertBookPosition('ahead', place(0.1), 1000)
+  await readThere('ahead', 0.3, inADay)
+  expect(await here('ahead')).toBe(0.3)
+  await readThere('ahead', 0.6, Date.now())
+  expect(await here('ahead')).toBe(0.6)
+
+  // This time, the clock was ahead here, where the book was begun again
+  vi.useFakeTimers({ toFake: ['Date'], now: inADay })
+  onTestFinished(() => void vi.useRealTimers())
+  await setEntryProgression('begun ahead', JSON.parse(place(0)), inADay)
+  await upsertBookPosition('begun ahead', place(0.4), inADay + 1)
+  await pushProgressForBook('begun ahead')
+  vi.useRealTimers()
+  await correctTimesAhead()
+  await upsertBookPosition('begun ahead', place(0.5), Date.now())
+  await readThere('begun ahead', 0.2, Date.now(), { startedAt: inADay })
+  expect(await here('begun ahead')).toBe(0.5)
+})
 
 test('after a restore, places that the cloud knows to be later win, and going on reading from the restored one holds', async () => {
   await addBooks('read on', 'gone back', 'begun since', 'unknown to it', 'read again', 'taken over')

@@ -23,6 +23,8 @@ export const timeHere = (at: number): number => Math.min(at, Date.now())
 
 const START_FRACTION = 0.005
 const SAME_SPOT = 0.002
+/** The history forgets pages that were turned back one by one. */
+const MISDATED_LEAD = 0.02
 export const MIN_LEAD_MS = 60_000
 export const MAX_FUTURE_SKEW_MS = 300_000
 const NEWER_BUT_BEHIND = 'server is newer but behind; never move back silently'
@@ -41,6 +43,10 @@ export type SyncPlace = {
   since?: number | null
   /** Whether its servers have this place. Only set for the device's own place. */
   isSent?: boolean
+  /** Set for a server's place that was saved by a clock that is ahead. `at` is then when this device first saw it. */
+  isMisdated?: boolean
+  /** How far this device has ever been in the book. Only needed to judge a misdated place. */
+  furthest?: number
 }
 export type SyncDecision = { action: 'pull' | 'push' | 'none'; reason: string }
 /** The last place that this device sent to a server in this run. A server may date it by its own clock. */
@@ -76,6 +82,7 @@ export function decideServerSync(
   if (!device) return server ? pull('device has no place') : none('no place')
   const leads = (place: SyncPlace) => place.at - device.at >= minLeadMs
   const beganAgainThere =
+    !serverPlace?.isMisdated &&
     device.fraction >= COMPLETION_THRESHOLD &&
     serverPlace !== null &&
     targetFractionOf(serverPlace) < NEW_READING_MAX &&
@@ -99,6 +106,9 @@ export function decideServerSync(
     return serverIsAhead ? none(NEVER_BACK) : push('moved since the last send')
   }
   if (beganAgainThere) return pull('a new reading has begun on the server')
+  // It may be from before the user went back
+  if (server.isMisdated && serverIsAhead && serverFraction < (device.furthest ?? 0) + MISDATED_LEAD)
+    return none('misdated, and known here')
   if (leads(server)) return serverIsAhead ? pull('server is newer and ahead') : none(NEWER_BUT_BEHIND)
   if (device.at > server.at) return serverIsAhead ? none(NEVER_BACK) : push('device is newer')
   return none('too close to call')
@@ -233,6 +243,7 @@ export function resolveDevicePositions(
   remotes: readonly SyncedPosition[],
   met: MetPlaces,
   thisDeviceId: string | null,
+  now = Date.now(),
 ): PositionDecision {
   const beganAt = Math.max(
     0,
@@ -241,9 +252,14 @@ export function resolveDevicePositions(
   // The clocks of two devices can differ
   const isCurrent = ({ timestamp, startedAt = 0 }: SyncedPosition) =>
     Math.max(timestamp, startedAt) >= beganAt
+  const isNew = ({ deviceId, timestamp }: SyncedPosition) => {
+    const metAt = met[deviceId] ?? 0
+    // That device's clock was ahead and has been set right since
+    const isCorrected = metAt > now + MAX_FUTURE_SKEW_MS && timestamp <= now + MAX_FUTURE_SKEW_MS
+    return timestamp > metAt || isCorrected
+  }
   const fresh = remotes.filter(
-    (remote) =>
-      remote.deviceId !== thisDeviceId && isCurrent(remote) && remote.timestamp > (met[remote.deviceId] ?? 0),
+    (remote) => remote.deviceId !== thisDeviceId && isCurrent(remote) && isNew(remote),
   )
   const furthest = maxBy(fresh, ({ progression }) => progression)
   return resolvePosition(

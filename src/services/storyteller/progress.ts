@@ -34,6 +34,8 @@ export const storytellerProgress: ProgressSource = async ({
   if (!token) return null
   const url = storytellerApiUrl(server.baseUrl, `${bookPath(serverBookUuid)}/positions`)
   const authorization = { Authorization: `Bearer ${token}` }
+  /** When the server's place was saved, by whatever clock. */
+  let storedAt = 0
   async function locate(fraction: number) {
     const row = await book()
     const place = copyLocatorAtFraction(row, current, fraction)
@@ -59,7 +61,9 @@ export const storytellerProgress: ProgressSource = async ({
       const response = await deviceFetch(url, { headers: { ...authorization, Accept: 'application/json' } })
       if (response.status === 404) return null
       if (!response.ok) throw new Error(`Storyteller ${response.status}`)
-      return storytellerPlace(await response.json())
+      const place = storytellerPlace(await response.json())
+      storedAt = place?.at ?? 0
+      return place
     },
     async write({ fraction, at }) {
       const isHere = isPortableLocator(current) && isSameSpot(parseTotalProgression(current), fraction)
@@ -69,7 +73,8 @@ export const storytellerProgress: ProgressSource = async ({
       const response = await deviceFetch(url, {
         method: 'POST',
         headers: { ...authorization, 'Content-Type': 'application/json' },
-        body: JSON.stringify({ locator, timestamp: at }),
+        // The server refuses a place that isn't newer than its own
+        body: JSON.stringify({ locator, timestamp: Math.max(at, storedAt + 1) }),
       })
       // 409 means that the server has a newer position
       if (!response.ok && response.status !== 409) throw new Error(`Storyteller ${response.status}`)

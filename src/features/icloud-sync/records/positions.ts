@@ -132,6 +132,16 @@ function localPosition(row: PositionRow | undefined, device: Identity): SyncedPo
   return position && { ...position, ...device }
 }
 
+/**
+ * A reading that began while this device's clock was ahead keeps the beginning that the others know, though the clock
+ * and the stored times have been set right since. Otherwise its later positions would count as those of an earlier
+ * reading.
+ */
+const inSharedReading = (local: SyncedPosition, own: SyncedPosition | undefined): SyncedPosition =>
+  own?.startedAt && own.startedAt > Math.max(Date.now(), local.startedAt ?? 0)
+    ? { ...local, startedAt: own.startedAt }
+    : local
+
 /** Returns whether a restore created the position and nobody has read there since. */
 const isRestored = (row: PositionRow | undefined, restored: ReadonlyMap<string, number>) =>
   !!row && restored.get(row.bookUuid) === row.timestamp
@@ -149,7 +159,7 @@ function resolve(
   const local = localPosition(row, device)
   const isKnown = ({ updatedAt }: SharedPosition) => updatedAt > (local?.timestamp ?? 0)
   if (local && !(isRestored(row, restored) && places.some(isKnown)))
-    return resolveDevicePositions(local, places, met, device.deviceId)
+    return resolveDevicePositions(inSharedReading(local, own), places, met, device.deviceId)
   // What this device shared before it lost the position counts like that of another device
   return resolveDevicePositions(null, own ? [...places, own] : places, met, null)
 }
@@ -200,7 +210,7 @@ async function pushPosition(
   const isShared = own?.timestamp === stored.timestamp && own.locator === stored.locator
   const readElsewhere = lastReadings(shared).filter((place) => place.deviceId !== deviceId)
   const met = meetPlaces(stored, own, readElsewhere, own?.met ?? {})
-  const startedAt = beginningToShare(stored, [...shared.values()], met)
+  const startedAt = beginningToShare(inSharedReading(stored, own), [...shared.values()], met)
   const local = startedAt ? { ...stored, startedAt } : stored
   if (startedAt !== (stored.startedAt ?? 0)) await noteReadingBegan(bookUuid, startedAt)
   // A new reading counts only once it has settled, possibly after its position was shared

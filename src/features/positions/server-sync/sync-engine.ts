@@ -7,6 +7,7 @@ import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { getBookLinkState } from '#app/database/links/book-link-state.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
+import { listPositionHistory } from '#app/database/positions/position-history.ts'
 import {
   getPositionsForBooks,
   listUnsentBookUuids,
@@ -16,12 +17,14 @@ import {
 import { getPreferences } from '#app/database/preferences.ts'
 import { PROGRESS_SYNC_LABELS } from '#app/database/servers/progress-labels.ts'
 import { findServer } from '#app/database/servers/servers.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import {
   decideServerSync,
   entryKey,
   entryPlaceFromRows,
   isPortableLocator,
   type LastPushed,
+  MAX_FUTURE_SKEW_MS,
   pickHeldBack,
   pickPull,
   pullStillHolds,
@@ -63,6 +66,8 @@ const lastPushed = new Map<string, LastPushed>()
 /** By book, the time of the entry's last position that its server has, or has refused in favour of a better one. */
 const knownPlaces = new Map<string, number>()
 const knows = ({ bookUuid }: ServerBook, { at }: SyncPlace) => (knownPlaces.get(bookUuid) ?? 0) >= at
+/** By book, the time of its server's place if that is in the future, and when this was first noticed. */
+const misdated = new Map<string, { at: number; seenAt: number }>()
 const serialized = createSerializer()
 
 const serverProgressEnabled = (): Promise<boolean> =>
@@ -80,6 +85,9 @@ const entryUuids = async (bookUuid: string) =>
 const readLivePlaces = async (uuids: string[]) =>
   new Map((await getPositionsForBooks(uuids)).map((row) => [row.bookUuid, parseLocator(row.locator)]))
 const readDevicePlace = async (uuids: string[]) => entryPlaceFromRows(await getPositionsForBooks(uuids))
+
+const furthestPlace = async (uuids: string[]) =>
+  Math.max(0, ...(await listPositionHistory(uuids)).map(({ locator }) => parseTotalProgression(locator) ?? 0))
 
 async function listServerBooks(uuids: string[]): Promise<ServerBook[]> {
   const books = []
@@ -136,9 +144,21 @@ async function connectCopies({ uuids, bookRow }: Entry, books: ServerBook[]): Pr
 const limitTime = <T>({ hasOwnTimeLimit }: ProgressConnection, call: () => Promise<T>) =>
   hasOwnTimeLimit ? call() : withTimeout(call, TIME_LIMIT_MS)
 
+/**
+ * Dates a server's place from the future, saved by a clock that is ahead, by when it was first seen here. Otherwise no
+ * newer place could replace it until that time.
+ */
+function withPossibleTime(bookUuid: string, place: SyncPlace | null): SyncPlace | null {
+  const now = Date.now()
+  if (!place || place.at <= now + MAX_FUTURE_SKEW_MS) return place
+  if (misdated.get(bookUuid)?.at !== place.at) misdated.set(bookUuid, { at: place.at, seenAt: now })
+  return { ...place, at: misdated.get(bookUuid)!.seenAt, isMisdated: true }
+}
+
 async function readCandidate({ copy, connection }: Connected): Promise<SyncCandidate> {
   try {
-    return { copy, connection, remote: await limitTime(connection, connection.read), failed: false }
+    const remote = withPossibleTime(copy.bookUuid, await limitTime(connection, connection.read))
+    return { copy, connection, remote, failed: false }
   } catch (error) {
     logger.info(`[server-progress] ${copy.label} read skipped: ${messageOf(error)}`)
     return { copy, connection, remote: null, failed: true }
@@ -209,6 +229,8 @@ async function syncEntry(uuids: string[], { pull = true, openBookUuid, isAsked =
   const connected = await connectCopies(entry, books.filter(isAsked))
   const candidates = await Promise.all(connected.map(readCandidate))
   let device = candidates.length ? await readDevicePlace(uuids) : null
+  if (device && candidates.some(({ remote }) => remote?.isMisdated))
+    device = { ...device, furthest: await furthestPlace(uuids) }
   const options = { lastPushedFor: ({ copy }: SyncCandidate) => copy.lastPushed }
   const chosen = pull ? pickPull(candidates, device, options) : null
   const heldBack = pull && !chosen ? pickHeldBack(candidates, device, options) : null
