@@ -198,7 +198,9 @@ function ServerDetail({ server }: { server: Server }) {
       <ListSection footer="Full refresh re-reads the whole library and replaces all metadata and covers. Downloads and progress are kept.">
         <ListRow
           title={syncing ? 'Syncing' : 'Sync Now'}
-          subtitle={syncing ? undefined : lastSyncedText(server.lastSyncedAt)}
+          subtitle={
+            syncing ? undefined : syncError ? 'The last sync failed' : lastSyncedText(server.lastSyncedAt)
+          }
           icon="arrow.triangle.2.circlepath"
           chevron={false}
           disabled={refreshing || syncing}
