@@ -2,7 +2,7 @@ import { ABS_ADD_ENABLED } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { getServerDisplayName, PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
-import type { Server } from '#app/database/servers/servers.ts'
+import { getServers, type Server } from '#app/database/servers/servers.ts'
 import { isServerAddress, normalizeSourceUrl, readSourceUrl } from '#app/database/servers/sources.ts'
 import { clearServerReauth, markServerSyncError } from '#app/features/library/slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -12,6 +12,7 @@ import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { connectionEndpoints } from './health/connection-endpoints.ts'
 import { signInAdvice } from './server-address.ts'
+import { readLoginScope } from './server-credentials.ts'
 import { serversEndpoints } from './server-endpoints.ts'
 import {
   type AcceptedServer,
@@ -45,8 +46,31 @@ function describeRefusal({ provider, sso }: NewServer, error: unknown): { step: 
 }
 
 /**
+ * Returns the server if it is here already with this account. One that came from another device or a backup may still
+ * wait for its first sign-in.
+ */
+async function findAdded({ provider, baseUrl, username }: NewServer): Promise<Server | undefined> {
+  const there = (await getServers()).filter(
+    (server) => server.provider === provider && normalizeSourceUrl(server.baseUrl) === baseUrl,
+  )
+  const same = there.find((server) => (server.username ?? '') === username)
+  if (same) return same
+  for (const server of there)
+    if (!(server.username && username) && !(await readLoginScope(server.uuid))) return server
+  return undefined
+}
+
+async function continueWith(server: Server, form: SignInForm, dispatch: AppDispatch): Promise<string | null> {
+  if (!(await signInAgain(server, form, dispatch))) return null
+  const { uuid, enabled } = server
+  if (enabled === 'false')
+    await dispatch(serversEndpoints.endpoints.setServerEnabled.initiate({ uuid, enabled: true }))
+  return uuid
+}
+
+/**
  * Stores a server once its source has accepted the address and the credentials. Shows every failure as an alert.
- * Returns the new server's uuid, or null when none was added.
+ * Returns the server's uuid, or null when none was added. A server that is here already is only signed in to.
  */
 export async function addServer(form: NewServer, dispatch: AppDispatch): Promise<string | null> {
   const { provider, name, sso } = form
@@ -59,12 +83,14 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
     return null
   }
 
+  const login = { username, password, ssoSlug: sso?.slug }
+  const added = await findAdded({ ...form, baseUrl, username })
+  if (added) return continueWith(added, login, dispatch)
+
   let accepted: Partial<AcceptedServer> | null
   try {
     const { signIn } = (await loadProvider(provider)) ?? {}
-    accepted = signIn
-      ? await signIn.connect({ uuid, baseUrl }, { username, password, ssoSlug: sso?.slug })
-      : {}
+    accepted = signIn ? await signIn.connect({ uuid, baseUrl }, login) : {}
   } catch (error) {
     const { step, title } = describeRefusal(form, error)
     logger.warn(`[ServerScreen] ${source} ${step} failed: ${syncErrorMessage(error)}`)
@@ -72,6 +98,13 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
     return null
   }
   if (!accepted) return null
+  // The source may have completed the typed address
+  const found =
+    !sso && accepted.baseUrl && (await findAdded({ ...form, baseUrl: accepted.baseUrl, username }))
+  if (found) {
+    void accepted.abandon?.().catch(() => {})
+    return continueWith(found, login, dispatch)
+  }
 
   const { error: refusal } = await dispatch(
     serversEndpoints.endpoints.createSourceServer.initiate({

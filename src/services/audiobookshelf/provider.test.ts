@@ -9,7 +9,12 @@ import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { getPodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
-import { allowLoginAt, readServerToken } from '#app/features/sources/server-credentials.ts'
+import { addServer } from '#app/features/sources/add-server.ts'
+import {
+  allowLoginAt,
+  deleteServerCredentials,
+  readServerToken,
+} from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
 import { files as deviceFiles } from '#app/platform/storage/files.ts'
@@ -281,6 +286,19 @@ test('a sign-in keeps a token that the server accepts, and an account without th
   expect(await dispatch(downloadBook.initiate({ bookUuid, format: 'audiobook' }))).toMatchObject({
     error: { error: 'Your account on this server may not download books.' },
   })
+})
+
+test('a server that came from another device and is then added by hand stays one', async () => {
+  await deleteServerCredentials(server.uuid)
+  const form = { provider: 'audiobookshelf_manual', baseUrl: `${peer.url}/`, ...ABS_ACCOUNT } as const
+  for (const username of [null, ABS_ACCOUNT.username]) {
+    await updateServer(server.uuid, { username })
+    expect(await addServer(form, dispatch)).toBe(server.uuid)
+    expect((await getServer(server.uuid)).username).toBe(ABS_ACCOUNT.username)
+  }
+  await expect.poll(storedIds).toContain('tale')
+  await updateServer(server.uuid, { username: 'somebody else' })
+  expect(await addServer(form, dispatch)).not.toBe(server.uuid)
 })
 
 test('a refused sign-in says whether the password or the number of attempts is at fault', async () => {
