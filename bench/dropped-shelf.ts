@@ -30,7 +30,7 @@ async function drop(page: Page, files: string[], booksThen: number) {
   return shown.evaluate(({ times }) => times)
 }
 
-/** Measures forty EPUBs of 80 MB that are dropped on an empty library. */
+/** Measures forty EPUBs of 130 MB that are dropped on an empty library, and then the memory for four times as many. */
 export async function* droppedShelf(browser: Browser): AsyncGenerator<Measurement> {
   using folder = scratchFolder()
   const files = await writeShelf(folder.file('books'), 40)
@@ -72,10 +72,8 @@ export async function* droppedShelf(browser: Browser): AsyncGenerator<Measuremen
 
   await using app = await openBuiltApp(browser)
   await app.page.getByText('Welcome to Lectern Voduro').first().waitFor()
-  for (let shelf = 0; shelf < 4; shelf++) {
-    const more = await writeShelf(folder.file(`more-${shelf}`), 40, 40 * (shelf + 1))
-    await drop(app.page, more, 40 * (shelf + 1))
-  }
+  const more = await writeShelf(folder.file('more'), 160, files.length)
+  await drop(app.page, more, more.length)
   const measured = peakMemoryOf(app.host.pid)
   yield { name: "the host's memory for 160", measured, yardstick: median(peaks), atMost: 1.3, unit: 'MB' }
 }

@@ -23,8 +23,8 @@ export type IncomingFile = {
   arrival: Promise<string | null>
 }
 
-/** More than the browser sends at once, so that it never waits for a busy page. */
-const lanes = pLimit(8)
+/** Many more than the browser sends at once, so that it never waits while the page is drawing the first books. */
+const lanes = pLimit(64)
 /** One large file at a time: its parts use four of the browser's six connections, and covers need some too. */
 const lanesOfLarge = pLimit(1)
 const largeSize = 64 << 20
@@ -33,8 +33,8 @@ const largeSize = 64 << 20
  * unpack.
  */
 const firstOnes = 4
-function inSendingOrder<T extends { file: File }>(all: readonly T[]): T[] {
-  const bySize = sortBy(all, [({ file }) => file.size])
+function inSendingOrder<T extends { size: number }>(all: readonly T[]): T[] {
+  const bySize = sortBy(all, ['size'])
   return [...bySize.slice(0, firstOnes), ...bySize.slice(firstOnes).toReversed()]
 }
 
@@ -47,16 +47,16 @@ export async function sendFiles(found: readonly LocalFile[]): Promise<IncomingFi
   const uris = await imports.announceFiles(found.map(({ path }) => path))
   const askToStay = (leaving: Event) => leaving.preventDefault()
   addEventListener('beforeunload', askToStay)
-  const incoming = inSendingOrder(found.map((one, index) => ({ ...one, uri: uris[index]! }))).map(
-    ({ file, path, uri }) => ({
-      uri,
-      path,
-      arrival: (file.size > largeSize ? lanesOfLarge : lanes)(() => sendToInbox(file, uri)).then(
-        () => null,
-        arrivalProblem,
-      ),
-    }),
-  )
+  // Read once, because the browser looks at the disk for it each time, and the page waits
+  const sized = found.map(({ file, path }, index) => ({ file, size: file.size, path, uri: uris[index]! }))
+  const incoming = inSendingOrder(sized).map(({ file, size, path, uri }) => ({
+    uri,
+    path,
+    arrival: (size > largeSize ? lanesOfLarge : lanes)(() => sendToInbox(file, uri)).then(
+      () => null,
+      arrivalProblem,
+    ),
+  }))
   void Promise.all(incoming.map(({ arrival }) => arrival)).then(() =>
     removeEventListener('beforeunload', askToStay),
   )

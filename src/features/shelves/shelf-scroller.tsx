@@ -2,23 +2,33 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { Platform, Pressable, ScrollView, type ScrollViewInstance, View, type ViewStyle } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { Icon } from '#app/ui/icon.tsx'
+import { sharedValue } from '#app/ui/shared-value.ts'
 import { cn } from '#app/ui/variants.ts'
 import { SHELF_PAGE_PADDING } from './metrics.ts'
 
-/** Shown only for a mouse, which can't swipe. With the keyboard, moving the focus scrolls. */
-const PageButton = ({ side, onPress }: { side: 'left' | 'right'; onPress: () => void }) => (
-  <Pressable
-    aria-hidden
-    tabIndex={-1}
-    onPress={onPress}
-    className={cn(
-      'bg-background/90 border-border absolute top-[35%] z-20 hidden size-10 items-center justify-center rounded-full border opacity-0 shadow-md transition-opacity group-hover/shelf:opacity-100 pointer-fine:flex',
-      side === 'left' ? 'left-2' : 'right-2',
-    )}
-  >
-    <Icon name={`chevron.${side}`} size={20} className="text-foreground" />
-  </Pressable>
-)
+type PageButtonProps = {
+  side: 'left' | 'right'
+  /** Read here, so that the whole row isn't rendered again when it has been measured or scrolled. */
+  shown: ReturnType<typeof sharedValue<boolean>>
+  onPress: () => void
+}
+/** Only visible with a mouse, which can't swipe. With the keyboard, moving the focus scrolls. */
+function PageButton({ side, shown, onPress }: PageButtonProps) {
+  if (!shown.use()) return null
+  return (
+    <Pressable
+      aria-hidden
+      tabIndex={-1}
+      onPress={onPress}
+      className={cn(
+        'bg-background/90 border-border absolute top-[35%] z-20 hidden size-10 items-center justify-center rounded-full border opacity-0 shadow-md transition-opacity group-hover/shelf:opacity-100 pointer-fine:flex',
+        side === 'left' ? 'left-2' : 'right-2',
+      )}
+    >
+      <Icon name={`chevron.${side}`} size={20} className="text-foreground" />
+    </Pressable>
+  )
+}
 
 type Props = {
   label: string
@@ -65,21 +75,24 @@ export function ShelfScroller({
 }: Props) {
   const insets = useSafeAreaInsets()
   const scroller = useRef<ScrollViewInstance>(null)
-  const offset = useRef(0)
-  const [width, setWidth] = useState(0)
-  const [contentWidth, setContentWidth] = useState(0)
-  const [atStart, setAtStart] = useState(true)
-  const [atEnd, setAtEnd] = useState(false)
+  const extent = useRef({ offset: 0, width: 0, contentWidth: 0 })
+  const [hasMore] = useState(() => ({ left: sharedValue(false), right: sharedValue(false) }))
+  function updateExtent(change: Partial<typeof extent.current>) {
+    const { offset, width, contentWidth } = Object.assign(extent.current, change)
+    hasMore.left.set(offset >= 2)
+    hasMore.right.set(contentWidth - width - offset > 2)
+  }
   const shownFirst = useRef(firstKey)
   useLayoutEffect(() => {
     // The browser keeps the item that it has snapped to in place, which would leave a new first item outside
-    if (shownFirst.current !== firstKey && offset.current < 2)
+    if (shownFirst.current !== firstKey && extent.current.offset < 2)
       scroller.current?.scrollTo({ x: 0, animated: false })
     shownFirst.current = firstKey
   }, [firstKey])
   const page = (direction: number) => {
     const snap = snapInterval ?? 1
-    const x = offset.current + direction * (pageWidth ?? width * 0.8)
+    const { offset, width } = extent.current
+    const x = offset + direction * (pageWidth ?? width * 0.8)
     scroller.current?.scrollTo({ x: Math.round(x / snap) * snap, animated: true })
   }
   return (
@@ -106,23 +119,21 @@ export function ShelfScroller({
           paddingVertical: RING,
           ...contentStyle,
         }}
-        onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
-        onContentSizeChange={setContentWidth}
+        onLayout={({ nativeEvent }) => updateExtent({ width: nativeEvent.layout.width })}
+        onContentSizeChange={(contentWidth) => updateExtent({ contentWidth })}
         onScroll={({
           nativeEvent: {
             contentOffset: { x },
           },
         }) => {
-          offset.current = x
-          setAtStart(x < 2)
-          setAtEnd(x > contentWidth - width - 2)
+          updateExtent({ offset: x })
           onOffset?.(x)
         }}
       >
         {children}
       </ScrollView>
-      {!atStart && <PageButton side="left" onPress={() => page(-1)} />}
-      {!atEnd && contentWidth > width + 2 && <PageButton side="right" onPress={() => page(1)} />}
+      <PageButton side="left" shown={hasMore.left} onPress={() => page(-1)} />
+      <PageButton side="right" shown={hasMore.right} onPress={() => page(1)} />
     </View>
   )
 }

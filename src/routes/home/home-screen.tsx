@@ -130,7 +130,7 @@ function HomeShelves() {
   )
 
   // The first frame renders only the shelves that may be visible, the others follow
-  const drawsAll = useDeferredValue(ready, false)
+  const drawsAll = useDeferredValue(ready && hasBooks, false)
   const shelvesInView = Math.ceil(useWindowDimensions().height / LEAST_SHELF_HEIGHT)
   const layout = homeLayoutOf(home?.layout)
   const nowPlaying = ready && layout !== 'center-stage' && lastRead
