@@ -55,12 +55,13 @@ export type SourceSignIn = {
   signInAgain: (server: Server, form: SignInForm, dispatch: AppDispatch) => Promise<SignedInAgain | null>
 }
 
-/** Queues the downloads again that the server had refused without a sign-in. Never rejects. */
+/** Retries the downloads that the server had refused without a sign-in. Never rejects. */
 export async function retryRefusedDownloads(serverUuid: string, dispatch: AppDispatch): Promise<void> {
   try {
-    if (!(await requeueSignInFailedDownloads(serverUuid))) return
-    dispatch(localApi.util.invalidateTags(['Books', 'Downloads']))
-    await advanceDownloadQueue(dispatch, { reason: 'signed in again' })
+    if (await requeueSignInFailedDownloads(serverUuid))
+      dispatch(localApi.util.invalidateTags(['Books', 'Downloads']))
+    // Some are still in the queue, waiting for their next attempt
+    await advanceDownloadQueue(dispatch, { reason: 'signed in again', ignoreBackoff: true })
   } catch (error) {
     logger.warn(`[ServerSignIn] could not requeue refused downloads: ${syncErrorMessage(error)}`)
   }
