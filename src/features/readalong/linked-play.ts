@@ -166,6 +166,7 @@ export function startLinkedPlayListeners(): void {
       // Media keys work while a book loads, and its position is the beginning until then
       if (getIsAudioLoading(store.getState()))
         await store.condition((_action, state) => !getIsAudioLoading(state), AUDIOBOOK_LOAD_MS)
+      const pausesBefore = await Storyteller.getPauseCount()
       const bookUuid = getCurrentTrack(store.getState())?.bookUuid
       if (bookUuid) await askServersBeforePlaying(store, bookUuid).catch(noop)
       if (bookUuid && (await lacksPlaceToPlay(store).catch(() => false)))
@@ -173,6 +174,8 @@ export function startLinkedPlayListeners(): void {
       const place = await findPlaceToPlay(store).catch((error: unknown) =>
         logger.warn('[linkedPlay] place check failed; playing as is', errorText(error)),
       )
+      // Finding the page can take seconds
+      if ((await Storyteller.getPauseCount()) !== pausesBefore) return
       await (place ? playAt(place) : Storyteller.play(payload.automaticRewind))
     },
   })

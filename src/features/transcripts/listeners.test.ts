@@ -238,6 +238,25 @@ describe('a loaded audiobook', () => {
     expect(await Storyteller.getPosition()).toBeCloseTo(300, 0)
   })
 
+  test('stays silent when it was paused again before the page was found', async () => {
+    const found = Promise.withResolvers<{ trackKey: string; start: number }>()
+    const locate = vi
+      .spyOn(speech, 'locate')
+      .mockImplementation(async ({ searchMs }) => (searchMs ? found.promise : null))
+    const seeks = vi.spyOn(Storyteller, 'seekTo')
+    await load('silent', { ebook: true })
+    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.9 } }
+    await setEntryPosition([{ bookUuid: 'silent', locator }], Date.now())
+    store.dispatch(playPressed({ automaticRewind: false }))
+    await expect.poll(() => locate.mock.calls.some(([{ searchMs }]) => searchMs)).toBe(true)
+    await Storyteller.pause()
+    found.resolve({ trackKey: 'silent.mp3', start: 300 })
+    locate.mockResolvedValue(null)
+    store.dispatch(playPressed({ automaticRewind: false }))
+    await expect.poll(() => Storyteller.getIsPlaying()).toBe(true)
+    expect(seeks.mock.calls.map(([, seconds]) => Math.round(seconds))).not.toContain(300)
+  })
+
   test('is asked for nothing again and again where its sound is longer than it says', async () => {
     const align = vi.spyOn(speech, 'ensureRange')
     await load('longer', { minutes: 1, at: 1, ebook: true })

@@ -122,7 +122,13 @@ export const play = operation(async (rewinds: boolean = false) => {
   findMissingClips()
   trackPlayer.play()
 })
-export const pause = operation(() => trackPlayer.pause())
+let pauses = 0
+export const pause = operation(() => {
+  pauses++
+  trackPlayer.pause()
+})
+/** Also counts a pause while nothing plays: it revokes a start that is being prepared. */
+export const getPauseCount = operation(() => pauses)
 
 function placeOf(relativeUri: string, seconds: number): Place {
   const index = indexOf(trackPlayer.tracks, relativeUri)
