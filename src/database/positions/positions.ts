@@ -268,14 +268,13 @@ export async function markBookPositionSettled(bookUuid: string, settledAt: numbe
   return rows.length > 0
 }
 
-const CLOCK_SLACK_MS = 60_000
+export const CLOCK_SLACK_MS = 60_000
 /**
  * Corrects places that were stored while the clock was ahead: they would count as newer than everything read until
  * then.
  */
-export async function correctTimesAhead(): Promise<void> {
+export async function correctTimesAhead(now = Date.now()): Promise<void> {
   const latest = sql<number>`max(timestamp, coalesce(settled_at, 0))`
-  const now = Date.now()
   const isAhead = sql<SqlBool>`${latest} > ${now + CLOCK_SLACK_MS}`
   // Even a write that changes nothing would make every screen read its books again
   if (!(await db.selectFrom('position').select('uuid').where(isAhead).limit(1).executeTakeFirst())) return

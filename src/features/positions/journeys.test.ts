@@ -117,20 +117,28 @@ test('linked copies follow each other, in the database and on every screen, howe
   }
 })
 
-test('linked copies go on following each other after a clock that ran ahead was set right', async () => {
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 3_600_000 })
-  onTestFinished(() => void vi.useRealTimers())
-  await readOn('text', 0.6)
-  await expect.poll(() => shown('audio')).toBeCloseTo(0.603, 3)
-  await placesSettled()
-  vi.useRealTimers()
-  dispatch(appForegrounded())
-  await expect.poll(async () => (await stored('audio')).timestamp).toBeLessThanOrEqual(Date.now())
-  await readOn('text', 0.2)
-  await expect.poll(() => shown('audio')).toBeCloseTo(0.203, 3)
-  await hearTo('audio', 0.4)
-  await expect.poll(() => shown('text')).toBeCloseTo(0.4, 3)
-})
+test.each([
+  ['while the app was closed or hidden', true],
+  ['while it was in front', false],
+])(
+  'linked copies go on following each other after a clock that ran ahead was set right %s',
+  async (_, returns) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 3_600_000 })
+    onTestFinished(() => void vi.useRealTimers())
+    await readOn('text', 0.6)
+    await expect.poll(() => shown('audio')).toBeCloseTo(0.603, 3)
+    await placesSettled()
+    vi.useRealTimers()
+    if (returns) {
+      dispatch(appForegrounded())
+      await vi.waitUntil(async () => (await stored('audio')).timestamp <= Date.now())
+    }
+    await readOn('text', 0.2)
+    await expect.poll(() => shown('audio')).toBeCloseTo(0.203, 3)
+    await hearTo('audio', 0.4)
+    await expect.poll(() => shown('text')).toBeCloseTo(0.4, 3)
+  },
+)
 
 test('on a slow device, a page that is turned right after a pause wins over what was heard', async () => {
   await readOn('text', 0.2)

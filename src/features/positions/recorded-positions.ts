@@ -2,6 +2,7 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import {
+  CLOCK_SLACK_MS,
   correctTimesAhead,
   getBookPosition,
   markBookPositionSettled,
@@ -33,6 +34,20 @@ function storeOnceThereIsRoom(): void {
   retry = setTimeout(() => void storeRecordedPositions('full disk'), TICK_INTERVAL_MS)
 }
 
+/** The new place was reported this long ago at most, and must be the newest. */
+const REPORT_MS = 1000
+let lastWriteAt = 0
+/**
+ * Corrects the stored times before the first place that is stored after the clock was set back. Later, the older places
+ * of linked copies would seem to be newer than this one.
+ */
+async function noticeClock(): Promise<void> {
+  const now = Date.now()
+  const wasSetBack = now < lastWriteAt - CLOCK_SLACK_MS
+  lastWriteAt = now
+  if (wasSetBack) await correctTimesAhead(now - REPORT_MS)
+}
+
 /** Returns false when the disk is full. The place is then stored as soon as there is room. */
 export async function storeLivePlace(place: {
   bookUuid: string
@@ -42,6 +57,7 @@ export async function storeLivePlace(place: {
   const { bookUuid, at: timestamp } = place
   const locator = JSON.stringify(place.locator)
   try {
+    await noticeClock()
     await upsertBookPosition(bookUuid, locator, timestamp)
     return true
   } catch (error) {
@@ -55,6 +71,7 @@ export async function storeLivePlace(place: {
 
 async function storeRecord(record: RecordedPosition, reason: string, quiet: boolean): Promise<void> {
   const { bookUuid } = record
+  await noticeClock()
   const row = await getBookPosition(bookUuid)
   const writes = planRecordedPositionWrites(
     row && { timestamp: row.timestamp, totalProgression: parseTotalProgression(row.locator) },
