@@ -252,6 +252,8 @@ export const bookshelfSlice = createSlice({
       .addCase(playbackEnded, (state) => {
         state.endedBookUuid = state.currentlyPlayingBookUuid
         state.endedNonce++
+        // Otherwise it would end the first chapter when the book is played again
+        if (state.sleepTimer?.type === 'chapter') state.sleepTimer = null
       })
       .addMatcher(bookDownloadEndpoints.endpoints.deleteBook.matchFulfilled, (state, { meta }) => {
         if (meta.arg.originalArgs.bookUuid === state.currentlyPlayingBookUuid) clearSession(state)

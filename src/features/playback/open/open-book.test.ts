@@ -402,6 +402,13 @@ test.each([
   await expect.poll(bookshelf, { timeout: 5000 }).toMatchObject({ isPlaying: false, sleepTimer: null })
 })
 
+test('the end of the book also ends a sleep timer for the end of the chapter', async () => {
+  await open('b')
+  dispatch(sleepTimerChapterSet({ chaptersRemaining: 1 }))
+  emitNativeEvent('playbackEnded', undefined)
+  expect(bookshelf().sleepTimer).toBeNull()
+})
+
 test('a player that is stopped no longer says that the next chapter is being recorded', async () => {
   await open('b')
   await Storyteller.play()
