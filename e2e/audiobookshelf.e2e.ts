@@ -222,4 +222,17 @@ test('a podcast: its page, an episode played, one marked played, and new ones th
   await press(/^Episode 3, /)
   await soon(position).toBeGreaterThan(0)
   await seen(page, '2/4').waitFor()
+
+  // After the end of the last track, the newest unplayed episode is next
+  await page.keyboard.press('Escape')
+  await press(/^Episode 1, /)
+  await soon(position).toBeGreaterThan(0)
+  await slider.press('End')
+  await slider.waitFor({ state: 'detached' })
+  const play = page.getByRole('button', { name: 'Play', exact: true }).and(inFront)
+  // The show's and the mini player's
+  await soon(() => play.count()).toBe(2)
+  await play.first().click()
+  await seen(page, '1/4').waitFor()
+  await soon(position).toBeGreaterThan(0)
 })

@@ -1,5 +1,6 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
 import { canDownloadNow } from '#app/core/network-policy.ts'
 import { getBookPreferences, updateBookPreference } from '#app/database/book-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
@@ -31,7 +32,12 @@ import {
   type PodcastEpisodeRecord,
   writeEpisodeProgress,
 } from './episode-queries.ts'
-import { EPISODE_PROGRESS_WRITE_MS, episodeForHref, nextEpisodeProgress } from './episode-rules.ts'
+import {
+  EPISODE_PROGRESS_WRITE_MS,
+  episodeForHref,
+  episodeResumeSeconds,
+  nextEpisodeProgress,
+} from './episode-rules.ts'
 import {
   playDownloadDecision,
   playDownloadKey,
@@ -44,6 +50,8 @@ import { getPodcast } from './queries.ts'
 /* What happens only while a podcast show plays. Failures are only logged, so that they can't disturb playback. */
 
 const EPISODE_LIST_TTL_MS = 5 * 60_000
+/** The last position that is reported of a track can be this long before its end, as positions are reported twice a second. */
+const LAST_REPORT_SECONDS = 3
 
 const showAnswers = new Map<string, boolean>()
 /** Returns whether the book is a podcast show. Asks the database once per book. */
@@ -145,16 +153,26 @@ export function startEpisodeProgressListeners(): void {
     )
   }
 
+  /** Continues a partly played episode when the one before it ends. The player would start it over. */
+  async function resumeNext(track: PlayerTrack) {
+    const { bookUuid, relativeUri } = track
+    const episode = (await isShow(bookUuid)) && (await findEpisode(track, Date.now()))
+    const stored = episode && (await getEpisodeProgress(bookUuid, episode.episodeId))
+    const seconds = stored ? episodeResumeSeconds(stored) : 0
+    if (seconds > 0) await Storyteller.seekTo(relativeUri, seconds)
+  }
+
   // One after another, because a pause right after the end must find the episode finished
   let writes = Promise.resolve()
   function record(dispatch: AppDispatch, track: PlayerTrack | null, positionSeconds: number) {
     // While a show loads, the player is briefly at the start of its first episode, which must keep its progress
     if (!mayBeEpisode(track) || positionSeconds < 1) return
+    inTurn('episode progress write', () => write(dispatch, track, positionSeconds))
+  }
+  function inTurn(name: string, run: () => Promise<void>) {
     writes = writes
-      .then(() => write(dispatch, track, positionSeconds))
-      .catch((error: unknown) =>
-        logger.warn('[podcasts] episode progress write failed', syncErrorMessage(error)),
-      )
+      .then(run)
+      .catch((error: unknown) => logger.warn(`[podcasts] ${name} failed`, syncErrorMessage(error)))
   }
 
   startAppListening({
@@ -172,14 +190,18 @@ export function startEpisodeProgressListeners(): void {
   })
   startAppListening({
     actionCreator: audioTrackChanged,
-    effect(_action, store) {
+    effect({ payload }, store) {
       const before = store.getOriginalState().bookshelf
-      const anchorMoved = before.positionAnchor !== store.getState().bookshelf.positionAnchor
-      record(
-        store.dispatch,
-        before.currentTrack,
-        anchorMoved ? playbackClock.getPositionBeforeAnchor() : playbackClock.getPosition(),
-      )
+      const { positionAnchor, currentTrack: track, isPlaying } = store.getState().bookshelf
+      const left =
+        before.positionAnchor === positionAnchor
+          ? playbackClock.getPosition()
+          : playbackClock.getPositionBeforeAnchor()
+      record(store.dispatch, before.currentTrack, left)
+      const isSameShow = track?.bookUuid === before.currentTrack?.bookUuid
+      const hasEnded = isSameShow && left > (before.currentTrack?.duration ?? 0) - LAST_REPORT_SECONDS
+      if (hasEnded && isPlaying && payload.position < 1 && mayBeEpisode(track))
+        inTurn('continuing the next episode', () => resumeNext(track))
     },
   })
   startAppListening({

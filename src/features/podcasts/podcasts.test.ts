@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { Storyteller } from '#app/core/native/storyteller.ts'
 import { getBookPreferences } from '#app/database/book-preferences.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
@@ -178,4 +179,12 @@ test('playing an episode downloads it, records its progress and remembers the sl
   await soon(async () => (await getPodcastEpisodes(show))[0]?.positionSeconds).toBe(30)
   expect(await progress()).toEqual(['played', 7])
   await soon(() => downloads(show)).toEqual(['e2 DOWNLOADED manual', 'e1 DOWNLOADED manual'])
+
+  // The second episode goes on where it was left when the first one ends
+  const seekTo = vi.spyOn(Storyteller, 'seekTo').mockResolvedValue()
+  onTestFinished(() => seekTo.mockRestore())
+  dispatch(isPlayingChanged({ isPlaying: true }))
+  dispatch(audioPositionChanged({ position: 119 }))
+  dispatch(audioTrackChanged({ track: second!, index: 1, position: 0 }))
+  await soon(() => seekTo.mock.calls).toEqual([[second!.relativeUri, 7]])
 })

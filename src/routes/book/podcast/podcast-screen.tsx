@@ -24,7 +24,7 @@ import { Text } from '#app/ui/text.tsx'
 import { type EpisodeRowModel, episodeRowModel, plainEpisodeText, showSummaryLine } from './episode-format.ts'
 import { PodcastEpisodeRow } from './episode-row.tsx'
 import { showMenuConfig } from './menus.ts'
-import { createShowActions, isDownloaded, isUnplayed } from './show-actions.ts'
+import { canResume, createShowActions, isDownloaded, isUnplayed } from './show-actions.ts'
 
 const ROWS_IN_VIEW = 8
 const FIRST_ROWS = 50
@@ -101,8 +101,8 @@ export function PodcastDetailScreen({ book }: { book: EntryBook }) {
     else actions.play()
   }
 
-  const hasPlace = Boolean(book.position?.locator)
-  const idleLabel = hasPlace ? 'Resume' : 'Play'
+  const resumes = canResume(book)
+  const idleLabel = resumes ? 'Resume' : 'Play'
   const label = playing ? 'Pause' : idleLabel
   const description = plainEpisodeText(book.description)
   const coverHeight = Math.round(
@@ -124,7 +124,7 @@ export function PodcastDetailScreen({ book }: { book: EntryBook }) {
           size="lg"
           className="mb-6 w-full gap-2"
           accessibilityLabel={label}
-          disabled={!playing && !hasPlace && !episodes.length}
+          disabled={!playing && !resumes && !episodes.length}
           onPress={pressPrimary}
         >
           <Icon name={playing ? 'pause.fill' : 'play.fill'} size={18} className="text-primary-foreground" />

@@ -6,6 +6,7 @@ import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { episodesTag } from '#app/features/podcasts/cache-tags.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
 import type { ShownEpisode } from '#app/features/podcasts/episode-queries.ts'
+import { isAtEnd } from '#app/features/positions/place-rules.ts'
 import { sourcesEndpoints } from '#app/features/sources/source-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
@@ -24,6 +25,10 @@ const untracked = { track: false }
 const idsOf = (episodes: readonly ShownEpisode[]) => episodes.map(({ episodeId }) => episodeId)
 export const isUnplayed = ({ finishedAt }: ShownEpisode): boolean => finishedAt === null
 export const isDownloaded = ({ downloadStatus }: ShownEpisode): boolean => downloadStatus === 'DOWNLOADED'
+
+/** After the last track's end there is nothing to resume, but other episodes may be unplayed. */
+export const canResume = ({ position }: Show['book']): boolean =>
+  Boolean(position?.locator) && !isAtEnd(position?.locator)
 
 /** Returns the actions of the buttons and menus on a show's page. */
 export function createShowActions({ book, episodes, isCurrent }: Show, dispatch: AppDispatch) {
@@ -94,7 +99,7 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
     /** Continues at the saved position, or starts the first unplayed episode. */
     play() {
       const episode = episodes.find(isUnplayed) ?? episodes[0]
-      if (book.position?.locator) listen()
+      if (canResume(book)) listen()
       else if (episode) openEpisode(episode, episode.positionSeconds)
     },
     openRow(row: EpisodeRowModel) {
