@@ -3,6 +3,7 @@ import { ActivityIndicator, View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import { perfMark } from '#app/core/performance/marks.ts'
+import type { PlaybackIssue } from '#app/features/playback/bookshelf-slice.ts'
 import {
   getCurrentlyPlayingBookUuid,
   getCurrentlyPlayingFormat,
@@ -22,10 +23,15 @@ import { cn } from '#app/ui/variants.ts'
 const tag = '[B74][PlayPause]'
 const confirmationMs = 3000
 
-/** Shows the requested state until the player reports a change, or fails to in time. */
+/** Shows the requested state until the player reports a change or an issue, or fails to in time. */
 function useOptimisticPlaying(isPlaying: boolean) {
-  const [asked, setAsked] = useState<{ playing: boolean; reported: boolean } | null>(null)
-  if (asked && asked.reported !== isPlaying) setAsked(null)
+  const issue = useAppSelector(({ bookshelf }) => bookshelf.playbackIssue)
+  const [asked, setAsked] = useState<{
+    playing: boolean
+    reported: boolean
+    issue: PlaybackIssue | null
+  } | null>(null)
+  if (asked && (asked.reported !== isPlaying || (issue && issue !== asked.issue))) setAsked(null)
   useEffect(() => {
     if (!asked) return undefined
     const timer = setTimeout(() => setAsked(null), confirmationMs)
@@ -33,7 +39,7 @@ function useOptimisticPlaying(isPlaying: boolean) {
   }, [asked])
   return [
     asked?.playing ?? isPlaying,
-    (playing: boolean) => setAsked({ playing, reported: isPlaying }),
+    (playing: boolean) => setAsked({ playing, reported: isPlaying, issue }),
   ] as const
 }
 
