@@ -158,6 +158,10 @@ test('deleting a book while its page is open leaves a calm page with a way back'
   expect(count('ebook')).toBe(1)
   await click('button', 'Remove Ebook · This device from this device')
   await answer('Delete')
+  // The page goes on with the linked audiobook
+  await find('button', /^(Start|Resume) Listening|^Resume/).waitFor()
+  await click('button', /^Remove Audiobook/)
+  await answer('Delete')
   await find('heading', 'Book not found').waitFor()
   expect(await find('button', 'More options').count()).toBe(0)
   await click('button', 'Go back')

@@ -10,11 +10,7 @@ import { errorText } from '#app/lib/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareLink } from '#app/platform/share.ts'
-import {
-  deleteBookConfirmation,
-  deleteCopyConfirmation,
-  showDestructiveConfirmation,
-} from './confirmations.ts'
+import { deleteImportConfirmation, showDestructiveConfirmation } from './confirmations.ts'
 
 export type LocatorInputs = Parameters<typeof getProgressionLocator>[1]
 export type ActionHandlers = Readonly<Record<string, (() => void) | undefined>>
@@ -75,7 +71,7 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
           title: `Remove ${getFormatLabel(format)}`,
           message: `Are you sure you want to remove the ${format} from "${book.title}"?`,
         }
-      : deleteBookConfirmation(book.title)
+      : deleteImportConfirmation(book, format)
     void showDestructiveConfirmation('removeDownload', () => inputs.onDeleteDownload(format), texts)
   }
 
@@ -88,7 +84,7 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
     if (action === 'download') return inputs.onSiblingDownload?.(holder, format)
     if (action === 'cancel') return inputs.onSiblingCancelDownload?.(holder, format)
     const texts = isDeviceOnlyCopy(book, holder)
-      ? deleteCopyConfirmation(book.title, format)
+      ? deleteImportConfirmation(book, format)
       : {
           title: `Remove ${getFormatLabel(format)}`,
           message: `Remove the ${format} of "${book.title}" from this device? It stays on its server.`,

@@ -1,3 +1,4 @@
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 
 type Confirmation = { title: string; message: string; confirmText: string; cancelText?: string }
@@ -44,18 +45,24 @@ export async function showDestructiveConfirmation(
 }
 
 /** The question for a book that no server has: removing its files deletes the book. */
-export const deleteBookConfirmation = (title: string): Confirmation => ({
+const deleteBookConfirmation = (title: string): Confirmation => ({
   title: 'Delete book',
   message: `"${title}" was imported on this device. There's no server to restore it from. Deleting it removes the book and its files entirely.`,
   confirmText: 'Delete',
 })
 
 /** The question for a linked copy that no server has. The other copies stay. */
-export const deleteCopyConfirmation = (title: string, format: string): Confirmation => ({
+const deleteCopyConfirmation = (title: string, format: string): Confirmation => ({
   title: `Delete ${format}`,
   message: `This ${format} of "${title}" was imported on this device. There's no server to restore it from. Deleting it removes this version and its files entirely.`,
   confirmText: 'Delete',
 })
+
+export const deleteImportConfirmation = (
+  { title, sources }: Pick<EntryBook, 'title' | 'sources'>,
+  format: string,
+): Confirmation =>
+  sources.length > 1 ? deleteCopyConfirmation(title, format) : deleteBookConfirmation(title)
 
 export const DELETE_NARRATION_CONFIRMATION: Confirmation = {
   title: 'Delete Generated Audio?',

@@ -1,11 +1,12 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { clamp } from 'es-toolkit/math'
 import { router, Stack, useLocalSearchParams } from 'expo-router'
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useWindowDimensions } from 'react-native'
 import { BOOK_LINKING_ENABLED } from '#app/core/build-flags.ts'
 import { useNavReadyTiming } from '#app/core/performance/use-nav-timing.ts'
 import { entryDisplayTitle } from '#app/database/books/placeholder-titles.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { pickEntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
@@ -55,9 +56,21 @@ const tabIndexOf = (key: string | undefined) =>
 const NO_SERVERS: Server[] = []
 const MIN_COVER_HEIGHT = 175
 
+/** Shows a linked copy in place of a book that is deleted while its page is open. */
+function useRemainingCopy(uuid: string, book: EntryBook | null | undefined) {
+  const others = useRef<string[]>([])
+  useLayoutEffect(() => {
+    if (book) others.current = book.sources.flatMap(({ bookUuid }) => (bookUuid === uuid ? [] : bookUuid))
+    if (book !== null) return
+    const next = others.current.shift()
+    if (next) router.setParams({ uuid: next })
+  }, [uuid, book])
+}
+
 export function BookDetailsRoute() {
   const { uuid, tab, copy } = useLocalSearchParams<Params>()
   const { currentData: book, isError, refetch } = useGetBookQuery({ uuid })
+  useRemainingCopy(uuid, book)
   useAnchorUnderLonePage()
   useNavReadyTiming(book !== undefined)
   if (book === null) return <BookNotFoundView onGoBack={() => router.back()} />

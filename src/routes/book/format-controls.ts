@@ -4,11 +4,7 @@ import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
-import {
-  confirmDestructive,
-  deleteBookConfirmation,
-  deleteCopyConfirmation,
-} from '#app/features/book-menu/confirmations.ts'
+import { confirmDestructive, deleteImportConfirmation } from '#app/features/book-menu/confirmations.ts'
 import { removeDownload } from '#app/features/book-menu/use-book-menu.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
 import { useCancelDownloadMutation } from '#app/features/downloads/endpoints.ts'
@@ -88,12 +84,8 @@ export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
   async function remove({ holderUuid, format, title, sourceName }: EntryFormatRow) {
     if (!holderUuid) return
     const deleteRecord = isDeviceOnlyCopy(book, holderUuid)
-    const deletion =
-      holderUuid === book.uuid
-        ? deleteBookConfirmation(book.title)
-        : deleteCopyConfirmation(book.title, format)
     const confirmation = deleteRecord
-      ? deletion
+      ? deleteImportConfirmation(book, format)
       : {
           title: `Remove ${title}`,
           message: `Remove the ${format} from this device? It stays on ${sourceName}.`,
