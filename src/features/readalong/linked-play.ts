@@ -145,6 +145,9 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   return target
 }
 
+/** How many presses on Play still look for their place. */
+let startsInPreparation = 0
+
 /** When the player was last moved to another second, which then counts more than an older page. */
 let seekedAt = 0
 
@@ -171,9 +174,12 @@ export function startLinkedPlayListeners(): void {
       if (bookUuid) await askServersBeforePlaying(store, bookUuid).catch(noop)
       if (bookUuid && (await lacksPlaceToPlay(store).catch(() => false)))
         return void store.dispatch(chapterUnrecorded(bookUuid))
-      const place = await findPlaceToPlay(store).catch((error: unknown) =>
-        logger.warn('[linkedPlay] place check failed; playing as is', errorText(error)),
-      )
+      startsInPreparation++
+      const place = await findPlaceToPlay(store)
+        .catch((error: unknown) =>
+          logger.warn('[linkedPlay] place check failed; playing as is', errorText(error)),
+        )
+        .finally(() => startsInPreparation--)
       // Finding the page can take seconds
       if ((await Storyteller.getPauseCount()) !== pausesBefore) return
       await (place ? playAt(place) : Storyteller.play(payload.automaticRewind))
@@ -238,7 +244,8 @@ async function findTurned(
   const known = await find()
   if (known) return known
   await store.delay(TURN_SETTLE_MS)
-  const found = getIsPlaying(store.getState()) ? null : await find(SEARCH_MS)
+  // A search ends the one before
+  const found = startsInPreparation || getIsPlaying(store.getState()) ? null : await find(SEARCH_MS)
   return getIsPlaying(store.getState()) ? null : found
 }
 

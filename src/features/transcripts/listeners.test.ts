@@ -1,3 +1,4 @@
+import { delay } from 'es-toolkit/promise'
 import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { retainPublication, Storyteller } from '#app/core/native/storyteller.ts'
 import { setEntryPosition } from '#app/database/positions/positions.ts'
@@ -235,6 +236,26 @@ describe('a loaded audiobook', () => {
     await setEntryPosition([{ bookUuid: 'read', locator }], Date.now())
     store.dispatch(playPressed({ automaticRewind: false }))
     await expect.poll(() => Storyteller.getIsPlaying()).toBe(true)
+    expect(await Storyteller.getPosition()).toBeCloseTo(300, 0)
+  })
+
+  test('plays from the page that was turned to a moment before, whose own search doesn’t get in the way', async () => {
+    let latest: unknown
+    vi.spyOn(speech, 'locate').mockImplementation(async (request) => {
+      if (!request.searchMs) return null
+      // As on the device, a search ends the one before
+      latest = request
+      await delay(1000)
+      return latest === request ? { trackKey: 'quick.mp3', start: 300 } : null
+    })
+    await load('quick', { ebook: true })
+    await sync().toMatchObject({ status: 'ready' })
+    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.5 } }
+    const timestamp = Date.now()
+    await setEntryPosition([{ bookUuid: 'quick', locator }], timestamp)
+    store.dispatch(bookLocatorChanged({ bookUuid: 'quick', format: 'ebook', locator, timestamp }))
+    store.dispatch(playPressed({ automaticRewind: false }))
+    await expect.poll(() => Storyteller.getIsPlaying(), { timeout: 5000 }).toBe(true)
     expect(await Storyteller.getPosition()).toBeCloseTo(300, 0)
   })
 
