@@ -32,7 +32,7 @@ const readScreens = (dispatch: AppDispatch) =>
  * The first books are shown immediately. After that, the screens read the library again only now and then, because this
  * keeps the page as busy as importing many books.
  */
-const [FIRST_READ_MS, NEXT_READS_MS] = [30, 1000]
+const NEXT_READS_MS = 1000
 let nextRead: ReturnType<typeof setTimeout> | undefined
 
 function readScreensIn(ms: number, dispatch: AppDispatch): void {
@@ -43,7 +43,7 @@ function readScreensIn(ms: number, dispatch: AppDispatch): void {
 }
 
 export function noteImported(dispatch: AppDispatch, bookUuid: string): void {
-  readScreensIn(imported.size ? NEXT_READS_MS : FIRST_READ_MS, dispatch)
+  readScreensIn(imported.size ? NEXT_READS_MS : 0, dispatch)
   imported.add(bookUuid)
 }
 export const noteRefused = (refusal: Refusal): void => void refusals.push(refusal)
