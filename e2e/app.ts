@@ -85,8 +85,8 @@ export const controlsOf = (page: Page) => ({
 export const readerText = (page: Page) =>
   page.locator('iframe:not([inert] iframe)').filter({ visible: true }).first().contentFrame()
 /** Returns the words that the reader highlights as being spoken. */
-export const spokenWords = (page: Page) =>
-  readerText(page)
+export const spokenWords = (page: Page, text = readerText(page)) =>
+  text
     .locator('body')
     .evaluate(() => [...(CSS.highlights.get('lectern-narrated') ?? [])].map(String).join(''))
     .then((words) => words.replaceAll('\u00AD', '').trim())

@@ -27,10 +27,10 @@ test(
   'an audiobook shows what it says, and the ebook that is linked to it follows the voice',
   { timeout: 180_000 },
   async () => {
-    const text = SENTENCES.map((sentence) => `<p>${sentence}.</p>`).join('')
+    const body = SENTENCES.map((sentence) => `<p>${sentence}.</p>`).join('')
     const ebook = await importBook(
       page,
-      await epubFile(epub({ title: 'The Old Clock', pages: [{ name: 'one', title: 'One', body: text }] })),
+      await epubFile(epub({ title: 'The Old Clock', pages: [{ name: 'one', title: 'One', body }] })),
     )
     await importBook(page, { name: 'Her Father.wav', buffer: Buffer.from(wav(recording)) })
 
@@ -47,6 +47,8 @@ test(
     await linkAnotherVersion(page, 'Her Father')
     await page.goto(`${host.origin}/home/book/${ebook}`)
     await find('button', 'Listen').click()
-    await soon(() => spokenWords(page)).toBe(`${SENTENCES[2]}.`)
+    // The player is in front of the ebook
+    const text = page.locator('iframe').first().contentFrame()
+    await soon(() => spokenWords(page, text)).toBe(`${SENTENCES[2]}.`)
   },
 )
