@@ -1,31 +1,25 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { isSerial } from '#app/features/serials/serial-kinds.ts'
 
-export const CREATE_NARRATION_TITLE = 'Generate Audio'
-export const RETRY_NARRATION_TITLE = 'Retry Generating Audio'
+const CREATE_NARRATION_TITLE = 'Generate Audio'
+const RETRY_NARRATION_TITLE = 'Retry Generating Audio'
 
 export type NarrationActionState =
   | { kind: 'hidden' }
   | { kind: 'available'; targetBookUuid: string; retry: boolean }
 export type EntryNarrationJob = NonNullable<EntryBook['narrationJob']>
 
-export const entryHasReadaloud = ({
-  readaloud,
-  sources,
-}: Pick<EntryBook, 'readaloud' | 'sources'>): boolean =>
+const entryHasReadaloud = ({ readaloud, sources }: Pick<EntryBook, 'readaloud' | 'sources'>): boolean =>
   !!readaloud || sources.some((copy) => copy.readaloudStatus)
 
 /** Returns the copy whose downloaded ebook would be narrated. */
-export const narrationTargetBookUuid = (book: Pick<EntryBook, 'uuid' | 'ebook' | 'sources'>): string | null =>
+const narrationTargetBookUuid = (book: Pick<EntryBook, 'uuid' | 'ebook' | 'sources'>): string | null =>
   book.ebook?.downloadStatus === 'DOWNLOADED'
     ? book.uuid
     : (book.sources.find((copy) => copy.ebookDownloadStatus === 'DOWNLOADED')?.bookUuid ?? null)
 
 /** Returns the copy whose recording lacks chapters: if possible the book itself. */
-export function unfinishedNarrationUuid({
-  uuid,
-  sources,
-}: Pick<EntryBook, 'uuid' | 'sources'>): string | undefined {
+function unfinishedNarrationUuid({ uuid, sources }: Pick<EntryBook, 'uuid' | 'sources'>): string | undefined {
   const copies = sources.filter((copy) => copy.readaloudUnfinished)
   return (copies.find((copy) => copy.bookUuid === uuid) ?? copies[0])?.bookUuid
 }

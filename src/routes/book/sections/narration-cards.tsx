@@ -9,7 +9,7 @@ import { Text } from '#app/ui/text.tsx'
 
 type Generation = { bookUuid: string | null; phase: string; chaptersDone: number; chaptersTotal: number }
 
-export function narrationProgressLine(job: EntryNarrationJob, generation: Generation): string {
+function narrationProgressLine(job: EntryNarrationJob, generation: Generation): string {
   const isRunning = generation.bookUuid === job.bookUuid
   if (!isRunning && generation.phase === 'generating') return 'Waiting for another book’s audio to finish'
   const { chaptersDone, chaptersTotal } = isRunning ? generation : job
