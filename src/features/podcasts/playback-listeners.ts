@@ -11,6 +11,7 @@ import {
   bookOpened,
   isPlayingChanged,
   nativePlaybackSnapshotReconciled,
+  playerSessionRecovered,
   sleepTimerChapterSet,
   sleepTimerSet,
   sleepTimerUntilSet,
@@ -189,18 +190,20 @@ export function startEpisodeProgressListeners(): void {
     },
   })
   startAppListening({
-    actionCreator: audioTrackChanged,
-    effect({ payload }, store) {
+    // When the player moves on, the first of them changes the track
+    matcher: isAnyOf(playerSessionRecovered, audioTrackChanged),
+    effect(_action, store) {
       const before = store.getOriginalState().bookshelf
       const { positionAnchor, currentTrack: track, isPlaying } = store.getState().bookshelf
+      const last = before.currentTrack
+      if (!last || last.relativeUri === track?.relativeUri) return
       const left =
         before.positionAnchor === positionAnchor
           ? playbackClock.getPosition()
           : playbackClock.getPositionBeforeAnchor()
-      record(store.dispatch, before.currentTrack, left)
-      const isSameShow = track?.bookUuid === before.currentTrack?.bookUuid
-      const hasEnded = isSameShow && left > (before.currentTrack?.duration ?? 0) - LAST_REPORT_SECONDS
-      if (hasEnded && isPlaying && payload.position < 1 && mayBeEpisode(track))
+      record(store.dispatch, last, left)
+      const wentOn = isPlaying && positionAnchor.seconds < 1 && left > last.duration - LAST_REPORT_SECONDS
+      if (wentOn && mayBeEpisode(track) && track.bookUuid === last.bookUuid)
         inTurn('continuing the next episode', () => resumeNext(track))
     },
   })

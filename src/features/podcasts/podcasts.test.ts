@@ -12,6 +12,7 @@ import {
   sleepTimerSet,
 } from '#app/features/playback/bookshelf-slice.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
+import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { runAbsSync } from '#app/services/audiobookshelf/sync-endpoints.ts'
 import { store } from '#app/startup/store.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
@@ -185,6 +186,6 @@ test('playing an episode downloads it, records its progress and remembers the sl
   onTestFinished(() => seekTo.mockRestore())
   dispatch(isPlayingChanged({ isPlaying: true }))
   dispatch(audioPositionChanged({ position: 119 }))
-  dispatch(audioTrackChanged({ track: second!, index: 1, position: 0 }))
+  emitNativeEvent('trackChanged', { track: second!, position: 0 })
   await soon(() => seekTo.mock.calls).toEqual([[second!.relativeUri, 7]])
 })
