@@ -271,20 +271,31 @@ export async function markBookPositionSettled(bookUuid: string, settledAt: numbe
 export const CLOCK_SLACK_MS = 60_000
 /**
  * Corrects places that were stored while the clock was ahead: they would count as newer than everything read until
- * then.
+ * then. The order in which the books were read stays.
  */
 export async function correctTimesAhead(now = Date.now()): Promise<void> {
   const latest = sql<number>`max(timestamp, coalesce(settled_at, 0))`
   const isAhead = sql<SqlBool>`${latest} > ${now + CLOCK_SLACK_MS}`
   // Even a write that changes nothing would make every screen read its books again
   if (!(await db.selectFrom('position').select('uuid').where(isAhead).limit(1).executeTakeFirst())) return
+  const ahead = db
+    .selectFrom('position')
+    .select([
+      'uuid',
+      sql<number>`${latest} - ${now} + dense_rank() over (order by ${latest} desc) - 1`.as('by'),
+    ])
+    .where(isAhead)
+    .as('ahead')
   // Others of the row's times may be from before the clock was ahead
-  const moved = (column: string) =>
-    sql<number>`${sql.ref(column)} - iif(${sql.ref(column)} > ${now}, ${latest} - ${now}, 0)`
+  const moved = (column: string) => {
+    const time = sql.ref<number>(`position.${column}`)
+    return sql<number>`${time} - iif(${time} > ${now}, ahead.by, 0)`
+  }
   const rows = await db
     .updateTable('position')
+    .from(ahead)
+    .whereRef('position.uuid', '=', 'ahead.uuid')
     .set({ timestamp: moved('timestamp'), settledAt: moved('settledAt'), startedAt: moved('startedAt') })
-    .where(isAhead)
     .returningAll()
     .execute()
   announce(rows)
