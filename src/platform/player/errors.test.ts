@@ -24,6 +24,7 @@ test.each([
   ['broken off', 206, brokeOff, 'unreachable', 12],
   ['damaged inside', 206, cannotDecode, 'damaged', 1],
   ['no audio', 206, notSupported, 'unplayable', 1],
+  ['an empty file', 416, notSupported, 'unplayable', 1],
 ])('a silent track is understood: %s', (_, status, error, reason, tries) => {
   const found = reasonOf(status, error)
   expect(found).toBe(reason)

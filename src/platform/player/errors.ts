@@ -36,6 +36,8 @@ const [brokeOff, notSupported] = [2, 4]
 export function reasonOf(status: number | undefined, error: number | undefined): TroubleReason {
   if (status === 404 || status === 410) return 'missing'
   if (status === 401 || status === 403) return 'refused'
+  // The file is empty
+  if (status === 416) return 'unplayable'
   if (!status || status >= 400 || error === brokeOff) return 'unreachable'
   return error === notSupported ? 'unplayable' : 'damaged'
 }
