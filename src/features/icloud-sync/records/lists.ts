@@ -22,9 +22,9 @@ import {
 } from './list-rules.ts'
 import {
   type BookKeyMaps,
-  bookKeyMaps,
   countsLine,
   decodeStringArray,
+  entryKeyMaps,
   type Notes,
   openNotes,
   parseDbTimestamp,
@@ -175,7 +175,7 @@ async function applyList(
 
 export async function syncListsOnce(dispatch: AppDispatch) {
   const [maps, { icloudSyncDownloads }, pending, tombstones, baseKeys, restored, stored] = await Promise.all([
-    bookKeyMaps(),
+    entryKeyMaps(),
     getPreferences(),
     openNotes<string[]>('icloudListPendingKeys'),
     openNotes<number>('icloudListTombstones'),

@@ -5,9 +5,9 @@ import { insertRows } from '#app/database/insert-rows.ts'
 import { fetchRecord, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import {
-  bookKeyMaps,
   decodeEntries,
   encodeEntries,
+  entryKeyMaps,
   numberOf,
   openNotes,
   parseDbTimestamp,
@@ -70,17 +70,16 @@ function reconcileStatuses(
  */
 async function applyStatuses(
   applies: readonly { bookKey: string; status: string }[],
-  uuidByKey: ReadonlyMap<string, string>,
+  keyByUuid: ReadonlyMap<string, string>,
 ): Promise<number> {
   if (!applies.length) return 0
   const statuses = new Map(
     (await db.selectFrom('status').select(['name', 'uuid']).execute()).map(({ name, uuid }) => [name, uuid]),
   )
-  const rows = applies.flatMap(({ bookKey, status }) => {
-    const statusUuid = statuses.get(status)
-    return statusUuid
-      ? { uuid: randomUUID(), bookUuid: uuidByKey.get(bookKey)!, statusUuid, dirty: 'elsewhere' as const }
-      : []
+  const statusOf = new Map(applies.map(({ bookKey, status }) => [bookKey, statuses.get(status)]))
+  const rows = [...keyByUuid].flatMap(([bookUuid, key]) => {
+    const statusUuid = statusOf.get(key)
+    return statusUuid ? { uuid: randomUUID(), bookUuid, statusUuid, dirty: 'elsewhere' as const } : []
   })
   await insertRows(
     db,
@@ -92,8 +91,8 @@ async function applyStatuses(
 }
 
 async function readStatuses() {
-  const [{ keyByUuid, uuidByKey, departed }, assignments, snapshot] = await Promise.all([
-    bookKeyMaps(),
+  const [{ keyByUuid, departed }, assignments, snapshot] = await Promise.all([
+    entryKeyMaps(),
     db
       .selectFrom('bookToStatus')
       .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
@@ -111,7 +110,7 @@ async function readStatuses() {
   for (const [uuid, key] of keyByUuid)
     if ((local.get(key)?.status ?? DEFAULT_STATUS) === DEFAULT_STATUS)
       local.set(key, statusOf.get(uuid) ?? { status: DEFAULT_STATUS })
-  return { local, uuidByKey, departed, snapshot }
+  return { local, keyByUuid, departed, snapshot }
 }
 
 /** Returns the statuses by book key, without unread books. */
@@ -131,12 +130,12 @@ export async function noteRestoredStatuses(before: Readonly<Record<string, strin
 }
 
 export async function syncStatusesOnce(): Promise<{ pushed: number; applied: number }> {
-  const { local, uuidByKey, departed, snapshot } = await readStatuses()
+  const { local, keyByUuid, departed, snapshot } = await readStatuses()
   const remote = decodeEntries((await fetchRecord(STATUS_RECORD_NAME))?.entries, ({ status, timestamp }) =>
     typeof status === 'string' ? { status, timestamp: numberOf(timestamp) } : null,
   )
   const { record, applies, adopted, pushed } = reconcileStatuses(local, snapshot, remote, Date.now())
-  const applied = await applyStatuses(applies, uuidByKey)
+  const applied = await applyStatuses(applies, keyByUuid)
   const entries = encodeEntries(record)
   if (entries !== encodeEntries(remote))
     await putRecord(STATUS_RECORD_NAME, STATUS_RECORD_NAME, { entries, updatedAt: Date.now() })
