@@ -30,6 +30,7 @@ const harbour = epub({
   pages: [
     { name: 'one', title: 'Low Water', body: prose(100) },
     { name: 'two', title: 'The Keeper', body: prose(200) },
+    { name: 'three', title: 'High Water', body: prose(300) },
   ],
 })
 
