@@ -3,6 +3,7 @@ import pLimit from 'p-limit'
 import { errorText, isDiskFull } from '#app/lib/error-text.ts'
 import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { sendToInbox } from '#app/platform/bridge/device.ts'
+import { PART_BYTES } from '#app/platform/bridge/uploads.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { LocalFile } from '#app/platform/storage/document-picker.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -27,7 +28,6 @@ export type IncomingFile = {
 const lanes = pLimit(64)
 /** One large file at a time: its parts use four of the browser's six connections, and covers need some too. */
 const lanesOfLarge = pLimit(1)
-const largeSize = 64 << 20
 /**
  * The number of small books that are sent first, so that some appear at once. The largest follow, which take longest to
  * unpack.
@@ -52,7 +52,7 @@ export async function sendFiles(found: readonly LocalFile[]): Promise<IncomingFi
   const incoming = inSendingOrder(sized).map(({ file, size, path, uri }) => ({
     uri,
     path,
-    arrival: (size > largeSize ? lanesOfLarge : lanes)(() => sendToInbox(file, uri)).then(
+    arrival: (size > PART_BYTES ? lanesOfLarge : lanes)(() => sendToInbox(file, uri)).then(
       () => null,
       arrivalProblem,
     ),
