@@ -89,7 +89,7 @@ const shouldReleaseSeedAfterLocatorWrite = ({
         ({ type }) => type === actionType,
       )
 
-/** By book, the latest move until it is stored and everything that follows is done. */
+/** By book, the latest move until it and those before it are stored and everything that follows is done. */
 const underway = new Map<string, { move: Move; store: Store; done: Promise<void> }>()
 export const moveUnderway = (bookUuid: string): Promise<void> | undefined => underway.get(bookUuid)?.done
 
@@ -232,7 +232,10 @@ function followMove(move: Move, store: Store): Promise<void> | void {
       action: move.type,
       bookUuid,
     })
-  const done = writePosition(move, store).finally(() => {
+  const earlier = underway.get(bookUuid)?.done
+  const done = writePosition(move, store).finally(async () => {
+    // It may still change the book's status
+    await Promise.allSettled([earlier])
     if (underway.get(bookUuid)?.move === move) underway.delete(bookUuid)
   })
   underway.set(bookUuid, { move, store, done })

@@ -20,6 +20,7 @@ import { createSerializer } from '#app/lib/serialized.ts'
 import { playbackEnded, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { isAtEnd } from './place-rules.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 
 /* Moves a book between "Unread", "Reading" and "Completed" by its place. */
@@ -111,8 +112,10 @@ export async function finishPlayedBook(
 
 /** Marks a book whose text was read to its end. In a short one, the last page begins long before that. */
 export async function finishReadBook(dispatch: AppDispatch, uuid: string): Promise<void> {
-  // More chapters will follow
-  if (!(await isSerial(uuid))) await finishPlayedBook(dispatch, uuid)
+  const isFinished = async () =>
+    isAtEnd(await readLivePlace(uuid)) && (await readBook(dispatch, uuid))?.status?.name === 'Completed'
+  // More chapters of a serial will follow
+  if (!(await isSerial(uuid)) && !(await isFinished())) await finishPlayedBook(dispatch, uuid)
 }
 
 export function startUsageStatusListeners(): void {
