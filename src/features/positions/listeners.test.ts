@@ -215,14 +215,20 @@ test('an ebook opens where its audiobook was just heard, though the app closed b
   await expect.poll(live).toBeGreaterThan(0.5)
 })
 
-test('a book whose page was reloaded as its last word was spoken counts as finished', async () => {
-  await addBooks({ ended: { audiobook: 'DOWNLOADED', status: 'Reading' } })
-  const end = { href: '2.mp3', type: 'audio/mpeg', locations: { totalProgression: 0.9998 } }
-  await upsertBookPosition('ended', JSON.stringify(end), Date.now())
-  store.dispatch(migrationsComplete())
-  await expect.poll(async () => (await getBookRow('ended'))?.status?.name).toBe('Completed')
-  expect((await getBookPosition('ended'))?.settledLocator).toEqual(end)
-})
+test.each([
+  ['as its last word was spoken', 0.9998, 'Reading', 'Completed'],
+  ['while it played for the first time', 0.4, undefined, 'Reading'],
+] as const)(
+  'a book whose page was closed %s gets its status at the next start',
+  async (_, share, before, after) => {
+    await addBooks({ [after]: { audiobook: 'DOWNLOADED', status: before } })
+    const place = { href: '2.mp3', type: 'audio/mpeg', locations: { totalProgression: share } }
+    await upsertBookPosition(after, JSON.stringify(place), Date.now())
+    store.dispatch(migrationsComplete())
+    await expect.poll(async () => (await getBookRow(after))?.status?.name).toBe(after)
+    expect((await getBookPosition(after))?.settledLocator).toEqual(place)
+  },
+)
 
 test('a short book whose last pages are turned quickly ends as finished', async () => {
   await addBooks({ short: { ebook: 'DOWNLOADED' } })

@@ -2,7 +2,7 @@ import { isAnyOf, type UnknownAction } from '@reduxjs/toolkit'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookPosition, getLastReadBookUuid } from '#app/database/positions/positions.ts'
-import { isFinishedButNotCompleted, parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { getStatusChangedAt } from '#app/database/shelves/statuses.ts'
 import {
   audioChapterChanged,
@@ -96,18 +96,20 @@ function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
   return linkedReadalongStopped.match(action) ? onImmersive(events, null) : onBackground(events)
 }
 
-/** Completes what the last page may have left undone when it closed, such as a book that had just ended. */
+/**
+ * Completes what the last page may have left undone when it closed: a book that had just ended, or was begun and never
+ * paused.
+ */
 async function settleLastBook({ dispatch }: Store): Promise<void> {
   await flushRecordedPositions('launch')
   const bookUuid = await getLastReadBookUuid()
   if (!bookUuid) return
   await settlePlace({ bookUuid, reason: 'close' })
   const [book, row] = await Promise.all([readBook(dispatch, bookUuid), getBookPosition(bookUuid)])
-  const fraction = parseTotalProgression(row?.locator)
-  if (!row || !isFinishedButNotCompleted(book?.status?.name, fraction)) return
+  if (!row || book?.status?.name === 'Completed') return
   // The user may have set another status since
   if ((await getStatusChangedAt(bookUuid)) < row.timestamp)
-    await reconcileStatusWithUsage(dispatch, bookUuid, fraction, row.locator)
+    await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(row.locator), row.locator)
 }
 
 export function startSettleListeners(): void {
