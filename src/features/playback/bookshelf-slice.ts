@@ -256,7 +256,11 @@ export const bookshelfSlice = createSlice({
         if (state.sleepTimer?.type === 'chapter') state.sleepTimer = null
       })
       .addMatcher(bookDownloadEndpoints.endpoints.deleteBook.matchFulfilled, (state, { meta }) => {
-        if (meta.arg.originalArgs.bookUuid === state.currentlyPlayingBookUuid) clearSession(state)
+        const { currentlyPlayingBookUuid, sleepTimer } = state
+        if (meta.arg.originalArgs.bookUuid !== currentlyPlayingBookUuid) return
+        clearSession(state)
+        // The player may go on, as after removing the ebook of a playing audiobook. Otherwise a listener ends the timer
+        state.sleepTimer = sleepTimer
       }),
 })
 

@@ -12,7 +12,11 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { audioWriteConcernsPlayer } from '#app/features/playback/audio-preferences.ts'
-import { bookDeleted, miniPlayerWidgetSwiped } from '#app/features/playback/bookshelf-slice.ts'
+import {
+  bookDeleted,
+  miniPlayerWidgetSwiped,
+  sleepTimerExpired,
+} from '#app/features/playback/bookshelf-slice.ts'
 import {
   readBook,
   readBookPositions,
@@ -165,6 +169,7 @@ export function startPlayerReactionListeners(): void {
             format: format ?? 'all',
           })
           await endPlayerSession()
+          listener.dispatch(sleepTimerExpired())
         }
         // The store may have cleared the open book unnecessarily, so the player is asked
         if (

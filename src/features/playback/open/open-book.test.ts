@@ -11,7 +11,9 @@ import {
   setEntryProgression,
 } from '#app/database/positions/positions.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import {
   audioPositionChanged,
@@ -146,6 +148,25 @@ test('removing its server ends a book that is streamed', async () => {
   await dispatch(serversEndpoints.endpoints.deleteServer.initiate({ uuid: 'Den' })).unwrap()
   await expect.poll(async () => (await getPlaybackSnapshot()).currentTrack).toBeNull()
   await expect.poll(() => bookshelf().currentlyPlayingBookUuid).toBeNull()
+})
+
+test('removing a download ends the sleep timer only with the sound that it was set for', async () => {
+  await addAudiobook('both')
+  await db
+    .insertInto('ebook')
+    .values({ uuid: 'text', bookUuid: 'both', downloadStatus: 'DOWNLOADED' })
+    .execute()
+  await open('both', { autoPlay: true })
+  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  dispatch(sleepTimerSet({ durationMs: 600_000 }))
+  const remove = (format: BookFormat) =>
+    dispatch(bookDownloadEndpoints.endpoints.deleteBook.initiate({ bookUuid: 'both', format })).unwrap()
+  await remove('ebook')
+  await expect.poll(() => bookshelf().currentTrack?.bookUuid).toBe('both')
+  expect(bookshelf()).toMatchObject({ isPlaying: true, sleepTimer: { remainingMs: 600_000 } })
+  await remove('audiobook')
+  await expect.poll(() => bookshelf().sleepTimer).toBeNull()
+  expect((await getPlaybackSnapshot()).currentTrack).toBeNull()
 })
 
 test('Play goes on where the book was heard on another device meanwhile', async () => {
