@@ -57,7 +57,8 @@ test(
       uuids[title] = await importBook(page, await epubFile(book, `${title}.epub`))
     }
     await page.goto(`${host.origin}/lists`)
-    await click('button', 'New list')
+    // The second click, which lands beside the sheet, doesn't close it
+    await find('button', 'New list').dblclick()
     expect(await find('button', 'Create').isDisabled()).toBe(true)
     await find('textbox', 'Name').fill(' Summer by the open sea ')
     expect(await find('textbox', 'Short name').inputValue()).toBe('Summer by the o')
