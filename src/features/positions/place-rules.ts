@@ -318,7 +318,12 @@ export function positionToShare(
 /** The two books of an Immersive pair are stored up to ten seconds apart. No other clock is involved, as with servers. */
 const COPY_LEAD_MS = 15_000
 
-type SeedTarget = { timestamp: number; fraction: number | null }
+type SeedTarget = {
+  timestamp: number
+  fraction: number | null
+  /** The place was stored before the copy's chapters were known, so that one of the same time is more exact. */
+  lacksChapter?: boolean
+}
 
 /** The place that a copy already has. A placeholder is none. */
 export function seedTargetOf(
@@ -326,7 +331,11 @@ export function seedTargetOf(
 ): SeedTarget | null {
   if (!row || (row.settledAt === null && row.fraction !== null && row.fraction < PLACEHOLDER_MAX_PROGRESSION))
     return null
-  return { timestamp: row.settledAt ?? row.timestamp, fraction: row.fraction }
+  return {
+    timestamp: row.settledAt ?? row.timestamp,
+    fraction: row.fraction,
+    lacksChapter: row.lacksChapter,
+  }
 }
 
 /** The newest sibling place, if it is clearly newer than the target's and clearly elsewhere. */
@@ -334,11 +343,12 @@ export function pickSiblingSeed<Sibling extends { timestamp: number; fraction: n
   target: SeedTarget | null,
   siblings: readonly Sibling[],
 ): Sibling | null {
+  const lead = target?.lacksChapter ? 0 : COPY_LEAD_MS
   const [newest] = siblings
     .filter(({ fraction }) => Number.isFinite(fraction) && fraction > PLACEHOLDER_MAX_PROGRESSION)
-    .filter(({ timestamp }) => !target || timestamp >= target.timestamp + COPY_LEAD_MS)
+    .filter(({ timestamp }) => !target || timestamp >= target.timestamp + lead)
     .toSorted((a, b) => b.timestamp - a.timestamp)
-  return newest && !isSameSpot(target?.fraction, newest.fraction) ? newest : null
+  return newest && (target?.lacksChapter || !isSameSpot(target?.fraction, newest.fraction)) ? newest : null
 }
 
 /* Recorded places, and the row that the reader view writes too. */

@@ -60,20 +60,18 @@ async function pushToSiblings(bookUuid: string, log: boolean, skip: readonly str
   for (const member of members) {
     const target = await getCachedBookRow(member)
     const format = target && projectionFormat(target)
+    if (!target) continue
     const projected = format && projectFraction({ fraction, source, sourceLocator, target, format })
-    if (!projected) continue
-    const locator = await onTargetScale(
-      target,
-      format,
-      projected.locator,
-      projected.mapped ? null : projected.fraction,
-    )
+    // The chapters of a copy that was never opened are unknown. Its server and other devices need its place all the same
+    const locator = projected
+      ? await onTargetScale(target, format, projected.locator, projected.mapped ? null : projected.fraction)
+      : { href: '', type: '', locations: { totalProgression: fraction } }
     await upsertPositionSeed({
       bookUuid: member,
       locator,
       settledAt: row.settledAt,
       fromBookUuid: bookUuid,
-      confidence: projected.mapped?.confidence ?? 'approximate',
+      confidence: projected?.mapped?.confidence ?? 'approximate',
     })
     await adoptLinkedPosition(member, locator, row.settledAt, row.startedAt)
   }
@@ -104,7 +102,10 @@ async function pullFromSiblings(book: OpenedBook, format: BookFormat): Promise<S
   if (!siblings.length) return null
   const rows = await getPositionsForBooks([bookUuid, ...siblings])
   const ownRow = rows.find((row) => row.bookUuid === bookUuid)
-  const own = seedTargetOf(ownRow && { ...ownRow, fraction: locatorFraction(settledOrLive(ownRow).locator) })
+  const lacksChapter = ownRow?.locator.href === ''
+  const own = seedTargetOf(
+    ownRow && { ...ownRow, fraction: locatorFraction(settledOrLive(ownRow).locator), lacksChapter },
+  )
   const candidates = rows.flatMap((row) => {
     const { locator, timestamp } = settledOrLive(row)
     const fraction = locatorFraction(locator)
@@ -125,7 +126,7 @@ async function pullFromSiblings(book: OpenedBook, format: BookFormat): Promise<S
     return null
   }
   const { kind, readingOrder } = targetReadingOrder(book, format)
-  const previous = parseLocator(ownRow?.locator)
+  const previous = lacksChapter ? null : parseLocator(ownRow?.locator)
   if (
     previous &&
     isSameSpot(

@@ -3,6 +3,7 @@ import { pick } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import pLimit from 'p-limit'
 import { logger } from '#app/core/logging/logger.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import {
@@ -29,9 +30,11 @@ import {
   type SyncedPosition,
   timeHere,
 } from '#app/features/positions/place-rules.ts'
-import { takePlaces } from '#app/features/positions/places.ts'
+import { placesSettled, takePlaces } from '#app/features/positions/places.ts'
+import { siblingsOf } from '#app/features/positions/sibling-seeds.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
-import { parseLocator } from '#app/lib/publication/locator.ts'
+import { audioLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
+import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import type { CloudFields } from '#app/platform/cloud.ts'
 import {
   bookKeyMaps,
@@ -231,8 +234,7 @@ async function pushPosition(
   })
 }
 
-/** Returns true when the cloud then has this device's position. Never rejects. */
-export const pushProgressForBook = (bookUuid: string, taken?: SyncedPosition): Promise<boolean> =>
+const pushOwnProgress = (bookUuid: string, taken?: SyncedPosition): Promise<boolean> =>
   inTurn(async () => {
     try {
       if (!(await isCloudSyncOn())) return false
@@ -248,6 +250,24 @@ export const pushProgressForBook = (bookUuid: string, taken?: SyncedPosition): P
       return false
     }
   })
+
+/**
+ * Shares this device's position. That of a book without a key, such as an imported one, is shared as that of its linked
+ * copies. Returns true when the cloud then has it. Never rejects.
+ */
+export async function pushProgressForBook(bookUuid: string, taken?: SyncedPosition): Promise<boolean> {
+  if (await pushOwnProgress(bookUuid, taken)) return true
+  try {
+    if (!(await isCloudSyncOn()) || (await readBook(bookUuid)).key) return false
+    // Only then do they have it
+    await placesSettled()
+    const pushed = await Promise.all((await siblingsOf(bookUuid)).map((copy) => pushOwnProgress(copy)))
+    return pushed.includes(true)
+  } catch (error) {
+    logICloudFailure('progress', '[icloud-sync] pushProgressForBook failed', error)
+    return false
+  }
+}
 
 export type PositionPullResult =
   | { status: 'resolved'; decision: PositionDecision }
@@ -267,6 +287,13 @@ export async function pullProgressForBook(bookUuid: string): Promise<PositionPul
   }
 }
 
+/** Finds the track of a position from a device that has only the share of the book, as it never opened this copy. */
+async function withTrack(bookUuid: string, place: Locator, progression: number): Promise<Locator> {
+  if (place.href) return place
+  const { audiobook, ebook } = (await getBookRow(bookUuid)) ?? {}
+  return (!ebook && audioLocatorAtFraction(progression, audiobook?.manifest?.readingOrder)) || place
+}
+
 /** Stores the position with its remote time, unless this device has reached or passed it meanwhile. */
 export async function applyRemotePosition(bookUuid: string, remote: SyncedPosition): Promise<boolean> {
   const { locator, deviceName, progression, startedAt } = remote
@@ -276,7 +303,7 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
   const [device, restored] = await Promise.all([thisDevice(), openRestored()])
   try {
     const taken = await takePlaces({
-      entries: [{ bookUuid, locator: place }],
+      entries: [{ bookUuid, locator: await withTrack(bookUuid, place, progression) }],
       at,
       ...(startedAt && { startedAt }),
       source: deviceName,
