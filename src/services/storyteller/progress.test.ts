@@ -18,6 +18,7 @@ import {
 } from '#app/features/positions/server-sync/sync-engine.ts'
 import { saveCredential, serverTokenKey } from '#app/features/sources/server-credentials.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
+import { epub } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { startStoryteller, type StorytellerServer } from '../../../test/servers/storyteller.ts'
@@ -196,6 +197,23 @@ test('a book shares its place with a copy that is linked later, unless versions 
   expect(await fractions('read before', 'linked later')).toEqual([0.6, 0.1])
   await setEntryProgression('read before', text(1), 200_000)
   expect(await fractions('read before', 'linked later')).toEqual([1, 0.1])
+})
+
+test('a place in an imported ebook reaches the server of a linked copy that was never downloaded', async () => {
+  const pages = ['one', 'two', 'three', 'four'].map((name) => ({ name, body: name }))
+  const { uuid } = peer.addBook({ title: 'Tale', ebook: epub({ title: 'Tale', pages }) })
+  await addBooks({
+    imported: { ebook: 'DOWNLOADED' },
+    [uuid]: { on: serverUuid, serverBookUuid: uuid, ebook: 'NONE' },
+  })
+  await linkBooks('imported', uuid)
+  await upsertBookPosition('imported', JSON.stringify(text(0.6)), Date.now())
+  await settlePlace({ bookUuid: 'imported', reason: 'close' })
+  await sendUnsentPlaces()
+  expect(peer.positions.get(uuid)?.locator).toMatchObject({
+    href: 'EPUB/three.xhtml',
+    locations: { totalProgression: 0.6 },
+  })
 })
 
 test('a place that was saved by a clock that is ahead gives way to what is read later, and is taken only once', async () => {

@@ -3,11 +3,12 @@ import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { isPortableLocator, isSameSpot, type SyncPlace } from '#app/features/positions/place-rules.ts'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
-import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
+import { copyLocatorAtFraction, textLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { deviceFetch } from '#app/platform/network.ts'
+import { loadRemoteChapters } from './remote-chapters.ts'
 import { ensureStorytellerStreamManifest } from './stream-manifest.ts'
-import { bookPath, storytellerApiUrl } from './urls.ts'
+import { bookPath, getDownloadUrl, storytellerApiUrl } from './urls.ts'
 
 type StorytellerPosition = { locator?: Locator | null; timestamp?: unknown }
 
@@ -39,8 +40,12 @@ export const storytellerProgress: ProgressSource = async ({
   async function locate(fraction: number) {
     const row = await book()
     const place = copyLocatorAtFraction(row, current, fraction)
-    if (place || !row.audiobook) return place
-    // The tracks of an audiobook that was never opened are only known to the server
+    if (place) return place
+    // The chapters and tracks of a book that was never opened are only known to the server
+    if (!row.audiobook) {
+      const epub = getDownloadUrl(server.baseUrl, serverBookUuid, row.ebook ? 'ebook' : 'readaloud')
+      return textLocatorAtFraction(fraction, await loadRemoteChapters(epub, authorization))
+    }
     const { uuid: serverUuid, baseUrl } = server
     const stream = await ensureStorytellerStreamManifest({
       bookUuid,
