@@ -153,6 +153,7 @@ export async function noteReadingBegan(bookUuid: string, startedAt: number): Pro
   await db.updateTable('position').set({ startedAt }).where('bookUuid', '=', bookUuid).execute()
 }
 
+/** Skips books that don't exist, unless their places are kept because their server may list them again. */
 async function writeEntryRows(
   handle: Kysely<Database>,
   entries: readonly PositionEntry[],
@@ -167,10 +168,12 @@ async function writeEntryRows(
   const place = sql`entry.value ->> 'locator'`
   const written =
     await sql<PositionRow>`insert into position (uuid, book_uuid, locator, timestamp, settled_locator, settled_at, started_at, unsent)
-    select entry.value ->> 'uuid', book.uuid, ${place}, ${timestamp}, ${place}, ${timestamp},
+    select entry.value ->> 'uuid', entry.value ->> 'bookUuid', ${place}, ${timestamp}, ${place}, ${timestamp},
       coalesce(${startedAt}, ${isReset ? timestamp : null}), ${unsent}
-    from json_each(${JSON.stringify(rows)}) entry join book on book.uuid = entry.value ->> 'bookUuid'
-    where true on conflict (book_uuid) do update set locator = excluded.locator, timestamp = excluded.timestamp,
+    from json_each(${JSON.stringify(rows)}) entry
+    where exists (select 1 from book where uuid = entry.value ->> 'bookUuid')
+      or exists (select 1 from position where book_uuid = entry.value ->> 'bookUuid')
+    on conflict (book_uuid) do update set locator = excluded.locator, timestamp = excluded.timestamp,
       settled_locator = excluded.settled_locator, settled_at = excluded.settled_at, unsent = excluded.unsent,
       started_at = coalesce(${startedAt}, ${startedAtWith(sql`excluded.settled_locator`, sql`excluded.settled_at`, isReset)})
     returning *`.execute(handle)
@@ -365,6 +368,7 @@ export async function setEntryProgression(
 ): Promise<string[]> {
   const fraction = locator.locations?.totalProgression ?? 0
   const rows = await db.transaction().execute(async (transaction) => {
+    const members = await entryMemberUuidsOf(bookUuid, transaction)
     const copies = await transaction
       .selectFrom('book')
       .leftJoin('position', 'position.bookUuid', 'book.uuid')
@@ -375,17 +379,18 @@ export async function setEntryProgression(
         audiobook(false).as('audiobook'),
         readaloud(false).as('readaloud'),
       ])
-      .where('book.uuid', 'in', valueList(await entryMemberUuidsOf(bookUuid, transaction)))
+      .where('book.uuid', 'in', valueList(members))
       .execute()
     if (statusUuid) await setBookStatuses(bookUuid, statusUuid, transaction)
+    const byUuid = new Map(copies.map((copy) => [copy.uuid, copy]))
     return writeEntryRows(
       transaction,
-      copies.map((copy) => ({
-        bookUuid: copy.uuid,
-        locator:
-          copyLocatorAtFraction(copy, parseLocator(copy.locator), fraction) ??
-          withTotalProgression(locator, fraction),
-      })),
+      // With copies that are missing from their server, whose places count again if they come back
+      members.map((uuid) => {
+        const copy = byUuid.get(uuid)
+        const place = copy && copyLocatorAtFraction(copy, parseLocator(copy.locator), fraction)
+        return { bookUuid: uuid, locator: place ?? withTotalProgression(locator, fraction) }
+      }),
       timestamp,
       { unsent: 1, isReset: fraction < PLACEHOLDER_MAX_PROGRESSION },
     )
