@@ -32,6 +32,11 @@ export function nextEpisodeProgress(
 export const episodeResumeSeconds = (episode: PlayState): number =>
   episode.finishedAt === null ? episode.positionSeconds : 0
 
+/** Returns the episode with which a show that was heard to its end goes on: the first unplayed one, or else the first. */
+export const nextEpisode = <Episode extends Pick<PlayState, 'finishedAt'>>(
+  episodes: readonly Episode[],
+): Episode | undefined => episodes.find(({ finishedAt }) => finishedAt === null) ?? episodes[0]
+
 export function episodeFraction(episode: PlayState, durationSeconds: number): number {
   if (episode.finishedAt !== null) return 1
   return durationSeconds > 0 ? clamp(episode.positionSeconds / durationSeconds, 0, 1) : 0

@@ -22,6 +22,8 @@ import {
   getIsPlaying,
   getTracks,
 } from '#app/features/playback/selectors.ts'
+import { listShownEpisodes } from '#app/features/podcasts/episode-queries.ts'
+import { episodeForHref, nextEpisode } from '#app/features/podcasts/episode-rules.ts'
 import { followPlace, type Store } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { askServersBeforePlaying } from '#app/features/positions/server-sync/listeners.ts'
@@ -36,6 +38,7 @@ import {
   locatorFraction,
 } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import {
   bookDoubleTapped,
   bookLocatorChanged,
@@ -87,6 +90,13 @@ const TURN_SETTLE_MS = 700
 const tellsSecond = (place: Locator): boolean =>
   isAudioLocator(place) || !!place.locations?.fragments?.some(isAudioCoordinate)
 
+/** Returns where a podcast goes on after the end of its last track, as the show's page would. */
+async function findNextEpisode(bookUuid: string, tracks: readonly PlayerTrack[]): Promise<SeekTarget | null> {
+  const episode = nextEpisode(await listShownEpisodes(bookUuid))
+  const track = episode && tracks.find(({ relativeUri }) => episodeForHref([episode], relativeUri))
+  return track ? { relativeUri: track.relativeUri, seconds: episode.positionSeconds } : null
+}
+
 /** Returns the position of the loaded book, which may come from another copy, a server or another device. */
 async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   const state = store.getState()
@@ -100,12 +110,13 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
     ebookUuid ? getBookPosition(ebookUuid) : undefined,
   ])
   const book = await readBook(store.dispatch, bookUuid)
-  if (!audio || !book || book.podcast) return null
+  if (!audio || !book) return null
   const tracks = tracksOf(getTracks(state), bookUuid)
   const from = await readPlayerBookSeconds(bookUuid, tracks)
   const length = getBookDuration(state)
-  // At its end, the book starts again from the beginning
   const isOver = from !== null && length > 0 && length - from < END_SECONDS
+  if (book.podcast) return isOver ? findNextEpisode(bookUuid, tracks) : null
+  // At its end, the book starts again from the beginning
   if (isOver && !(format === 'readaloud' && (await narrationLacksEnd(bookUuid))))
     return tracks[0] ? { relativeUri: tracks[0].relativeUri, seconds: 0 } : null
   const [audioSettledAt, ebookSettledAt] = [audio.settledAt ?? 0, ebook?.settledAt ?? 0]

@@ -4,6 +4,7 @@ import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.t
 import { updateBookPreference } from '#app/database/book-preferences.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import {
   getBookPosition as getStoredPosition,
@@ -130,6 +131,30 @@ test('a finished book begins again, whether or not it is still loaded', async ()
     await Storyteller.pause()
     await setEntryProgression('done', end, Date.now(), (await getStatusByName('Completed')).uuid)
   }
+})
+
+test('after the last episode of a podcast, Play goes on with the next unplayed one', async () => {
+  await addAudiobook('show')
+  await insertRows(db, 'podcast', [{ bookUuid: 'show', source: 's', addedAt: 0, updatedAt: 0 }])
+  await insertRows(
+    db,
+    'podcastEpisode',
+    readingOrder.map(({ href }, sortIndex) => ({
+      bookUuid: 'show',
+      episodeId: href,
+      title: href,
+      audioUrl: href,
+      localFilename: href,
+      downloadStatus: 'DOWNLOADED' as const,
+      addedAt: 0,
+      sortIndex,
+      positionSeconds: 200,
+    })),
+  )
+  await open('show')
+  await Storyteller.seekTo('two b.mp3', 599.5)
+  dispatch(playPressed({ automaticRewind: true }))
+  await expect.poll(place).toEqual(['show', 'one.mp3', 200])
 })
 
 test('removing its server ends a book that is streamed', async () => {

@@ -6,6 +6,7 @@ import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { episodesTag } from '#app/features/podcasts/cache-tags.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
 import type { ShownEpisode } from '#app/features/podcasts/episode-queries.ts'
+import { nextEpisode } from '#app/features/podcasts/episode-rules.ts'
 import { isAtEnd } from '#app/features/positions/place-rules.ts'
 import { sourcesEndpoints } from '#app/features/sources/source-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -98,7 +99,7 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
     refresh,
     /** Continues at the saved position, or starts the first unplayed episode. */
     play() {
-      const episode = episodes.find(isUnplayed) ?? episodes[0]
+      const episode = nextEpisode(episodes)
       if (canResume(book)) listen()
       else if (episode) openEpisode(episode, episode.positionSeconds)
     },
