@@ -125,6 +125,16 @@ test('linked copies offer Read and Listen, and unlinking them can be undone', as
   await find('button', 'Listen').waitFor()
   await seen(page, 'The ebook from This device').waitFor()
 
+  await chooseInMenu('Mark as finished')
+  await answer('OK')
+  await click('button', /^Read( Again)?$/)
+  // The player hides the page number
+  await find('button', 'Hide menus').press('Enter')
+  await seen(page, /^Page 1 of \d+$/).waitFor()
+  await page.goBack()
+  await chooseInMenu('Mark as unread')
+  await answer('OK')
+
   await chooseInMenu('Versions', 'Unlink from Group…')
   await answer('Unlink')
   await find('button', 'Start Reading').waitFor()
