@@ -225,7 +225,10 @@ test('a podcast: its page, an episode played, one marked played, and new ones th
 
   // After the end of the last track, the newest unplayed episode is next
   await page.keyboard.press('Escape')
+  // Otherwise it could slide in over the episode and take the click
+  await page.getByRole('region', { name: 'Mini player' }).waitFor()
   await press(/^Episode 1, /)
+  await seen(page, '4/4').waitFor()
   await soon(position).toBeGreaterThan(0)
   await slider.press('End')
   await slider.waitFor({ state: 'detached' })
