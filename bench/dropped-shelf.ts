@@ -7,14 +7,14 @@ import { peakMemoryOf, scratchFolder, untilQuiet } from './real-screens.ts'
 import { writeShelf } from './shelf-of-books.ts'
 
 /** Drags the files over the page and drops them. Returns the times from the drop to the first and to the last book. */
-async function drop(page: Page, files: string[], booksThen: number) {
+async function drop(page: Page, files: string[]) {
   const shown = await page.evaluateHandle<{ times: Promise<{ first: number; last: number }> }>(
     `({ times: new Promise((done) => addEventListener('drop', ({ timeStamp }) => {
       let first
       const look = () => {
         const ms = performance.now() - timeStamp
         if (/Book \\d+/.test(document.body.textContent)) first ??= ms
-        if (document.querySelector('[aria-label="${booksThen} Books"]')) done({ first, last: ms })
+        if (document.querySelector('[aria-label="${files.length} Books"]')) done({ first, last: ms })
         else requestAnimationFrame(look)
       }
       look()
@@ -44,7 +44,7 @@ export async function* droppedShelf(browser: Browser): AsyncGenerator<Measuremen
     await untilQuiet(app.page)
     let last = 0
     const { longestBlock } = await timeWithLongestBlock(app.page, async () => {
-      const times = await drop(app.page, files, files.length)
+      const times = await drop(app.page, files)
       firsts.push(times.first)
       last = times.last
     })
@@ -73,7 +73,7 @@ export async function* droppedShelf(browser: Browser): AsyncGenerator<Measuremen
   await using app = await openBuiltApp(browser)
   await app.page.getByText('Welcome to Lectern Voduro').first().waitFor()
   const more = await writeShelf(folder.file('more'), 160, files.length)
-  await drop(app.page, more, more.length)
+  await drop(app.page, more)
   const measured = peakMemoryOf(app.host.pid)
   yield { name: "the host's memory for 160", measured, yardstick: median(peaks), atMost: 1.3, unit: 'MB' }
 }

@@ -38,7 +38,7 @@ function contentsOf(number: number): Contents {
   return { chapters: 40 + (number % 5) * 10, kilobytes: 12, pictures: 12, pictureKilobytes: 75 }
 }
 
-/** Writes EPUBs of different sizes to the folder, with 2 MB and a hundred files on average. Returns their paths. */
+/** Writes EPUBs of different sizes to the folder, with 3 MB and a hundred files on average. Returns their paths. */
 export async function writeShelf(folder: string, count: number, firstSeed = 0): Promise<string[]> {
   mkdirSync(folder, { recursive: true })
   const paths: string[] = []

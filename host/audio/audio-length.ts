@@ -15,7 +15,7 @@ export async function readSound(path: string) {
   return await readerOf(path)(await fileReader(file))
 }
 
-/** `said` is the length that the file states at its start. */
+/** `statedSeconds` is the length that the file states at its start. */
 export async function secondsOf(path: string, statedSeconds?: number): Promise<number | undefined> {
   if (readerOf(path)) return (await readSound(path))?.seconds ?? statedSeconds
   if (statedSeconds) return statedSeconds

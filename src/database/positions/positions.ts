@@ -287,7 +287,7 @@ export async function correctTimesAhead(now = Date.now()): Promise<void> {
       'uuid',
       sql<number>`${latest} - ${now} + dense_rank() over (order by ${latest} desc) - 1`.as('by'),
     ])
-    .where(isAhead)
+    .where(sql<SqlBool>`${latest} > ${now}`)
     .as('ahead')
   // Others of the row's times may be from before the clock was ahead
   const moved = (column: string) => {
@@ -357,8 +357,8 @@ export async function revertUnsettledMoves(bookUuids: readonly string[]): Promis
 }
 
 /**
- * Moves the book and, while linking is on, its linked copies to one fraction, each in its own reading order. A status that goes with the
- * place is stored along with it, or neither is. Returns their uuids.
+ * Moves the book and, while linking is on, its linked copies to one fraction, each in its own reading order. A status
+ * that goes with the place is stored along with it, or neither is. Returns their uuids.
  */
 export async function setEntryProgression(
   bookUuid: string,

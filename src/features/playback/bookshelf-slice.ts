@@ -135,6 +135,8 @@ export const bookshelfSlice = createSlice({
       state.playbackIssue = null
     },
     playerChaptersSynced(state, { payload: { tracks } }: Tracks) {
+      // The chapter may be among them now. If it isn't, Play says so again
+      if (!state.isPlaying && state.playbackIssue?.cause === NOT_RECORDED_YET) state.playbackIssue = null
       const relativeUri = state.currentTrack?.relativeUri
       state.tracks = tracks
       const index = tracks.findIndex((track) => track.relativeUri === relativeUri)

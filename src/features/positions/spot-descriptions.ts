@@ -1,4 +1,5 @@
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
+import { twoDigits } from '#app/lib/format.ts'
 import { getTotalDuration, type ReadingOrder } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { type Dimension, flattenToc, type Toc, type TocManifest } from '#app/lib/publication/toc.ts'
@@ -12,8 +13,7 @@ const CHAPTER_SLACK_SECONDS = 0.5
 function formatClock(seconds: number): string {
   const whole = Math.max(0, Math.floor(seconds))
   const [hours, minutes] = [Math.floor(whole / 3600), Math.floor((whole % 3600) / 60)]
-  const pad = (value: number) => String(value).padStart(2, '0')
-  return `${hours ? `${hours}:${pad(minutes)}` : minutes}:${pad(whole % 60)}`
+  return `${hours ? `${hours}:${twoDigits(minutes)}` : minutes}:${twoDigits(whole % 60)}`
 }
 
 const withoutShouting = (title: string) =>

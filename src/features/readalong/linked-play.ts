@@ -159,8 +159,8 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
 /** How many presses on Play still look for their place. */
 let startsInPreparation = 0
 
-/** When the player was last moved to another second, which then counts more than an older page. */
-let seekedAt = 0
+/** In which book and when the player was last moved to another second, which then counts more than an older page. */
+let seeked: { bookUuid?: string; at: number } = { at: 0 }
 
 /** Returns whether the chapter that was read last isn't recorded yet. The player is elsewhere, or at its beginning. */
 async function lacksPlaceToPlay({ dispatch, getState }: Store): Promise<boolean> {
@@ -169,11 +169,19 @@ async function lacksPlaceToPlay({ dispatch, getState }: Store): Promise<boolean>
   const { bookUuid, format } = track
   await flushRecordedPositions('play')
   const book = await readBook(dispatch, bookUuid)
-  return !!book && isPlaceUnrecorded({ dispatch, bookUuid, format }, book, seekedAt)
+  return (
+    !!book &&
+    isPlaceUnrecorded({ dispatch, bookUuid, format }, book, seeked.bookUuid === bookUuid ? seeked.at : 0)
+  )
 }
 
 export function startLinkedPlayListeners(): void {
-  startAppListening({ actionCreator: audioSeeked, effect: () => void (seekedAt = Date.now()) })
+  startAppListening({
+    actionCreator: audioSeeked,
+    effect(_action, store) {
+      seeked = { bookUuid: getCurrentTrack(store.getState())?.bookUuid, at: Date.now() }
+    },
+  })
   startAppListening({
     actionCreator: playPressed,
     async effect({ payload }, store) {

@@ -89,10 +89,11 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
     tracker.noteReport(locator, timestamp)
     logReport(locator, input, playing)
     setShown(locator)
+    if (!isLastPage) hasReadLastPage.current = false
     // During playback the stored place follows the narration
     if (playing) return
     const { initial, turned } = tracker.classify(locator, propLocatorOnPage, timestamp)
-    hasReadLastPage.current = isLastPage && (turned || hasReadLastPage.current)
+    if (isLastPage && turned) hasReadLastPage.current = true
     dispatch(bookLocatorChanged({ bookUuid, locator, timestamp, initial, turned, format }))
   }
   const moveTo = (locator: Locator) => {

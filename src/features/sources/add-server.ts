@@ -100,7 +100,9 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
   if (!accepted) return null
   // The source may have completed the typed address
   const found =
-    !sso && accepted.baseUrl && (await findAdded({ ...form, baseUrl: accepted.baseUrl, username }))
+    !sso &&
+    accepted.baseUrl &&
+    (await findAdded({ ...form, baseUrl: accepted.baseUrl, username: accepted.username ?? username }))
   if (found) {
     void accepted.abandon?.().catch(() => {})
     return continueWith(found, login, dispatch)

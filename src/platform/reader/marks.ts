@@ -139,7 +139,8 @@ function markNarrated(
   }
   const [from, to] = charactersOf(sentence, doc, text)
   // A plain ebook lacks the ids of its readaloud, so that only the sentence's first character is known
-  const end = to - from > 1 ? to : from + sentenceLength(text.text.slice(from), manifest.metadata.language)
+  const end =
+    element || to - from > 1 ? to : from + sentenceLength(text.text.slice(from), manifest.metadata.language)
   draw([rangeInDrawing(element) ?? text.rangeOf(from, end)])
 }
 

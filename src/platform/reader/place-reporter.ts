@@ -84,6 +84,8 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
     /** Remembers a position that the app requests, to tell the app when it is on the reported page. */
     request(locator: Locator) {
       requested = locator
+      // It is on the page already, so no report follows
+      if (isShown(locator)) arrivedAt = locator
     },
     /** Returns the first character of the page that was reported last. */
     reportedCharacter: () => reported?.character,

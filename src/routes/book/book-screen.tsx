@@ -26,7 +26,7 @@ import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery, useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { coverWidthForHeight } from '#app/ui/covers/cover-metrics.ts'
-import { useAfterInteractions } from '#app/ui/layout/focus-hooks.ts'
+import { useAfterInteractions, useIsFocused } from '#app/ui/layout/focus-hooks.ts'
 import { heroCoverMaxHeight } from '#app/ui/layout/layout-metrics.ts'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
@@ -59,12 +59,14 @@ const MIN_COVER_HEIGHT = 175
 /** Shows a linked copy in place of a book that is deleted while its page is open. */
 function useRemainingCopy(uuid: string, book: EntryBook | null | undefined) {
   const others = useRef<string[]>([])
+  // The parameters of the focused page are set, which can be another one
+  const focused = useIsFocused()
   useLayoutEffect(() => {
     if (book) others.current = book.sources.flatMap(({ bookUuid }) => (bookUuid === uuid ? [] : bookUuid))
-    if (book !== null) return
+    if (book !== null || !focused) return
     const next = others.current.shift()
     if (next) router.setParams({ uuid: next })
-  }, [uuid, book])
+  }, [uuid, book, focused])
 }
 
 export function BookDetailsRoute() {

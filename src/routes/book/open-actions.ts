@@ -4,6 +4,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { OpenMode } from '#app/features/library/action-model.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import { movePlace } from '#app/features/positions/places.ts'
@@ -126,14 +127,17 @@ export function createOpenActions(
   }
 
   async function jumpToSpot(spot: SpotRow): Promise<void> {
-    const listens = !readOpenFormat || (spot.kind === 'audio' && listenOpenFormat === 'audiobook')
-    const format = listens ? listenOpenFormat : readOpenFormat
-    if (!format) return
+    const linked = readOpenFormat ? null : siblings.read
+    const textFormat = readOpenFormat ?? linked?.format
+    const listens = !textFormat || (spot.kind === 'audio' && listenOpenFormat === 'audiobook')
+    const format = listens ? listenOpenFormat : textFormat
+    const target = !listens && linked ? await readBook(dispatch, linked.bookUuid) : book
+    if (!format || !target) return
     const kind = listens ? 'audio' : 'text'
     const next = await projectSpotInto({
       sourceBookUuid: spot.bookUuid,
       sourceLocator: spot.locator,
-      target: book,
+      target,
       kind,
       format,
     })
@@ -146,11 +150,11 @@ export function createOpenActions(
       return
     }
     logger.info(`${LOG_PREFIX} jump to spot`, { bookUuid: book.uuid, kind, format })
-    const previous = await readListeningPlace(dispatch, book.uuid, format)
-    await openAtLocator({ mode: listens ? 'listen' : 'read', format, locator: next })
+    const previous = await readListeningPlace(dispatch, target.uuid, format)
+    await openAtLocator({ mode: listens ? 'listen' : 'read', format, locator: next, bookUuid: target.uuid })
     dispatch(
       progressJumpedToSpot({
-        bookUuid: book.uuid,
+        bookUuid: target.uuid,
         whenLabel: spot.whenLabel,
         targetKind: kind,
         previous,

@@ -53,6 +53,7 @@ export const storytellerProgress: ProgressSource = async ({
       serverBookUuid,
       baseUrl,
     })
+    if (stream.status === 'error') throw new Error(stream.message)
     return stream.status === 'ready'
       ? copyLocatorAtFraction(
           { ...row, audiobook: { ...row.audiobook, manifest: stream.manifest } },
@@ -78,8 +79,8 @@ export const storytellerProgress: ProgressSource = async ({
       const response = await deviceFetch(url, {
         method: 'POST',
         headers: { ...authorization, 'Content-Type': 'application/json' },
-        // The server refuses a place that isn't newer than its own
-        body: JSON.stringify({ locator, timestamp: Math.max(at, storedAt + 1) }),
+        // The server refuses a place that is older than its own, which a clock that ran ahead may have dated
+        body: JSON.stringify({ locator, timestamp: storedAt > Date.now() ? storedAt + 1 : at }),
       })
       // 409 means that the server has a newer position
       if (!response.ok && response.status !== 409) throw new Error(`Storyteller ${response.status}`)

@@ -1,7 +1,12 @@
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
 import { httpStatusInMessage } from '#app/features/downloads/queue-rules.ts'
-import { downloadFailureReason, downloadStatusLabel, NO_ROOM } from '#app/features/library/download-status.ts'
+import {
+  downloadFailureReason,
+  downloadStatusLabel,
+  needsSignIn,
+  NO_ROOM,
+} from '#app/features/library/download-status.ts'
 import { countOf } from '#app/lib/format.ts'
 import { sizeLabel } from './kinds.ts'
 
@@ -46,9 +51,9 @@ export function statusText(row: DownloadListRow): string {
   return downloadStatusLabel(status, row)
 }
 
-function adviceFor(reason: string | null, status: string | undefined): string {
+function adviceFor(reason: string | null, status: string | undefined, lastError: string | null): string {
   if (reason?.startsWith(NO_ROOM)) return 'Free some space on this device, then retry the download.'
-  if (status === '401' || status === '403')
+  if (needsSignIn(lastError))
     return 'Sign in to this source again in Settings → Servers & Sources, then retry.'
   if (status === '404' || status === '410')
     return 'Check that the file is still available on its server, then sync the library before retrying.'
@@ -63,7 +68,7 @@ export function downloadErrorExplanation(lastError: string | null): string {
     `${reason ?? 'The download could not finish'}.`,
     status && `Server response: HTTP ${status}.`,
     code && `Network error code: ${code}.`,
-    adviceFor(reason, status),
+    adviceFor(reason, status, lastError),
   ]
     .filter(Boolean)
     .join('\n\n')

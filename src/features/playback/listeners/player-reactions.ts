@@ -136,12 +136,11 @@ export function startPlayerReactionListeners(): void {
   })
 
   // A streamed book leaves the library with its server. The controls disappear then, so the sound must end too
-  const { getBook } = bookRecordEndpoints.endpoints
   startAppListening({
-    predicate: (action) => getBook.matchFulfilled(action) && !action.payload,
-    async effect(action, { dispatch }) {
-      if (!getBook.matchFulfilled(action)) return
-      const bookUuid = action.meta.arg.originalArgs.uuid
+    matcher: bookRecordEndpoints.endpoints.getBook.matchFulfilled,
+    async effect({ payload, meta }, { dispatch }) {
+      if (payload) return
+      const bookUuid = meta.arg.originalArgs.uuid
       if ((await Storyteller.getCurrentTrack())?.bookUuid === bookUuid) {
         logger.info('[player] the playing book left the library', { bookUuid })
         await endPlayerSession()

@@ -5,8 +5,7 @@ import { withTimeout } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
-import { getBookLinkState } from '#app/database/links/book-link-state.ts'
-import { linkingEnabled } from '#app/database/links/linking-mode.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { listPositionHistory } from '#app/database/positions/position-history.ts'
 import {
   getPositionsForBooks,
@@ -76,12 +75,6 @@ const serverProgressEnabled = (): Promise<boolean> =>
     () => false,
   )
 
-/** The copies that share a position: only the book itself while linking is off. */
-const entryUuids = async (bookUuid: string) =>
-  linkingEnabled()
-    ? uniq([bookUuid, ...(await getBookLinkState(bookUuid)).members.map((member) => member.bookUuid)])
-    : [bookUuid]
-
 const readLivePlaces = async (uuids: string[]) =>
   new Map((await getPositionsForBooks(uuids)).map((row) => [row.bookUuid, parseLocator(row.locator)]))
 const readDevicePlace = async (uuids: string[]) => entryPlaceFromRows(await getPositionsForBooks(uuids))
@@ -105,7 +98,7 @@ async function listServerBooks(uuids: string[]): Promise<ServerBook[]> {
 export async function serverProgressSources(bookUuid: string): Promise<string[]> {
   try {
     if (!(await serverProgressEnabled())) return []
-    return uniq((await listServerBooks(await entryUuids(bookUuid))).map(({ label }) => label))
+    return uniq((await listServerBooks(await entryMemberUuidsOf(bookUuid))).map(({ label }) => label))
   } catch {
     return []
   }
@@ -246,7 +239,7 @@ async function syncEntry(uuids: string[], { pull = true, openBookUuid, isAsked =
 }
 
 async function runPass(bookUuid: string, options: PassOptions) {
-  const uuids = await entryUuids(bookUuid)
+  const uuids = await entryMemberUuidsOf(bookUuid)
   return serialized(entryKey(uuids), () => syncEntry(uuids, options))
 }
 
@@ -274,7 +267,7 @@ export async function sendUnsentPlaces(): Promise<boolean> {
     const passed = new Set<string>()
     for (const bookUuid of await listUnsentBookUuids()) {
       if (passed.has(bookUuid)) continue
-      const uuids = await entryUuids(bookUuid)
+      const uuids = await entryMemberUuidsOf(bookUuid)
       for (const uuid of uuids) passed.add(uuid)
       const place = await readDevicePlace(uuids)
       if (!place) continue

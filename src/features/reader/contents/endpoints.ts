@@ -81,10 +81,6 @@ async function changeHighlight(
 
 export const annotationEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
-    getHighlight: build.query<Highlight | null, { uuid: string }>({
-      queryFn: ({ uuid }) => attempt(() => getHighlight(uuid)),
-      providesTags: ['Highlights'],
-    }),
     getBookHighlights: build.query<Highlight[], OfBook>({
       queryFn: ({ bookUuid }, { dispatch }) =>
         queryWithSqliteRetry(async () =>
@@ -157,7 +153,6 @@ export const annotationEndpoints = localApi.injectEndpoints({
 })
 
 export const {
-  useGetHighlightQuery,
   useGetBookHighlightsQuery,
   useListRecentHighlightsQuery,
   useGetUnplacedOrbitHighlightsQuery,
