@@ -20,6 +20,8 @@ import {
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import { parseLocator } from '#app/lib/publication/locator.ts'
 import {
   appBackgrounded,
   bookDoubleTapped,
@@ -104,12 +106,13 @@ async function settleLastBook({ dispatch }: Store): Promise<void> {
   await flushRecordedPositions('launch')
   const bookUuid = await getLastReadBookUuid()
   if (!bookUuid) return
-  await settlePlace({ bookUuid, reason: 'close' })
   const [book, row] = await Promise.all([readBook(dispatch, bookUuid), getBookPosition(bookUuid)])
   if (!row || book?.status?.name === 'Completed') return
   // The user may have set another status since
-  if ((await getStatusChangedAt(bookUuid)) < row.timestamp)
-    await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(row.locator), row.locator)
+  if ((await getStatusChangedAt(bookUuid)) >= row.timestamp) return
+  // A page that was read is settled as its reader closes
+  if (isAudioLocator(parseLocator(row.locator))) await settlePlace({ bookUuid, reason: 'close' })
+  await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(row.locator), row.locator)
 }
 
 export function startSettleListeners(): void {
