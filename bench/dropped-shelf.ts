@@ -1,33 +1,75 @@
 import { copyFile, mkdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import type { Browser, Page } from 'playwright-core'
-import { openBuiltApp, timeWithLongestBlock } from './built-app.ts'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Browser } from 'playwright-core'
+import { startHost } from '../test/host-process.ts'
+import { ensureBuild } from './built-app.ts'
 import { compare, type Measurement, median, timed } from './measure.ts'
-import { peakMemoryOf, scratchFolder, untilQuiet } from './real-screens.ts'
+import { peakMemoryOf, scratchFolder } from './real-screens.ts'
 import { writeShelf } from './shelf-of-books.ts'
+import { openUnwatched, type UnwatchedPage } from './unwatched.ts'
 
-/** Drags the files over the page and drops them. Returns the times from the drop to the first and to the last book. */
-async function drop(page: Page, files: string[]) {
-  const shown = await page.evaluateHandle<{ times: Promise<{ first: number; last: number }> }>(
-    `({ times: new Promise((done) => addEventListener('drop', ({ timeStamp }) => {
-      let first
-      const look = () => {
-        const ms = performance.now() - timeStamp
-        if (/Book \\d+/.test(document.body.textContent)) first ??= ms
-        if (document.querySelector('[aria-label="${files.length} Books"]')) done({ first, last: ms })
-        else requestAnimationFrame(look)
+type Dropped = { first: number; last: number; longestBlock: number }
+
+/** Opens the built app in the size of a phone, with an empty library. */
+async function openEmptyLibrary(browser: Browser) {
+  const host = await startHost({ app: await ensureBuild() })
+  const page = await openUnwatched(browser, host)
+  await page.send('Emulation.setDeviceMetricsOverride', {
+    width: 390,
+    height: 844,
+    deviceScaleFactor: 1,
+    mobile: false,
+  })
+  while (!(await page.evaluate(() => document.body.textContent.includes('Welcome to Lectern Voduro'))))
+    await wait(100)
+  // The app's start goes on for a moment
+  await wait(1500)
+  return {
+    page,
+    host,
+    async [Symbol.asyncDispose]() {
+      await page.send('Page.close', {})
+      await host.end()
+      host.removeData()
+    },
+  }
+}
+
+/**
+ * Drags the files over the page and drops them. Returns the times from the drop to the first and to the last book, and
+ * the longest task of the page's thread meanwhile (0 if none took 50 ms).
+ */
+async function drop({ evaluate, send }: UnwatchedPage, files: string[]): Promise<Dropped> {
+  await evaluate((count) => {
+    const dropped = new Promise<Dropped>((done) => {
+      let longestBlock = 0
+      new PerformanceObserver((list) => {
+        for (const { duration } of list.getEntries()) longestBlock = Math.max(longestBlock, duration)
+      }).observe({ type: 'longtask' })
+      const watch = ({ timeStamp }: Event) => {
+        let first: number | undefined
+        const look = () => {
+          const ms = performance.now() - timeStamp
+          if (/Book \d+/.test(document.body.textContent)) first ??= ms
+          if (document.querySelector(`[aria-label="${count} Books"]`))
+            // The observer hears of a task after it has ended
+            setTimeout(() => done({ first: first!, last: ms, longestBlock }), 100)
+          else requestAnimationFrame(look)
+        }
+        look()
       }
-      look()
-    }, { capture: true, once: true })) })`,
-  )
-  const browser = await page.context().newCDPSession(page)
+      addEventListener('drop', watch, { capture: true, once: true })
+    })
+    Object.assign(window, { dropped })
+  }, files.length)
   const data = { items: [], files, dragOperationsMask: 1 }
-  for (const type of ['dragEnter', 'dragOver'] as const)
-    await browser.send('Input.dispatchDragEvent', { type, x: 200, y: 300, data })
+  for (const type of ['dragEnter', 'dragOver'])
+    await send('Input.dispatchDragEvent', { type, x: 200, y: 300, data })
   // A person needs a moment before they drop the files
-  await page.waitForTimeout(700)
-  await browser.send('Input.dispatchDragEvent', { type: 'drop', x: 200, y: 300, data })
-  return shown.evaluate(({ times }) => times)
+  await wait(700)
+  await send('Input.dispatchDragEvent', { type: 'drop', x: 200, y: 300, data })
+  return evaluate(() => (window as unknown as { dropped: Promise<Dropped> }).dropped)
 }
 
 /** Measures forty EPUBs of 130 MB that are dropped on an empty library, and then the memory for four times as many. */
@@ -39,15 +81,9 @@ export async function* droppedShelf(browser: Browser): AsyncGenerator<Measuremen
   const peaks: number[] = []
 
   async function importAll() {
-    await using app = await openBuiltApp(browser)
-    await app.page.getByText('Welcome to Lectern Voduro').first().waitFor()
-    await untilQuiet(app.page)
-    let last = 0
-    const { longestBlock } = await timeWithLongestBlock(app.page, async () => {
-      const times = await drop(app.page, files)
-      firsts.push(times.first)
-      last = times.last
-    })
+    await using app = await openEmptyLibrary(browser)
+    const { first, last, longestBlock } = await drop(app.page, files)
+    firsts.push(first)
     blocks.push(longestBlock)
     peaks.push(peakMemoryOf(app.host.pid))
     return last
@@ -70,8 +106,7 @@ export async function* droppedShelf(browser: Browser): AsyncGenerator<Measuremen
   yield { name: 'the first of them on screen', measured: median(firsts), atMost: 700, unit: 'ms' }
   yield { name: 'the longest block meanwhile', measured: median(blocks), atMost: 100, unit: 'ms' }
 
-  await using app = await openBuiltApp(browser)
-  await app.page.getByText('Welcome to Lectern Voduro').first().waitFor()
+  await using app = await openEmptyLibrary(browser)
   const more = await writeShelf(folder.file('more'), 160, files.length)
   await drop(app.page, more)
   const measured = peakMemoryOf(app.host.pid)
