@@ -74,6 +74,7 @@ async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
         at,
       },
       'text',
+      audio,
     )
     logger.debug('[linkedFollowWrite] wrote', { bookUuid, event })
   } catch (error) {
