@@ -87,7 +87,7 @@ async function downloadPlayingEpisode(
   const refusal = await requestEpisodeDownloads(store, {
     bookUuid,
     episodeIds: [episode.episodeId],
-    origin: 'manual',
+    origin: 'needed',
   })
   if (refusal)
     logger.info('[podcasts] download while streaming held back', {
