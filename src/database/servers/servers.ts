@@ -1,7 +1,6 @@
 import { delay } from 'es-toolkit/promise'
 import { type Kysely, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
-import { forgetDepartedBooks } from '#app/database/books/departed-books.ts'
 import { db } from '#app/database/handles.ts'
 import { changePreference, getPreferences } from '#app/database/preferences.ts'
 import type {
@@ -191,7 +190,6 @@ export async function deleteServer(uuid: string): Promise<DeletedServer> {
     await transaction.deleteFrom('server').where('uuid', '=', uuid).execute()
     return { downloadedBooks, server }
   })
-  await forgetDepartedBooks(uuid)
   // These covers were loaded from the server's address; books of other sources keep theirs
   if (deleted.server && speaksStoryteller(deleted.server.provider))
     await detachBooksFromServer(deleted.server, deleted.downloadedBooks)

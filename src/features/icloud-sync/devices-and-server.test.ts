@@ -115,7 +115,6 @@ test.each([1, 2, 3])(
         await syncAll()
         await syncAll()
         await device.run('removeServer')
-        device.marks.clear()
         await device.run('addServer', peer.url, token)
         await device.run('syncServer')
         await sync(device)

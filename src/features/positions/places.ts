@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { upsertPositionSeed } from '#app/database/positions/position-seeds.ts'
 import { recordSpot } from '#app/database/positions/position-history.ts'
+import { upsertPositionSeed } from '#app/database/positions/position-seeds.ts'
 import {
   getBookPosition,
   lastJsPositionWrite,
