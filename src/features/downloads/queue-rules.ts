@@ -35,10 +35,16 @@ export function downloadErrorMessage(error: unknown): string {
   if (typeof message === 'string') return message
   return error === null || error === undefined ? '' : errorText(error)
 }
-export const httpStatusInMessage = (error: unknown): string | undefined =>
+const statusInText = (error: unknown): string | undefined =>
   /HTTP\s+(\d{3})/i.exec(downloadErrorMessage(error))?.[1]
+/** Returns the status of the server's answer. Sources wrap its error in others, which have it as their cause. */
+export function httpStatusOfFailure(error: unknown): number | undefined {
+  const status = fieldOf(error, 'status') ?? statusInText(error)
+  const cause = fieldOf(error, 'cause')
+  return Number(status) || (cause ? httpStatusOfFailure(cause) : undefined)
+}
 const hasStatus = (error: unknown, codes: readonly number[]) =>
-  codes.some((code) => code === fieldOf(error, 'status') || String(code) === httpStatusInMessage(error))
+  codes.includes(httpStatusOfFailure(error) ?? 0)
 
 /** Thrown by a source that knows that a retry would fail too. */
 export class PermanentDownloadError extends Error {}
@@ -74,9 +80,14 @@ export const downloadFailureCause = (error: unknown): string =>
   CAUSES.find(([pattern]) => pattern.test(downloadErrorMessage(error)))?.[1] ?? 'other'
 
 const MAX_MESSAGE_LENGTH = 200
-/** Returns the text that is stored on the format's row. */
+/**
+ * Returns the text that is stored on the format's row. It names the HTTP status, by which the row later offers to sign in
+ * again.
+ */
 export function toDownloadFailureMessage(error: unknown): string {
-  const message = downloadErrorMessage(error).replace(/\s+/g, ' ').trim() || 'Unknown error'
+  const text = downloadErrorMessage(error).replace(/\s+/g, ' ').trim() || 'Unknown error'
+  const status = statusInText(error) ? undefined : httpStatusOfFailure(error)
+  const message = status ? `HTTP ${status}: ${text}` : text
   return message.length > MAX_MESSAGE_LENGTH ? `${message.slice(0, MAX_MESSAGE_LENGTH - 1)}…` : message
 }
 

@@ -24,7 +24,7 @@ export async function findAbsAuth({ uuid, baseUrl }: Server): Promise<AbsAuth | 
 
 export async function absAuth(serverUuid: string): Promise<AbsAuth> {
   const auth = await findAbsAuth(await getServer(serverUuid))
-  if (!auth) throw new Error('No token found for this server')
+  if (!auth) throw Object.assign(new Error('No token found for this server'), { status: 401 })
   return auth
 }
 

@@ -63,7 +63,7 @@ export class PatreonAuthError extends Error {
 
 async function makeRequest<Body>(url: string, cancel?: AbortSignal): Promise<Body> {
   const cookie = await getToken()
-  if (!cookie) throw new Error('Not authenticated with Patreon')
+  if (!cookie) throw Object.assign(new Error('Not authenticated with Patreon'), { status: 401 })
   // The addresses of further pages come from the answers, and the session must not be sent to another site
   if (URL.parse(url)?.origin !== URL.parse(PATREON_CONFIG.API_BASE_URL)?.origin)
     throw new Error('Patreon sent a link to another site')

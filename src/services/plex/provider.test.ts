@@ -6,6 +6,7 @@ import { deleteServer, getServer } from '#app/database/servers/servers.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { needsSignIn } from '#app/features/library/download-status.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
@@ -162,10 +163,17 @@ test('a refused token asks for a sign-in, and the next discovery mends the libra
   peer.revokeTokens()
   await expect(sync()).rejects.toMatchObject({ code: 'auth-expired' })
   expect(store.getState().library.serversNeedingReauth).toContain(serverUuid)
+  const { uuid: bookUuid } = await readBook()
+  const download = () =>
+    db.selectFrom('audiobook').selectAll().where('bookUuid', '=', bookUuid).executeTakeFirstOrThrow()
+  await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'audiobook' }))
+  await expect.poll(download).toMatchObject({ downloadStatus: 'ERROR' })
+  expect(needsSignIn((await download()).downloadLastError)).toBe(true)
 
   await dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
   await dispatch(discoverServers()).unwrap()
   await expect.poll(() => store.getState().library.serversNeedingReauth, { timeout: 10_000 }).toEqual([])
+  await expect.poll(download, { timeout: 10_000 }).toMatchObject({ downloadStatus: 'DOWNLOADED' })
   const cover = (await readBook()).audiobookCoverUrl!
   const headers = coverAuthHeaders(cover, await readCoverAuth(serverUuid))
   expect((await fetch(cover, { headers })).status).toBe(200)

@@ -1,6 +1,6 @@
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
-import { httpStatusInMessage } from '#app/features/downloads/queue-rules.ts'
+import { httpStatusOfFailure } from '#app/features/downloads/queue-rules.ts'
 import {
   downloadFailureReason,
   downloadStatusLabel,
@@ -51,18 +51,18 @@ export function statusText(row: DownloadListRow): string {
   return downloadStatusLabel(status, row)
 }
 
-function adviceFor(reason: string | null, status: string | undefined, lastError: string | null): string {
+function adviceFor(reason: string | null, status: number | undefined, lastError: string | null): string {
   if (reason?.startsWith(NO_ROOM)) return 'Free some space on this device, then retry the download.'
   if (needsSignIn(lastError))
     return 'Sign in to this source again in Settings → Servers & Sources, then retry.'
-  if (status === '404' || status === '410')
+  if (status === 404 || status === 410)
     return 'Check that the file is still available on its server, then sync the library before retrying.'
   return 'Try the download again. If it still fails, check the server and your connection.'
 }
 
 export function downloadErrorExplanation(lastError: string | null): string {
   const reason = downloadFailureReason(lastError)
-  const status = httpStatusInMessage(lastError)
+  const status = httpStatusOfFailure(lastError)
   const code = /NSURLErrorDomain\s+(?:Code\s*=\s*)?(-?\d+)/i.exec(lastError ?? '')?.[1]
   return [
     `${reason ?? 'The download could not finish'}.`,

@@ -171,6 +171,6 @@ export async function findPlexClient(
 
 export async function plexClientOf(server: Server, signal?: AbortSignal): Promise<PlexClient> {
   const client = await findPlexClient(server, signal)
-  if (!client) throw new Error('No Plex token found for this server')
+  if (!client) throw Object.assign(new Error('No Plex token found for this server'), { status: 401 })
   return client
 }

@@ -7,6 +7,7 @@ import { getPlexHeaders, initPlexClientId, PLEX_REQUEST_TIMEOUT } from './protoc
 /** Thrown when Plex refuses the token or the PIN. */
 export class PlexAuthenticationError extends Error {
   override name = 'PlexAuthenticationError'
+  readonly status = 401
 }
 
 export type PlexRequest = Pick<DeviceRequest, 'method' | 'body'> & {
@@ -45,7 +46,8 @@ async function requestOnce<Answer>(url: string, token: string, options: PlexRequ
     const response = await plexFetch(url, token, { ...options, headers })
     if (response.status === 401)
       throw new PlexAuthenticationError(`Plex authentication failed: ${response.statusText}`)
-    if (!response.ok) throw new Error(`Plex API error: ${statusLine(response)}`)
+    if (!response.ok)
+      throw Object.assign(new Error(`Plex API error: ${statusLine(response)}`), { status: response.status })
     const text = await response.text()
     const answer: Answer | undefined = text ? JSON.parse(text) : undefined
     return answer
