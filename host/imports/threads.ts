@@ -18,7 +18,7 @@ type Job = {
   resolve: (answer: Answer) => void
   reject: (error: Error) => void
 }
-type Message = { answer?: Answer; error?: string; written: number; total: number }
+type Message = { answer?: Answer; error?: { message: string; code?: string }; written: number; total: number }
 
 const queue: Job[] = []
 const running = new Map<Worker, Job & { patience: NodeJS.Timeout }>()
@@ -54,7 +54,7 @@ function startThread(): Worker {
     running.delete(thread)
     idle.push(thread)
     if (answer) job.resolve(answer)
-    else job.reject(new Error(error))
+    else job.reject(Object.assign(new Error(error!.message), { code: error!.code }))
     startWaiting()
   })
   thread.on('error', (error) => giveUp(thread, error as Error))

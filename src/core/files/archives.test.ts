@@ -104,7 +104,28 @@ test('the first database of a backup is found, packed or not', async () => {
   )
 })
 
-test('a small archive can’t fill the disk or the memory', async () => {
+/** An archive with 30 entries that share the same bytes, and a wrong disk number, for which the device gives it up. */
+function overlapping(): Buffer {
+  const one = Buffer.from(zipSync({ 'zeros-00': new Uint8Array(20 << 20) }))
+  const [directory, end] = [one.indexOf('PK\x01\x02'), one.indexOf('PK\x05\x06')]
+  const entries = Array.from({ length: 30 }, (_, number) => {
+    const entry = Buffer.from(one.subarray(directory, end))
+    entry.write(String(number).padStart(2, '0'), entry.indexOf('zeros-') + 6)
+    return entry
+  })
+  const tail = Buffer.from(one.subarray(end))
+  tail.writeUInt16LE(1, 4)
+  tail.writeUInt16LE(30, 8)
+  tail.writeUInt16LE(30, 10)
+  tail.writeUInt32LE(30 * entries[0]!.length, 12)
+  return Buffer.concat([one.subarray(0, directory), ...entries, tail])
+}
+
+test('a small archive can’t fill the disk or the memory, whoever reads it', async () => {
   writeFileSync(path('bomb.zip'), zipSync({ 'history.db': new Uint8Array(100 << 20) }))
-  await expect(extractDbFromZip(path('bomb.zip'), path('bomb.out'))).rejects.toThrow('grows beyond measure')
+  await expect(extractDbFromZip(path('bomb.zip'), path('bomb.out'))).rejects.toThrow('not safe to unpack')
+  writeFileSync(path('overlapping.zip'), overlapping())
+  const [archive, folder] = [cacheDirectory + 'overlapping.zip', cacheDirectory + 'overlapping/']
+  await expect(extractArchive(archive, folder)).rejects.toThrow('not safe to unpack')
+  expect(await files.list(folder)).toEqual([])
 })

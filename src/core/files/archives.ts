@@ -1,3 +1,4 @@
+import { isFinalUnpackError } from '#app/lib/archive-limits.ts'
 import { onDeviceEvent } from '#app/platform/bridge/device.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { archives } from '#app/platform/storage/archives.ts'
@@ -18,9 +19,6 @@ async function extractOnDevice(archive: string, folder: string, onProgress?: (fr
   }
 }
 
-/** The app's own reader must not try again: it would unpack what was refused as unsafe, or fill the disk once more. */
-const isFinal = (error: unknown) => /not safe to unpack|ENOSPC/.test((error as Error).message)
-
 /**
  * Unpacks an archive. Returns what unpacked it: the device or, for damaged archives, the app's own reader, which skips
  * unreadable parts.
@@ -34,7 +32,7 @@ export async function extractArchive(
     await extractOnDevice(archive, folder, onProgress)
     return 'native'
   } catch (error) {
-    if (isFinal(error)) throw error
+    if (isFinalUnpackError(error)) throw error
     console.warn('[extractArchive] the device could not unpack it; the app tries by itself', error)
   }
   await files.deleteAsync(folder, { idempotent: true })

@@ -1,4 +1,5 @@
 import { inflateSync, Unzip, type UnzipFile, UnzipInflate, UnzipPassThrough } from 'fflate'
+import { checkExpansion, checkSpace, isFinalUnpackError } from '#app/lib/archive-limits.ts'
 import { files } from '#app/platform/storage/files.ts'
 
 /*
@@ -10,8 +11,6 @@ const inMemoryAtMost = 64 << 20
 const atOnce = 4 << 20
 /** In bytes of the archive: unpacked, they can take up to a thousand times as much memory. */
 const unpackedAtOnce = 256 << 10
-/** Normal archives are at most ten times smaller than their content. */
-const mostExpansion = 100
 
 type OnProgress = (fraction: number) => void
 
@@ -69,7 +68,7 @@ export function contentOf(bytes: Uint8Array, { method, packed, size, start }: Di
   const content = bytes.subarray(from, from + packed)
   if (content.length < packed) throw new Error('the archive ends within it')
   if (method === 0) return content
-  if (size > inMemoryAtMost && size > packed * mostExpansion) throw new Error('it grows beyond measure')
+  checkExpansion(packed, size)
   // Never longer than it declares
   return inflateSync(content, { out: new Uint8Array(size) })
 }
@@ -82,6 +81,10 @@ async function extractFromMemory(
   const placeOf = placesIn(folder)
   let written = 0
   let skipped = 0
+  // Several entries can share the same bytes, so that each alone looks harmless
+  const total = [...directoryOf(bytes)].reduce((sum, { size, packed }) => sum + Math.max(size, packed), 0)
+  checkExpansion(bytes.length, total)
+  checkSpace(total, await files.freeSpace())
   for (const entry of directoryOf(bytes)) {
     if (isFolder(entry.name)) continue
     const isKnown = entry.method === 0 || entry.method === 8
@@ -93,6 +96,7 @@ async function extractFromMemory(
       await files.writeBytes(await placeOf(entry.name), contentOf(bytes, entry))
       written++
     } catch (error) {
+      if (isFinalUnpackError(error)) throw error
       skipped++
       console.warn(`[extractZip] skipping unreadable entry ${entry.name}:`, error)
     }
@@ -132,14 +136,16 @@ async function extractInPassing(
     then(async () => void open.add((file = await files.openToWrite(await place))))
     entry.ondata = (error, data, isLast) => {
       grown += data?.length ?? 0
-      if (error) failure ??= error
-      else if (grown > inMemoryAtMost && grown > taken * mostExpansion)
-        failure ??= new Error('The archive grows beyond measure')
-      else
-        then(async () => {
-          if (data.length) await files.write(file!, data)
-          if (isLast) await close(file)
-        })
+      if (error) return void (failure ??= error)
+      try {
+        checkExpansion(taken, grown)
+      } catch (unsafe) {
+        return void (failure ??= unsafe)
+      }
+      then(async () => {
+        if (data.length) await files.write(file!, data)
+        if (isLast) await close(file)
+      })
     }
     entry.start()
   }

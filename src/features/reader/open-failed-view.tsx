@@ -1,8 +1,15 @@
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
+import { isDiskFull } from '#app/lib/error-text.ts'
 import { Button } from '#app/ui/button.tsx'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'
 import { Text } from '#app/ui/text.tsx'
+
+function messageFor(reason: string): string {
+  if (reason === 'timeout') return 'It took too long to load. This usually clears on a second try.'
+  return isDiskFull(reason) ? DISK_FULL_MESSAGE : 'Something went wrong while opening it.'
+}
 
 export function VoduroOpenFailedView({
   reason,
@@ -22,9 +29,7 @@ export function VoduroOpenFailedView({
       <SettingsCard tone="raised" role="alert" className="w-full max-w-80 items-center gap-3 p-6">
         <Text className="text-center font-semibold">Couldn't open this book</Text>
         <Text variant="muted" className="text-center text-sm">
-          {reason === 'timeout'
-            ? 'It took too long to load. This usually clears on a second try.'
-            : 'Something went wrong while opening it.'}
+          {messageFor(reason)}
         </Text>
         <Button
           className="min-h-11"

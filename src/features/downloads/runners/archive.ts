@@ -2,6 +2,8 @@ import { extractArchive } from '#app/core/files/archives.ts'
 import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { type DownloadTarget, getFormatSizes, targetKey } from '#app/database/storage/download-budget.ts'
+import { isFinalUnpackError } from '#app/lib/archive-limits.ts'
+import { errorText } from '#app/lib/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { describeTarget, type DownloadJob, downloadStage, enterStage } from './download-job.ts'
 import { prepareAudiobook, preparePublication } from './prepare.ts'
@@ -71,6 +73,22 @@ export async function installArchive(job: DownloadJob): Promise<void> {
   } catch (error) {
     await Promise.allSettled([deleteArchive(job), files.deleteAsync(folder, { idempotent: true })])
     throw error
+  }
+}
+
+/**
+ * Unpacks a book's stored archive once more when its unpacked files are missing. Returns false without an archive, or when
+ * it is damaged. Throws when the disk has no room.
+ */
+export async function unpackAgain(target: DownloadTarget): Promise<boolean> {
+  if (!(await files.exists(archiveOf(target)))) return false
+  try {
+    await extractArchive(archiveOf(target), getLocalBookExtractedUrl(target.bookUuid, target.format))
+    return true
+  } catch (error) {
+    if (isFinalUnpackError(error)) throw error
+    logger.warn(`The archive of ${describeTarget(target)} could not be unpacked again`, errorText(error))
+    return false
   }
 }
 

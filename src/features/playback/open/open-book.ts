@@ -224,7 +224,7 @@ async function reportFailedOpen(open: OpenContext, error: unknown) {
   markReported(error)
   const server = await findServer(book)
   if (server) (await loadProvider(server.provider))?.afterOpenFailure?.(error, server, dispatch)
-  if (book) await raisePlaybackIssue(open, book)
+  if (book) await raisePlaybackIssue(open, book, error)
 }
 
 export function startBookOpenListeners(): void {
