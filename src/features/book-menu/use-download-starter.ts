@@ -2,6 +2,7 @@ import { useCallback } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import type { DownloadRequest } from '#app/features/downloads/download-request.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { takeFilesInFolder } from '#app/features/import/missing-file.ts'
 import { useImportFromDevice } from '#app/features/import/use-import-from-device.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
@@ -18,7 +19,7 @@ const FALLBACK_MESSAGE = 'Could not start this download. Pull to refresh the lib
 export function useDownloadStarter(): (request: DownloadRequest) => Promise<boolean> {
   const dispatch = useAppDispatch()
   const { tabPush } = useTabRouter()
-  const { importFile } = useImportFromDevice()
+  const { chooseFileOf } = useImportFromDevice()
   return useCallback(
     async (request) => {
       const { error } = await dispatch(
@@ -38,7 +39,10 @@ export function useDownloadStarter(): (request: DownloadRequest) => Promise<bool
         return false
       }
       if (refusal.code === 'FILE_NEEDED') {
-        if (await showConfirmation('Choose the File', refusal.error, 'Choose File')) await importFile()
+        const { bookUuid, format } = request
+        if (await takeFilesInFolder(dispatch, bookUuid, format)) return true
+        if (await showConfirmation('Choose the File', refusal.error, 'Choose File'))
+          await chooseFileOf(bookUuid)
         return false
       }
       logger.warn(`[useDownloadStarter] download failed: ${refusal.message ?? JSON.stringify(error)}`)
@@ -48,6 +52,6 @@ export function useDownloadStarter(): (request: DownloadRequest) => Promise<bool
       if (!wasShown) void showAlert('Download failed', refusal.error || FALLBACK_MESSAGE)
       return false
     },
-    [dispatch, importFile, tabPush],
+    [dispatch, chooseFileOf, tabPush],
   )
 }

@@ -19,6 +19,7 @@ import { buildManifest, folderTrackNames, numberedTrackName } from './audiobook-
 import { audioFileNameFor, withoutExtension } from './file-kinds.ts'
 import { leaveImportScreen, showImportedBook, showImportFailure } from './import-outcome.ts'
 import { discardFiles, type IncomingFile, keepDownload, keepDownloads, sendFiles } from './inbox.ts'
+import { bookThatTakes } from './missing-file.ts'
 import { createImportGuard } from './opened-files.ts'
 import { importKeyFor, localContentKeyFor, saveImportedBook } from './save-import.ts'
 import { inTrackOrder, isHidden } from './sort-into-books.ts'
@@ -26,7 +27,13 @@ import { closeImportFolder, nameImportFolder } from './unfinished-imports.ts'
 
 type Request =
   | ReturnType<typeof audiobookImported>['payload']
-  | { mode: 'tracks'; name: string; tracks: readonly IncomingFile[]; source: ImportSource }
+  | {
+      mode: 'tracks'
+      name: string
+      tracks: readonly IncomingFile[]
+      source: ImportSource
+      forBook?: string
+    }
 /** The files to import, in track order, each with the name under which it is stored. */
 type Tracks = { folderName: string; tracks: { url: string; name: string }[] }
 
@@ -164,7 +171,8 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
     tracks = await tracksOf(request)
     if (!tracks) return undefined
     const imported = await stageAudiobook(uuid, tracks, file !== null)
-    saved = await saveImportedBook(imported)
+    const forBook = 'forBook' in request ? request.forBook : undefined
+    saved = await saveImportedBook(imported, await bookThatTakes(imported, forBook))
     if (saved === uuid) logger.debug(`${TAG} saved imported audiobook`, { uuid, title: imported.book.title })
     else logger.info(`${TAG} already in the library; opening it`)
   } catch (error) {

@@ -29,6 +29,7 @@ import {
 } from './import-progress.ts'
 import { createImportTimer, importMeasurements, importSizeBucket, type ImportTimer } from './import-timer.ts'
 import { discardFiles, keepDownload } from './inbox.ts'
+import { bookThatTakes } from './missing-file.ts'
 import { createImportGuard } from './opened-files.ts'
 import { blockedFileReason, UnreadableImportError } from './refusals.ts'
 import { importKeyFor, saveImportedBook } from './save-import.ts'
@@ -166,7 +167,8 @@ export async function importEbook(
     const folder = nameImportFolder(uuid, title, [url])
     const book = await whileExtracting(uuid, () => readEpub(uuid, folder, url, timer))
     updateImportProgress(uuid, 'db')
-    saved = await timer.time('db', () => saveImportedBook(book))
+    const takenBy = await bookThatTakes(book, file.forBook)
+    saved = await timer.time('db', () => saveImportedBook(book, takenBy))
     if (saved === uuid) logger.debug('Saved new record to database')
     else {
       logger.info('[import] already in the library; opening it')

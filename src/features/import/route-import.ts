@@ -25,12 +25,12 @@ export async function describe({ url, name, mimeType, size }: ImportRequest): Pr
 }
 
 /** Files of an unknown type go to the ebook import, which shows the right alert. */
-export function importActionFor(file: FileDescription, { url, source }: ImportRequest) {
+export function importActionFor(file: FileDescription, { url, source, forBook }: ImportRequest) {
   const kind = importKindFor(file)
   const { name, size } = file
   return kind === 'audio'
-    ? audiobookImported({ mode: 'file', url, source, name: audioDisplayNameFor(file), size })
-    : bookImported({ url, source, name, size, kind })
+    ? audiobookImported({ mode: 'file', url, source, name: audioDisplayNameFor(file), size, forBook })
+    : bookImported({ url, source, name, size, kind, forBook })
 }
 
 /** Starts the import. Its listener handles any failure. */

@@ -24,7 +24,7 @@ async function stage(uuid: string, localContentKey: string) {
 
 test('two copies of one file that arrive together become one book', async () => {
   const copies = [await stage('a', 'local:1'), await stage('b', 'local:1')]
-  expect(await Promise.all(copies.map(saveImportedBook))).toEqual(['a', 'a'])
+  expect(await Promise.all(copies.map((copy) => saveImportedBook(copy)))).toEqual(['a', 'a'])
 })
 
 test('a book whose files vanished gets them back from a repeated import', async () => {

@@ -28,7 +28,11 @@ const importPickerTypes = (allowed?: readonly ImportExtension[]): string[] =>
 const importFileAllowed = (name: string, allowed: readonly string[]): boolean =>
   allowed.includes(name.split('.').at(-1)!.toLowerCase())
 
-async function pickAndImport(dispatch: AppDispatch, allowed?: readonly ImportExtension[]): Promise<boolean> {
+async function pickAndImport(
+  dispatch: AppDispatch,
+  allowed?: readonly ImportExtension[],
+  forBook?: string,
+): Promise<boolean> {
   try {
     void imports.prepare()
     const file = await pickFile(importPickerTypes(allowed))
@@ -42,7 +46,7 @@ async function pickAndImport(dispatch: AppDispatch, allowed?: readonly ImportExt
       return false
     }
     const url = await sendSingleFile({ file, path: name })
-    if (url) await routeFileImport(dispatch, { url, source: 'explicit', name, mimeType: type, size })
+    if (url) await routeFileImport(dispatch, { url, source: 'explicit', name, mimeType: type, size, forBook })
     return url !== null
   } catch (error) {
     logger.error('Failed to import book from device', error)
@@ -61,6 +65,8 @@ export function useImportFromDevice(allowed?: readonly ImportExtension[]) {
   return {
     /** Resolves to true when an import was started. */
     importFile: useCallback(() => pickAndImport(dispatch, allowed), [dispatch, allowed]),
+    /** Lets the user choose the file that a book of the library lacks. */
+    chooseFileOf: useCallback((bookUuid: string) => pickAndImport(dispatch, undefined, bookUuid), [dispatch]),
     /** Not available on Android, which has no folder import. */
     importFolder: () => {
       dispatch(audiobookImported({ mode: 'folder' }))

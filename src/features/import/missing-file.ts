@@ -1,0 +1,78 @@
+import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import type { NewBook } from '#app/database/books/books.ts'
+import { db } from '#app/database/handles.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { sameTitle } from '#app/features/linking/matching/titles.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { isAudioFile } from '#app/lib/file-extensions.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
+import { files } from '#app/platform/storage/files.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+
+/* An imported book whose file isn't on this device: it was restored from a backup, or its disk was away for a while. */
+
+const namesSameBook = (a: string, b: string) =>
+  a.trim().toLowerCase() === b.trim().toLowerCase() || sameTitle({ title: a }, { title: b }) !== null
+
+/**
+ * Returns the book that takes an imported file: the one for which it was chosen, also when its content differs, as that
+ * of a new edition does. The user decides when the titles differ. Null means a book of its own.
+ */
+export async function bookThatTakes(
+  { book: { title, localContentKey } }: NewBook,
+  forBook: string | undefined,
+): Promise<string | null> {
+  const lacking = forBook
+    ? await db
+        .selectFrom('book')
+        .select(['title', 'localContentKey'])
+        .where('uuid', '=', forBook)
+        .executeTakeFirst()
+    : null
+  if (!lacking) return null
+  const isSame = lacking.localContentKey === localContentKey || namesSameBook(lacking.title, title)
+  const isWanted =
+    isSame ||
+    (await showConfirmation(
+      'Use This File?',
+      `This file is called “${title}”. Use it for “${lacking.title}”, or add it as another book?`,
+      'Use It',
+      { cancel: 'Add Another Book' },
+    ))
+  return isWanted ? forBook! : null
+}
+
+/**
+ * Imports the files that lie in the book's own folder, if there are any. Returns whether the book has its format again.
+ */
+export async function takeFilesInFolder(
+  dispatch: AppDispatch,
+  bookUuid: string,
+  format: BookFormat,
+): Promise<boolean> {
+  try {
+    const options = { source: 'seed', forBook: bookUuid } as const
+    if (format !== 'audiobook') {
+      const url = getLocalBookArchiveUrl(bookUuid, format)
+      if (!(await files.exists(url))) return false
+      const { importEbook } = await import('./import-ebook.ts')
+      return (await importEbook({ url, ...options }, dispatch)) === bookUuid
+    }
+    const folder = getLocalBookExtractedUrl(bookUuid, format)
+    const names = (await files.exists(folder)) ? (await files.list(folder)).filter(isAudioFile) : []
+    if (!names.length) return false
+    const tracks = names
+      .toSorted((a, b) => a.localeCompare(b, undefined, { numeric: true }))
+      .map((name) => ({
+        uri: folder + encodeURIComponent(name),
+        path: `${bookUuid}/${name}`,
+        arrival: Promise.resolve(null),
+      }))
+    const { importAudiobook } = await import('./import-audiobook.ts')
+    return (await importAudiobook({ mode: 'tracks', name: '', tracks, ...options }, dispatch)) === bookUuid
+  } catch (error) {
+    logger.warn('[import] could not look for files in the folder of a book', errorText(error))
+    return false
+  }
+}
