@@ -18,7 +18,8 @@ export type NarrationPorts = {
   cancelNative: (bookUuid: string) => Promise<boolean>
   setQueuedCount: (count: number) => void
   commit: (bookUuid: string) => Promise<void>
-  markFailed: (bookUuid: string, error: string) => Promise<void>
+  /** Returns false when the failure can't be stored, as on a full disk. */
+  markFailed: (bookUuid: string, error: string) => Promise<boolean>
   discard: (bookUuid: string) => Promise<void>
   saveProgress: (bookUuid: string, chaptersDone: number, chaptersTotal: number) => Promise<void>
   onEvent: (event: NarrationEvent) => void
@@ -130,9 +131,10 @@ export class NarrationCoordinator {
 
   private async settleFailed(bookUuid: string, error: string): Promise<void> {
     this.ports.logError(`[narration] ${bookUuid} failed: ${error}`)
-    await this.ports.markFailed(bookUuid, error)
+    const isStored = await this.ports.markFailed(bookUuid, error)
     this.ports.onEvent({ type: 'failed', bookUuid, error })
-    this.release(bookUuid)
+    // Otherwise the job is still the first in the queue, and would fail again at once
+    this.release(bookUuid, { startNext: isStored })
   }
 
   private async settleCancelled(bookUuid: string): Promise<void> {
@@ -141,11 +143,11 @@ export class NarrationCoordinator {
     this.release(bookUuid)
   }
 
-  private release(bookUuid: string): void {
+  private release(bookUuid: string, { startNext } = { startNext: true }): void {
     this.cancelRequested.delete(bookUuid)
     this.savedDone.delete(bookUuid)
     if (this.active?.bookUuid === bookUuid) this.active = null
-    void this.pump()
+    if (startNext) void this.pump()
   }
 
   private async queuedBehindActive(): Promise<number> {

@@ -75,7 +75,12 @@ function createCoordinator(dispatch: AppDispatch): NarrationCoordinator {
     logError: (text) => logger.error(text),
   })
   const { addListener } = lecternNarration
-  addListener('narrationProgress', (progress) => void created.onNativeProgress(progress))
+  addListener('narrationProgress', (progress) => {
+    // A full disk also stops the job itself
+    created
+      .onNativeProgress(progress)
+      .catch((error) => logger.warn('[narration] progress not stored:', error))
+  })
   addListener('narrationFinished', ({ bookUuid }) => void created.onNativeFinished(bookUuid))
   addListener('narrationFailed', ({ bookUuid, error }) => void created.onNativeFailed(bookUuid, error))
   addListener('narrationCancelled', ({ bookUuid }) => void created.onNativeCancelled(bookUuid))
@@ -85,9 +90,10 @@ function createCoordinator(dispatch: AppDispatch): NarrationCoordinator {
 export const coordinatorFor = (dispatch: AppDispatch): NarrationCoordinator =>
   (coordinator ??= createCoordinator(dispatch))
 
-/** Continues the narration after a start of the app. */
+/** Continues the narration after a start of the app, or when a full disk has free space again. */
 export async function resumeNarration(dispatch: AppDispatch): Promise<void> {
-  for (const job of await getStreamedNarrationJobs()) dispatch(ttsStreamRequested(job))
+  for (const job of await getStreamedNarrationJobs())
+    if (!isStreamingNarration(job.bookUuid)) dispatch(ttsStreamRequested(job))
   await coordinatorFor(dispatch).pump()
 }
 

@@ -1,7 +1,8 @@
+import { logger } from '#app/core/logging/logger.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
-import { isDiskFull } from '#app/lib/error-text.ts'
+import { isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
 
 /* Stores narration jobs. The row says that a book's narration is queued or running ("GENERATING"), or has failed. */
 
@@ -40,9 +41,19 @@ export async function updateNarrationJobProgress(
   await updateJob(bookUuid).set({ chaptersDone, chaptersTotal }).execute()
 }
 
-export async function failNarrationJob(bookUuid: string, error: string): Promise<void> {
+/**
+ * Returns false when the failure can't be stored, as on a full disk. The row then still says "GENERATING", and the job
+ * continues once there is room.
+ */
+export async function failNarrationJob(bookUuid: string, error: string): Promise<boolean> {
   const shown = isDiskFull(error) ? DISK_FULL_MESSAGE : error
-  await updateJob(bookUuid).set({ status: 'ERROR', error: shown }).execute()
+  try {
+    await updateJob(bookUuid).set({ status: 'ERROR', error: shown }).execute()
+    return true
+  } catch (cause) {
+    logger.warn(`[narration] could not store the failure of ${bookUuid}: ${syncErrorMessage(cause)}`)
+    return false
+  }
 }
 
 export async function deleteNarrationJob(bookUuid: string): Promise<void> {

@@ -7,6 +7,7 @@ import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import { getCurrentTrack } from '#app/features/playback/selectors.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { files } from '#app/platform/storage/files.ts'
 import {
   bookLocatorChanged,
   bookmarkPressed,
@@ -15,12 +16,14 @@ import {
   navItemPressed,
   playbackEnded,
   ttsGenerationCancelRequested,
+  ttsGenerationFailed,
   ttsGenerationRequested,
   ttsStreamRequested,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { getStreamedNarrationJobs, narrationLacksEnd } from './queries.ts'
+import { narrationWaitsForRoom } from './slice.ts'
 import {
   speakPauseRequested,
   speakRateRequested,
@@ -30,6 +33,12 @@ import {
   speakStopped,
   speakStopRequested,
 } from './speak/slice.ts'
+
+const ROOM_CHECK_MS = 5000
+/** Enough for a few minutes of audio. */
+const ROOM_TO_CONTINUE_BYTES = 10 * 2 ** 20
+const NO_ROOM_NOTICE = 'Your disk is full. Generating audio continues once there is free space.'
+const NO_ROOM_NOTICE_MS = 10_000
 
 const isReaderMove = isAnyOf(navItemPressed, bookmarkPressed, bookLocatorChanged)
 
@@ -106,6 +115,20 @@ function startGenerationListeners(): void {
       // The user may listen to the last chapter until then
       for (const { bookUuid } of await getStreamedNarrationJobs())
         await Storyteller.setGrowing(bookUuid, true)
+    },
+  })
+  startAppListening({
+    actionCreator: ttsGenerationFailed,
+    async effect({ payload: { bookUuid } }, store) {
+      const { getNarrationJob } = await import('./jobs.ts')
+      // Only a full disk can't store that a job has failed
+      const isStored = async () => (await getNarrationJob(bookUuid))?.status !== 'GENERATING'
+      if (await isStored()) return
+      store.dispatch(narrationWaitsForRoom(bookUuid))
+      store.dispatch(prepareNoticeToast(NO_ROOM_NOTICE, Date.now(), NO_ROOM_NOTICE_MS))
+      do await store.delay(ROOM_CHECK_MS)
+      while (((await files.freeSpace()) ?? Infinity) < ROOM_TO_CONTINUE_BYTES)
+      await (await generation()).resumeNarration(store.dispatch)
     },
   })
   startAppListening({

@@ -1,4 +1,4 @@
-import { createSlice, isAnyOf } from '@reduxjs/toolkit'
+import { createSlice, isAnyOf, type PayloadAction } from '@reduxjs/toolkit'
 import {
   ttsGenerationFailed,
   ttsGenerationFinished,
@@ -13,21 +13,34 @@ export type TtsState = {
   phase: 'idle' | 'generating' | 'error'
   chaptersDone: number
   chaptersTotal: number
+  /** The book whose job continues once the disk has free space again. */
+  waitsForRoom: string | null
 }
-const initialState: TtsState = { bookUuid: null, phase: 'idle', chaptersDone: 0, chaptersTotal: 0 }
+const initialState: TtsState = {
+  bookUuid: null,
+  phase: 'idle',
+  chaptersDone: 0,
+  chaptersTotal: 0,
+  waitsForRoom: null,
+}
 
 export const ttsSlice = createSlice({
   name: 'tts',
   initialState,
-  reducers: {},
+  reducers: {
+    narrationWaitsForRoom(state, { payload }: PayloadAction<string>) {
+      state.waitsForRoom = payload
+    },
+  },
   extraReducers: (builder) =>
     builder
       .addCase(ttsGenerationProgress, (state, { payload: { bookUuid, chaptersDone, chaptersTotal } }) =>
         bookUuid === state.bookUuid ? { ...state, chaptersDone, chaptersTotal } : state,
       )
-      .addCase(ttsGenerationFinished, (state, { payload }) =>
-        payload.bookUuid === state.bookUuid ? { ...state, phase: 'idle', bookUuid: null } : state,
-      )
+      .addCase(ttsGenerationFinished, (state, { payload }) => {
+        if (payload.bookUuid === state.bookUuid) Object.assign(state, { phase: 'idle', bookUuid: null })
+        if (payload.bookUuid === state.waitsForRoom) state.waitsForRoom = null
+      })
       .addCase(ttsGenerationFailed, (state, { payload }) =>
         payload.bookUuid === state.bookUuid ? { ...state, phase: 'error' } : state,
       )
@@ -38,4 +51,5 @@ export const ttsSlice = createSlice({
       })),
 })
 
+export const { narrationWaitsForRoom } = ttsSlice.actions
 export const selectTtsGeneration = ({ tts }: { tts: TtsState }): TtsState => tts

@@ -84,7 +84,7 @@ async function updatePlayer(bookUuid: string, { dispatch, getState, take }: Stre
   }
 }
 
-/** Returns what an earlier recording with the same voice has finished. Otherwise creates the folder again. */
+/** Returns what an earlier recording with the same voice has finished, or creates the folder for a new one. */
 async function takeUpRecording(
   request: StreamRequest,
   chapters: readonly Chapter[],
@@ -93,7 +93,12 @@ async function takeUpRecording(
   const { bookUuid } = request
   const readaloud = await getReadaloudByBookUuid(bookUuid)
   const folder = getLocalBookExtractedUrl(bookUuid, 'readaloud')
-  if (!isContinuedBy(readaloud?.audioManifest, request) || !(await files.exists(folder))) {
+  const isContinued = isContinuedBy(readaloud?.audioManifest, request)
+  const hasFiles = await files.exists(folder)
+  // Only a whole new recording replaces one, when it is complete
+  if (readaloud?.generated === 'true' && hasFiles && !isContinued)
+    throw new Error('Another voice has recorded this book. Choose Generate Audio in the book’s menu.')
+  if (!isContinued || !hasFiles) {
     await releasePlayer(bookUuid, dispatch)
     // The copy replaces the recorded files, so the book must not list them any more
     if (readaloud?.generated === 'true') await removeGeneratedNarration(bookUuid)

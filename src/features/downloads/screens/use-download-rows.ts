@@ -74,7 +74,11 @@ function narrationRow(
     failedAttempts: 0,
     lastError: null,
     auto: false,
-    narration: { done, total, queued: live.phase === 'generating' && !isLive },
+    narration: {
+      done,
+      total,
+      queued: (live.phase === 'generating' && !isLive) || live.waitsForRoom === book.uuid,
+    },
   }
 }
 

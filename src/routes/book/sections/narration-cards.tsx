@@ -1,15 +1,14 @@
 import { ActivityIndicator, View } from 'react-native'
 import type { EntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
-import { selectTtsGeneration } from '#app/features/narration/slice.ts'
+import { selectTtsGeneration, type TtsState } from '#app/features/narration/slice.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { Text } from '#app/ui/text.tsx'
 
-type Generation = { bookUuid: string | null; phase: string; chaptersDone: number; chaptersTotal: number }
-
-function narrationProgressLine(job: EntryNarrationJob, generation: Generation): string {
+function narrationProgressLine(job: EntryNarrationJob, generation: TtsState): string {
+  if (generation.waitsForRoom === job.bookUuid) return 'Waiting for free space on this device'
   const isRunning = generation.bookUuid === job.bookUuid
   if (!isRunning && generation.phase === 'generating') return 'Waiting for another book’s audio to finish'
   const { chaptersDone, chaptersTotal } = isRunning ? generation : job
