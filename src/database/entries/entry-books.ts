@@ -39,6 +39,7 @@ export const entrySources = () =>
         'audiobook.durationSeconds as audiobookDurationSeconds',
         'readaloud.status as readaloudStatus',
         'readaloud.generated as readaloudGenerated',
+        'readaloud.serverStatus as readaloudServerStatus',
         // Only manifests of recordings are searched: those of servers are long
         sql<Bit | null>`case readaloud.generated when 'true'
           then json_type(readaloud.audio_manifest, '$.metadata.unfinished') is not null end`.as(

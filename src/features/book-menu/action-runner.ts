@@ -80,7 +80,12 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
     if (!isBookFormat(format))
       return logger.warn(`${logPrefix} unknown download actionKey`, { actionKey, bookUuid })
     // The book's current state may differ from the one when the menu was built
-    if (holder === bookUuid) return runDownloadAction(format)
+    if (holder === bookUuid) {
+      const replacesRecording = format === 'readaloud' && book.readaloud?.generated === 'true'
+      return replacesRecording && action === 'download'
+        ? inputs.onDownload(format)
+        : runDownloadAction(format)
+    }
     if (action === 'download') return inputs.onSiblingDownload?.(holder, format)
     if (action === 'cancel') return inputs.onSiblingCancelDownload?.(holder, format)
     const texts = isDeviceOnlyCopy(book, holder)

@@ -5,6 +5,7 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { takeFilesInFolder } from '#app/features/import/missing-file.ts'
 import { useImportFromDevice } from '#app/features/import/use-import-from-device.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { confirmReplacedRecording } from '#app/features/readalouds/swap-offer.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { EndpointError } from '#app/store/local-api.ts'
@@ -21,7 +22,7 @@ export function useDownloadStarter(): (request: DownloadRequest) => Promise<bool
   const { tabPush } = useTabRouter()
   const { chooseFileOf } = useImportFromDevice()
   return useCallback(
-    async (request) => {
+    async function start(request): Promise<boolean> {
       const { error } = await dispatch(
         bookDownloadEndpoints.endpoints.downloadBook.initiate(request, { track: false }),
       )
@@ -38,6 +39,10 @@ export function useDownloadStarter(): (request: DownloadRequest) => Promise<bool
         )
         return false
       }
+      if (refusal.code === 'REPLACES_RECORDING')
+        return (
+          (await confirmReplacedRecording(refusal.error)) && start({ ...request, replacesRecording: true })
+        )
       if (refusal.code === 'FILE_NEEDED') {
         const { bookUuid, format } = request
         if (await takeFilesInFolder(dispatch, bookUuid, format)) return true

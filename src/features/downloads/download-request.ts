@@ -25,6 +25,8 @@ export type DownloadRequest = {
   origin?: DownloadWish
   /** The user is waiting to open the book: the download starts at once. */
   forOpen?: boolean
+  /** The user agreed to lose the audio that was generated here, in exchange for the server's readaloud. */
+  replacesRecording?: boolean
 }
 
 const IMPORT_WITHOUT_FILE =

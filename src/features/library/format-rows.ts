@@ -70,6 +70,10 @@ const lengthOf = (copy: EntrySource, format: BookFormat) =>
   format === 'ebook' ? null : copy[`${format}DurationSeconds`]
 const joinDetails = (...details: (string | null)[]) => details.filter(Boolean).join(', ')
 
+/** Whether a server has made a readaloud of a book whose audio was generated on this device. */
+export const offersServerReadaloud = (copy: EntrySource): boolean =>
+  copy.readaloudGenerated === 'true' && copy.readaloudServerStatus === 'ALIGNED'
+
 /** A readaloud counts only once it is aligned. Until then, the row of its creation shows it. */
 const copiesWith = (sources: readonly EntrySource[], format: BookFormat) =>
   sources.filter(
@@ -125,7 +129,16 @@ function rowState(holder: EntrySource, format: BookFormat, generated: boolean): 
   switch (statusOf(holder, format)) {
     case 'DOWNLOADED':
       return generated
-        ? { state: 'on-device', action: null, progress: null, subtitle: 'Made on this device' }
+        ? {
+            state: 'on-device',
+            progress: null,
+            ...(offersServerReadaloud(holder)
+              ? {
+                  action: 'download',
+                  subtitle: `Made on this device. ${sourceDisplayName(holder)} has one, too`,
+                }
+              : { action: null, subtitle: 'Made on this device' }),
+          }
         : {
             state: 'on-device',
             action: 'remove',

@@ -20,6 +20,15 @@ export async function narrationOf(
   return { hasJob: job !== undefined, readaloudGenerated: readaloud?.generated === 'true' }
 }
 
+/** Returns the book's readaloud if this device generated it. `serverStatus` is the state of the server's own, if any. */
+export const getRecording = (bookUuid: string) =>
+  db
+    .selectFrom('readaloud')
+    .select('serverStatus')
+    .where('bookUuid', '=', bookUuid)
+    .where('generated', '=', 'true')
+    .executeTakeFirst()
+
 type Voice = { engine: string; voiceId: string }
 /** Returns whether a recording with this voice would add the missing chapters of an unfinished one. */
 export function isContinuedBy(

@@ -5,14 +5,14 @@ import { type EndpointError, localApi } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { setReadaloudSwapRequested } from './swap.ts'
 
-const readaloudSwapEndpoints = localApi.injectEndpoints({
+export const readaloudSwapEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     /** Downloads the readaloud of that copy, which then replaces the separate ebook and audiobook. */
-    requestReadaloudSwap: build.mutation<null, { holderUuid: string }>({
-      async queryFn({ holderUuid: bookUuid }, { dispatch }) {
+    requestReadaloudSwap: build.mutation<null, { holderUuid: string; replacesRecording?: boolean }>({
+      async queryFn({ holderUuid: bookUuid, replacesRecording }, { dispatch }) {
         const begun = await (dispatch as AppDispatch)(
           bookDownloadEndpoints.endpoints.downloadBook.initiate(
-            { bookUuid, format: 'readaloud' },
+            { bookUuid, format: 'readaloud', replacesRecording },
             { track: false },
           ),
         )

@@ -2,6 +2,8 @@ import { uniq } from 'es-toolkit/array'
 import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { DownloadStatus } from '#app/database/schema.ts'
+import { offersServerReadaloud } from '#app/features/library/format-rows.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 
 const REPLACED_FORMATS = ['ebook', 'audiobook'] as const
 type ReplacedFormat = (typeof REPLACED_FORMATS)[number]
@@ -36,11 +38,18 @@ function findHolder({ uuid, readaloud, sources }: EntryBook) {
     (each) =>
       each.bookUuid !== uuid && each.readaloudStatus === 'ALIGNED' && each.readaloudGenerated !== 'true',
   )
-  return copy?.readaloudDownloadStatus
+  if (copy?.readaloudDownloadStatus)
+    return {
+      holderUuid: copy.bookUuid,
+      readaloudDownloadStatus: copy.readaloudDownloadStatus,
+      readaloudDownloadProgress: copy.readaloudDownloadProgress ?? 0,
+    }
+  const replaceable = sources.find(offersServerReadaloud)
+  return replaceable
     ? {
-        holderUuid: copy.bookUuid,
-        readaloudDownloadStatus: copy.readaloudDownloadStatus,
-        readaloudDownloadProgress: copy.readaloudDownloadProgress ?? 0,
+        holderUuid: replaceable.bookUuid,
+        readaloudDownloadStatus: 'NONE' as const,
+        readaloudDownloadProgress: 0,
       }
     : null
 }
@@ -62,6 +71,10 @@ export function deriveReadaloudSwapOffer(book: EntryBook): ReadaloudSwapOffer {
     replacesFormats: uniq(replaces.map(({ format }) => format)),
   }
 }
+
+/** Asks before a download that deletes the audio that was generated here. */
+export const confirmReplacedRecording = (message: string | undefined): Promise<boolean> =>
+  showConfirmation('Replace Generated Audio?', message, 'Replace', { destructive: true })
 
 export const useReadaloudSwapOffer = (book: EntryBook): ReadaloudSwapOffer =>
   useMemo(() => deriveReadaloudSwapOffer(book), [book])

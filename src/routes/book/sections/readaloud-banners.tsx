@@ -6,7 +6,7 @@ import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { toExactPercent } from '#app/features/library/creation-view.ts'
 import { isDownloadActive } from '#app/features/library/download-status.ts'
 import { useRequestReadaloudSwapMutation } from '#app/features/readalouds/endpoints.ts'
-import { useReadaloudSwapOffer } from '#app/features/readalouds/swap-offer.ts'
+import { confirmReplacedRecording, useReadaloudSwapOffer } from '#app/features/readalouds/swap-offer.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -64,9 +64,13 @@ export function ReadaloudSwapBanner({ book }: { book: EntryBook }) {
       </View>
     )
   }
-  const swap = async () => {
-    const { error } = await requestSwap({ holderUuid })
+  const swap = async (replacesRecording = false): Promise<void> => {
+    const { error } = await requestSwap({ holderUuid, replacesRecording })
     if (!error) return
+    if ('error' in error && error.code === 'REPLACES_RECORDING') {
+      if (await confirmReplacedRecording(error.error)) await swap(true)
+      return
+    }
     const reason = 'error' in error ? error.error : error.message
     await showAlert('Swap not started', reason || 'Could not start the readaloud download.')
   }
