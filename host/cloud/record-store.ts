@@ -51,6 +51,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
   const oneAtATime = pLimit(1)
   let sawRecords = false
   let timer: NodeJS.Timeout | undefined
+  let writes = 0
 
   function mergeRecord([name, record]: [string, HeldRecord]) {
     const before = records.get(name)
@@ -106,15 +107,11 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
       clearTimeout(timer)
       if (!existsSync(unpublished) || !existsSync(folder)) return
       rewriteJournal()
-      const text = JSON.stringify({ version: fileVersion, records: [...records] })
-      rmSync(unpublished)
-      try {
-        const packed = await promisify(gzip)(text)
-        await placeSynced(recordsFolder, `${deviceId}.json.gz`, (at) => writeFile(at, packed, { flag: 'wx' }))
-      } catch (error) {
-        writeFileSync(unpublished, '')
-        throw error
-      }
+      const included = writes
+      const packed = await promisify(gzip)(JSON.stringify({ version: fileVersion, records: [...records] }))
+      await placeSynced(recordsFolder, `${deviceId}.json.gz`, (at) => writeFile(at, packed, { flag: 'wx' }))
+      // Only now: if the computer dies before, the next run publishes
+      if (writes === included) rmSync(unpublished, { force: true })
     })
   function publishSoon() {
     clearTimeout(timer)
@@ -144,8 +141,9 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
     async put(name: string, type: string, fields: Fields): Promise<void> {
       if (!hasJoined()) await collectOrFail()
       mergeRecord([name, recordOfWrite(type, fields, lastFetched.get(name))])
-      appendFileSync(journal, lineOf(name))
+      writes++
       writeFileSync(unpublished, '')
+      appendFileSync(journal, lineOf(name))
       publishSoon()
     },
   }

@@ -22,8 +22,17 @@ async function writeAll(file: FileHandle, parts: Buffer[], size: number, at: num
   if (left) await writeAll(file, [Buffer.concat(parts).subarray(bytesWritten)], left, at + bytesWritten)
 }
 
-/** Writes the body into the file from this offset on. After a failure, the file keeps what has arrived. */
-async function save(answer: Incoming, path: string, from: number, onProgress?: OnProgress) {
+/**
+ * Writes the body into the file from this offset on, which must not grow beyond `mostBytes`. After a failure, the file keeps
+ * what has arrived.
+ */
+async function save(
+  answer: Incoming,
+  path: string,
+  from: number,
+  onProgress?: OnProgress,
+  mostBytes = Infinity,
+) {
   const expected = lengthOf(answer)
   const { bavail, bsize } = await statfs(dirname(path))
   if (expected > bavail * bsize) {
@@ -49,6 +58,7 @@ async function save(answer: Incoming, path: string, from: number, onProgress?: O
   try {
     await file.truncate(from)
     for await (const part of answer.body as AsyncIterable<Buffer>) {
+      if (at + size + part.length > mostBytes) throw new Error('The server sends more than the file has')
       parts.push(part)
       size += part.length
       if (size >= writeBytes) await write()
@@ -89,7 +99,7 @@ export async function resumeDownload(
   { url, headers, signal }: DownloadRequest,
   offset: number,
   onProgress: OnProgress,
-  keepWhenDiskFull = false,
+  options: { keepWhenDiskFull?: boolean; mostBytes?: number } = {},
 ): Promise<number> {
   const from = Math.min(offset, (await stat(path).catch(() => null))?.size ?? 0)
   const versionFile = versionFileOf(path)
@@ -107,17 +117,17 @@ export async function resumeDownload(
   // Some servers send the rest of a changed file all the same
   if (isPartial && (!fits || (version && newVersion && newVersion !== version))) {
     answer.body.on('error', () => {}).destroy()
-    return resumeDownload(path, { url, headers, signal }, 0, onProgress, keepWhenDiskFull)
+    return resumeDownload(path, { url, headers, signal }, 0, onProgress, options)
   }
   if (!isPartial && newVersion) {
     await mkdir(dirname(versionFile), { recursive: true })
     await writeFile(versionFile, newVersion)
   } else if (!isPartial) await rm(versionFile, { force: true })
   try {
-    await save(answer, path, isPartial ? from : 0, onProgress)
+    await save(answer, path, isPartial ? from : 0, onProgress, options.mostBytes)
   } catch (error) {
     // Removes the partial file: nothing continues it by itself, and the full disk hurts everything else
-    if ((error as NodeJS.ErrnoException).code === 'ENOSPC' && !keepWhenDiskFull)
+    if ((error as NodeJS.ErrnoException).code === 'ENOSPC' && !options.keepWhenDiskFull)
       await rm(path, { force: true })
     throw error
   }

@@ -56,12 +56,19 @@ test.each([
     { body: randomBytes(200_000) },
     'did not arrive as the hub has it',
   ],
+  [
+    'sent without end',
+    'GET /cdn/*path',
+    { body: randomBytes(9_000_000) },
+    /more than the file has|did not arrive/,
+  ],
   ['replaced by a sign-in page', 'GET /*path', SIGN_IN_PAGE, 'no answer of a model hub'],
   ['gone from the hub', 'GET /*path', { status: 404 }, 'answered 404'],
 ])('a model %s is not installed', async (_, route, reply, message) => {
   hub.fail(route, { reply, times: 1 })
   await expect(installModel(model)).rejects.toThrow(message)
   expect(isModelInstalled('small')).toBe(false)
+  expect(modelBytes('small')).toBeLessThan(200_010)
   await installModel(model)
   expect(isModelInstalled('small')).toBe(true)
 })

@@ -109,6 +109,12 @@ export function readManifest(value: unknown): BackupManifest | null {
 /** An import that failed for a reason that the message explains to the user. It isn't sent as a crash report. */
 export class BackupImportError extends Error {
   override name = 'BackupImportError'
+  /** The archive is sound, but holds something else. */
+  readonly isOtherArchive: boolean
+  constructor(message: string, { isOtherArchive = false } = {}) {
+    super(message)
+    this.isOtherArchive = isOtherArchive
+  }
 }
 
 export function parseImportedManifest(value: unknown): BackupManifest {
@@ -156,8 +162,12 @@ export function parseBackupTimestamp(name: string): number | null {
 }
 
 type Dated = { name: string; createdAtMs: number }
-export const newestFirst = <Backup extends Dated>(backups: readonly Backup[]): Backup[] =>
-  backups.toSorted((a, b) => b.createdAtMs - a.createdAtMs)
+const DAY_MS = 86_400_000
+/** Backups of a clock that was far ahead come last, because they are older than they say. */
+export const newestFirst = <Backup extends Dated>(backups: readonly Backup[]): Backup[] => {
+  const isAhead = ({ createdAtMs }: Dated) => Number(createdAtMs > Date.now() + DAY_MS)
+  return backups.toSorted((a, b) => isAhead(a) - isAhead(b) || b.createdAtMs - a.createdAtMs)
+}
 
 export const isEmptyLibrary = (manifest: BackupManifest | null): boolean => manifest?.counts.book === 0
 

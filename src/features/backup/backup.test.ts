@@ -33,7 +33,7 @@ import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import { BACKUP_TABLES, type Row } from './archive-format.ts'
 import { inBackupsFolder, listBackups } from './backup-folder.ts'
 import { createBackup } from './create-backup.ts'
-import { importBackupFile } from './import-backup.ts'
+import { adoptOpenedBackup, importBackupFile } from './import-backup.ts'
 import { CHOOSABLE_BACKUP_CATEGORIES } from './labels.ts'
 import { applyPendingRestoreRows, countPendingRestoreRows } from './pending-rows.ts'
 import { restoreBackup } from './restore-backup.ts'
@@ -519,7 +519,8 @@ test.each([
 test('an archive that was cut off is refused', async () => {
   const cut = `${cacheDirectory}cut.zip`
   writeFileSync(fileURLToPath(cut), readFileSync(fileURLToPath((await backUpAll()).uri)).subarray(0, 900))
-  await expect(importBackupFile(cut)).rejects.toThrow(/couldn't be opened/)
+  for (const open of [importBackupFile, adoptOpenedBackup])
+    await expect(open(cut)).rejects.toThrow(/couldn't be opened/)
 })
 
 test('the schedule backs up once, without logins while no passphrase is saved, and prunes the oldest', async () => {
@@ -532,6 +533,15 @@ test('the schedule backs up once, without logins while no passphrase is saved, a
     { automatic: true, manifest: { categories: ['progress', 'settings', 'books'], encrypted: false } },
     { automatic: false, createdAtMs: Date.parse('2020-01-02') },
   ])
+})
+
+test('a backup that a wrong clock dated far ahead neither postpones the next one nor outlives it', async () => {
+  await importBackupFile(
+    pack({ 'manifest.json': manifest({ createdAt: '2199-01-01' }), 'tables.json': '{}' }),
+  )
+  await updatePreferences({ metadataBackupSchedule: 'daily', backupRetention: 1 })
+  await runScheduledBackup()
+  expect(await listBackups()).toMatchObject([{ automatic: true }])
 })
 
 test('backups of an empty library push out no other', async () => {

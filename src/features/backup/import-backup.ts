@@ -35,7 +35,9 @@ export const importBackupFile = (source: string) =>
       )
     })
     if (!(await files.exists(staging + BACKUP_MANIFEST_ENTRY)))
-      throw new BackupImportError("That zip isn't a Lectern backup. It has no backup manifest inside.")
+      throw new BackupImportError("That zip isn't a Lectern backup. It has no backup manifest inside.", {
+        isOtherArchive: true,
+      })
     const asRead = await readJson(staging + BACKUP_MANIFEST_ENTRY).catch(() => {
       throw new BackupImportError("That backup's manifest is corrupted, so it can't be imported.")
     })
@@ -61,7 +63,7 @@ export const importBackupFile = (source: string) =>
   })
 
 /**
- * Imports a backup that was opened with the app. Returns the route of its page, or null when the file isn't a backup.
+ * Imports a backup that was opened with the app. Returns the route of its page, or null for a ZIP with something else.
  * Throws for a damaged one.
  */
 export async function adoptOpenedBackup(url: string): Promise<string | null> {
@@ -70,7 +72,7 @@ export async function adoptOpenedBackup(url: string): Promise<string | null> {
     logger.info(`[import-file] opened file is a backup, adopted as ${name}`)
     return `/home/settings/backup-detail?location=device&name=${encodeURIComponent(name)}`
   } catch (error) {
-    if (/couldn't be opened as a Lectern backup|isn't a Lectern backup/.test(String(error))) return null
+    if (error instanceof BackupImportError && error.isOtherArchive) return null
     throw error
   }
 }

@@ -12,8 +12,9 @@ const BACKUP_INTERVAL_MS = new Map([
   ['weekly', 604_800_000],
 ])
 
+/** A backup dated far ahead was made while the clock was wrong, and postpones nothing. */
 const isScheduledBackupDue = (schedule: string, newestBackupMs: number | undefined, nowMs: number): boolean =>
-  nowMs - (newestBackupMs ?? 0) >= (BACKUP_INTERVAL_MS.get(schedule) ?? Infinity)
+  Math.abs(nowMs - (newestBackupMs ?? 0)) >= (BACKUP_INTERVAL_MS.get(schedule) ?? Infinity)
 
 let running = false
 
