@@ -5,6 +5,7 @@ test.each([
   ['a query', 'GET https://plex.home:32400/library?X-Plex-Token=s3cret&page=1 failed'],
   ['a path with a query', '/library/parts/1.mp3?X-Plex-Token=s3cret'],
   ['a login in an address', 'opds at http://anna:s3cret@books.home/opds'],
+  ['a personal address', 'getOpdsFeed {"feedUrl":"http://books.home/api/opds/s3cret0a1b2c3d4e5f/new"}'],
   ['a bearer token', 'sent Bearer s3cret-s3cret'],
   ['a header', 'Authorization: Basic s3cret'],
   ['cookies', '{"cookie":"session_id=s3cret; theme=dark s3cret"}'],

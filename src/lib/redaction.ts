@@ -1,3 +1,5 @@
+import { replaceAddressKeys } from './address-keys.ts'
+
 const hidden = '•••'
 
 /*
@@ -23,9 +25,15 @@ const secrets: [RegExp, string][] = [
   [/\beyJ[\w.-]{8,}/g, hidden],
 ]
 const address = /\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s"<>\\]+/gi
-/** Removes the login from an address: media servers have it in the query, other services behind "#". */
+/**
+ * Removes the login from an address: media servers have it in the query, other services behind "#", some catalogs in the
+ * path. There it can also be an id, so the same text always has the same replacement.
+ */
 const withoutLogin = (found: string) =>
-  found.replace(/\/\/[^/?#]*@/, `//${hidden}@`).replace(/([?#]).+/s, `$1${hidden}`)
+  replaceAddressKeys(
+    found.replace(/\/\/[^/?#]*@/, `//${hidden}@`).replace(/([?#]).+/s, `$1${hidden}`),
+    obfuscateId,
+  )
 
 const namePart = String.raw`[\p{L}\p{M}\p{N}_ .,%~&+()-]+`
 const personal: [RegExp, string][] = [

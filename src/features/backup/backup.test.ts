@@ -432,6 +432,35 @@ test('an address that held a login comes back without it', async () => {
   ])
 })
 
+test('the key in a catalog’s personal address is encrypted, and comes back only for that server', async () => {
+  const key = '9f1c2e7ab03d4c55'
+  const baseUrl = `http://books.home/api/opds/${key}`
+  await addServer('catalog', 'opds_manual', { baseUrl })
+  await addBooks({
+    cedar: { on: 'catalog', opdsEntryId: 'urn:cedar', ebookCoverUrl: `${baseUrl}/cedar.png` },
+  })
+  const restored = async () => [
+    (await db.selectFrom('server').select('baseUrl').where('uuid', '=', 'catalog').executeTakeFirst())
+      ?.baseUrl,
+    (await db.selectFrom('book').select('ebookCoverUrl').where('uuid', '=', 'cedar').executeTakeFirst())
+      ?.ebookCoverUrl,
+  ]
+  const whole = await backUpAll()
+  const open = await createBackup(['progress', 'settings', 'books'])
+  for (const { uri } of [whole, open])
+    expect(Object.values(entriesOf(uri)).filter((text) => text.includes(key))).toEqual([])
+  await emptyLibrary()
+  await restoreBackup(whole.name, { passphrase })
+  expect(await restored()).toEqual([baseUrl, `${baseUrl}/cedar.png`])
+
+  const changed = await tampered(({ book }) => {
+    for (const row of book!) row.ebookCoverUrl = 'http://elsewhere/•••0•••'
+  })
+  await emptyLibrary()
+  await restoreBackup(changed, { passphrase })
+  expect(await restored()).toEqual([baseUrl, null])
+})
+
 test('a login comes back only for its own addresses, whatever the open rows of the backup say', async () => {
   const addresses = async () => {
     const mayReceiveLogin = await loginAddressTest('home')

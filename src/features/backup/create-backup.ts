@@ -4,6 +4,7 @@ import { version } from '#app/platform/build-facts.ts'
 import { deviceModel } from '#app/platform/device-facts.ts'
 import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { ADDRESS_KEYS, hideKeysOf, readAddressKeys } from './address-secrets.ts'
 import {
   BACKUP_BOOK_KEYS_ENTRY,
   BACKUP_NUMBERED_KEYS_ENTRY,
@@ -48,14 +49,15 @@ export const createBackup = (
     const report = makeProgressReporter('create', onProgress)
     const createdAtMs = Date.now()
     report('reading')
-    const dump = await dumpTables(tablesForCategories(categories))
+    const keys = await readAddressKeys()
+    const dump = hideKeysOf(await dumpTables(tablesForCategories(categories)), keys)
 
     if (dump.server?.length) {
       if (!passphrase) throw new Error('A passphrase is required to back up server logins')
       report('encrypting')
       const { redacted, bundle } = await extractServerSecrets(dump.server)
       dump.server = redacted
-      const envelope = await encryptString(JSON.stringify(bundle), passphrase)
+      const envelope = await encryptString(JSON.stringify({ ...bundle, [ADDRESS_KEYS]: keys }), passphrase)
       await files.writeText(staging + BACKUP_CREDENTIALS_ENTRY, JSON.stringify(envelope))
     }
 

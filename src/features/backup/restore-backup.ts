@@ -1,10 +1,12 @@
 import { noop } from 'es-toolkit/function'
+import { omit } from 'es-toolkit/object'
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { readBeforeRestore } from '#app/features/icloud-sync/records/after-restore.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { ADDRESS_KEYS, withKeysOf } from './address-secrets.ts'
 import {
   BACKUP_BOOK_KEYS_ENTRY,
   BACKUP_NUMBERED_KEYS_ENTRY,
@@ -83,6 +85,8 @@ export const restoreBackup = (
         ) ?? {}
       if (dump.server) dump.server = mergeServerSecrets(dump.server, secrets)
     }
+    dump = withKeysOf(dump, secrets?.[ADDRESS_KEYS])
+    if (secrets) secrets = omit(secrets, [ADDRESS_KEYS])
 
     const serversHere = await findServersHere(dump, new Map([...bookKeys, ...numberedKeys]))
     dump = await withoutUnreachableBooks(withServersHere(dump, serversHere))
