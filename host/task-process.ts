@@ -2,6 +2,8 @@ import { type ChildProcess, fork } from 'node:child_process'
 import pLimit from 'p-limit'
 
 const IDLE_MS = 5 * 60_000
+/** No request takes nearly as long, even on a slow computer. */
+const LONGEST_TASK_MS = 30 * 60_000
 
 type Tasks = Record<string, (request: never) => unknown>
 
@@ -32,14 +34,26 @@ export function serveTasks(tasks: Tasks): void {
   })
 }
 
+/** As much as the largest model needs while it is loaded. */
+const MODEL_MEMORY_BYTES = 700_000_000
+/** In the child process: tells why a model can't be loaded, as engines give the same error for a damaged one. */
+export function isMemoryShort(): boolean {
+  try {
+    return !new ArrayBuffer(MODEL_MEMORY_BYTES)
+  } catch {
+    return true
+  }
+}
+
 /**
  * An engine in a process of its own, started on demand and ended when idle. It takes `atOnce` requests at a time; a crash
- * fails them with `crashMessage`, and the next one starts the process again.
+ * fails them with `crashMessage`, and the next one starts the process again. A request that takes longer than `longestMs`
+ * ends the process, because engines can hang without an error.
  */
 export function createTaskProcess<T extends Tasks>(
   start: () => ChildProcess,
   crashMessage: string,
-  { atOnce = 1, idleMs = IDLE_MS } = {},
+  { atOnce = 1, idleMs = IDLE_MS, longestMs = LONGEST_TASK_MS } = {},
 ) {
   const inTurn = pLimit(atOnce)
   let child: ChildProcess | undefined
@@ -77,7 +91,9 @@ export function createTaskProcess<T extends Tasks>(
       }
       running.on('close', onClose).on('message', onMessage)
       running.send({ id, task, request })
+      const tooLong = setTimeout(() => running.kill('SIGKILL'), longestMs).unref()
       return promise.finally(() => {
+        clearTimeout(tooLong)
         running.off('close', onClose).off('message', onMessage)
         if (inTurn.activeCount === 1) idle = setTimeout(stop, idleMs).unref()
       })

@@ -1,4 +1,4 @@
-import { serveTasks } from '../task-process.ts'
+import { isMemoryShort, serveTasks } from '../task-process.ts'
 import { openRecognizer, recognizeStretch, type Recognizer, type StretchRequest } from './recognizer.ts'
 
 /* The process that recognises speech. It keeps the model loaded until the host ends it. */
@@ -10,7 +10,7 @@ const tasks = {
     recognizer ??= openRecognizer(folder).catch((cause: unknown) => {
       // The next request opens it again
       recognizer = undefined
-      throw new Error('LR_MODEL_DAMAGED', { cause })
+      throw new Error(isMemoryShort() ? 'LR_MODEL_MEMORY' : 'LR_MODEL_DAMAGED', { cause })
     })
     return recognizeStretch(await recognizer, request)
   },

@@ -159,6 +159,8 @@ export async function recognizeStretch(
       sampleRate: SAMPLE_RATE,
     })
     const result = await recognizer.decodeAsync(stream)
+    // The engine's answer when memory runs short. Even for silence, the model names a language
+    if (!result.lang) throw new Error('LR_MODEL_MEMORY')
     languages.push(result.lang)
     return joinTokens(result, start / FRAMES_PER_SECOND).map((word) => withoutPause(word, isQuiet))
   })

@@ -8,8 +8,11 @@ import { createSpeechProcess } from '../speech/speech-process.ts'
 import { modelPackages, packageBy, requireReadyVoice, voicesOf } from '../speech/voices.ts'
 import { release } from './local-models.ts'
 
+/** Somebody waits for it. */
+const LONGEST_SENTENCE_MS = 60_000
+
 // Separate processes, so that a sentence never waits behind a chapter
-const sentences = createSpeechProcess()
+const sentences = createSpeechProcess({ longestMs: LONGEST_SENTENCE_MS })
 const chapters = createSpeechProcess()
 /** The running recordings, by the book's folder. */
 const recordings = new Map<string, AbortController>()

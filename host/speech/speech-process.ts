@@ -8,10 +8,17 @@ import { modelFolder } from './models.ts'
 export type SpeechProcess = ReturnType<typeof createSpeechProcess>
 
 /** With `isBackground`, the rest of the computer comes first. */
-export const createSpeechProcess = ({ isBackground = false } = {}) =>
-  createTaskProcess<SpeechTasks>(() => {
-    const folder = mkdtempSync(join(tmpdir(), 'lectern-speech-'))
-    const child = forkTasks(new URL('./child.ts', import.meta.url), [folder, dirname(modelFolder('any'))])
-    if (isBackground && child.pid) setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL)
-    return child.on('close', () => rmSync(folder, { recursive: true, force: true }))
-  }, 'The voice stopped unexpectedly.')
+export const createSpeechProcess = ({
+  isBackground = false,
+  longestMs = undefined as number | undefined,
+} = {}) =>
+  createTaskProcess<SpeechTasks>(
+    () => {
+      const folder = mkdtempSync(join(tmpdir(), 'lectern-speech-'))
+      const child = forkTasks(new URL('./child.ts', import.meta.url), [folder, dirname(modelFolder('any'))])
+      if (isBackground && child.pid) setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL)
+      return child.on('close', () => rmSync(folder, { recursive: true, force: true }))
+    },
+    'The voice stopped unexpectedly.',
+    { longestMs },
+  )

@@ -127,10 +127,17 @@ test.each([
   ['supertonic', 'vocoder.int8.onnx', (bytes: Buffer) => bytes.subarray(0, 2000)],
   ['pocket', 'vocab.json', (bytes: Buffer) => bytes.subarray(0, 2000)],
   ['pocket', 'vocab.json', () => Buffer.from('{"a":99999999}'), 'The voice stopped unexpectedly.'],
+  // Only speaking fails, as when memory runs short
+  [
+    JOE,
+    'tokens.txt',
+    (lines: Buffer) => lines.toString().replace(/ \d+$/gm, ' 999'),
+    'The voice stopped unexpectedly.',
+  ],
 ])(
   'a damaged file of %s, %s, costs one request',
   async (key, name, damage, reason = 'This voice is damaged.') => {
-    const voice = key === 'pocket' ? 'alba' : 'supertonic_f1'
+    const voice = { pocket: 'alba', supertonic: 'supertonic_f1' }[key] ?? key
     await ttsDownloadModelPackage(key)
     const path = join(modelFolder(key), name)
     const whole = readFileSync(path)
