@@ -20,6 +20,8 @@ export type ImportedFile = {
   source?: ImportSource
   name?: string | null
   size?: number | null
+  /** The book that lacks this file, and takes it. */
+  forBook?: string
 }
 /** Starts the import of an ebook. */
 export const bookImported = createAction<ImportedFile & { kind?: 'ebook' | 'audio' | 'unknown' }>(
@@ -41,6 +43,8 @@ export const readaloudDownloadFailed = createAction<OfBook>('readaloudDownloadFa
 export const listMembershipsArrived = createAction<{ memberships: { bookUuid: string; listUuid: string }[] }>(
   'listMembershipsArrived',
 )
+/** Statuses that changed on a server or on another device, and now hold here for all copies of their books. */
+export const statusesArrived = createAction<{ bookUuids: string[] }>('statusesArrived')
 
 /** Another device has unlinked copies, or allowed to link them again. */
 export const linkVetoesArrived = createAction('linkVetoesArrived')

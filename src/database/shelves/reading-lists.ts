@@ -158,7 +158,7 @@ export const addBookToList = (bookUuid: string, listUuid: string): Promise<void>
 
     const completed = await transaction
       .selectFrom('list')
-      .innerJoin('bookToStatus', (join) => join.on('bookToStatus.bookUuid', '=', bookUuid))
+      .innerJoin('bookToStatus', (join) => join.on('bookToStatus.bookUuid', 'in', copies))
       .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
       .select('list.uuid')
       .where('list.uuid', '=', listUuid)

@@ -29,7 +29,7 @@ const passes = {
     const { pulled, deletedLocally, attached } = await syncListsOnce(dispatch)
     return pulled + deletedLocally + attached ? ['Lists', 'Books'] : []
   },
-  status: async () => ((await syncStatusesOnce()).applied ? ['Books'] : []),
+  status: async (dispatch) => ((await syncStatusesOnce(dispatch)).applied ? ['Books'] : []),
   async links(dispatch) {
     const { changed, vetoesApplied } = await syncLinksOnce()
     if (vetoesApplied) dispatch(linkVetoesArrived())

@@ -1,7 +1,9 @@
+import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { getBookLinkState } from '#app/database/links/book-link-state.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { completedBooksOnList, listsToRemoveCompletedBookFrom } from '#app/database/shelves/completion.ts'
-import { getLists } from '#app/database/shelves/reading-lists.ts'
+import { getListMembershipsForBooks, getLists } from '#app/database/shelves/reading-lists.ts'
+import { listMembershipsArrived, migrationsComplete, statusesArrived } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
@@ -22,34 +24,60 @@ async function takeOff(dispatch: AppDispatch, bookUuid: string, listUuid: string
   }
 }
 
+/** Takes the completed ones of these books, with their copies, off the lists that are set to drop them. */
+async function dropFromLists(dispatch: AppDispatch, bookUuids: readonly string[]): Promise<void> {
+  const dropping = (await getLists()).filter((list) => list.autoRemoveCompleted === 1)
+  if (!dropping.length) return
+  const listUuids = new Set(dropping.map(({ uuid }) => uuid))
+  const memberships = await getListMembershipsForBooks(await entryMemberUuidsOf(bookUuids))
+  const listed = memberships.filter(({ listUuid }) => listUuids.has(listUuid))
+  for (const uuid of new Set(listed.map(({ bookUuid }) => bookUuid))) {
+    // The cached book may still have its old status
+    const book = await dispatch(getBook.initiate({ uuid }, freshly))
+      .unwrap()
+      .catch(() => null)
+    for (const listUuid of book ? listsToRemoveCompletedBookFrom(book, listUuids) : [])
+      await takeOff(dispatch, uuid, listUuid)
+  }
+}
+
+async function dropAllFromList(dispatch: AppDispatch, listUuid: string): Promise<void> {
+  const books = await dispatch(listBooksOnList.initiate({ listUuid }, freshly)).unwrap()
+  for (const { uuid } of completedBooksOnList(books, listUuid)) await takeOff(dispatch, uuid, listUuid)
+}
+
 export function startRemoveCompletedListeners(): void {
-  // Lists can be set to drop completed books: removes a book once it is completed.
   startAppListening({
     matcher: updateStatus.matchFulfilled,
-    async effect({ meta }, { dispatch }) {
-      const { bookUuid } = meta.arg.originalArgs
-      const dropping = (await getLists()).filter((list) => list.autoRemoveCompleted === 1)
-      if (!dropping.length) return
-      const listUuids = new Set(dropping.map(({ uuid }) => uuid))
-      const { members } = await getBookLinkState(bookUuid)
-      for (const uuid of new Set([bookUuid, ...members.map((member) => member.bookUuid)])) {
-        // The cached book may still have its old status
-        const book = await dispatch(getBook.initiate({ uuid }, freshly))
-          .unwrap()
-          .catch(() => null)
-        for (const listUuid of book ? listsToRemoveCompletedBookFrom(book, listUuids) : [])
-          await takeOff(dispatch, uuid, listUuid)
-      }
-    },
+    effect: ({ meta }, { dispatch }) => dropFromLists(dispatch, [meta.arg.originalArgs.bookUuid]),
   })
-  // Removes all completed books from a list when the setting is switched on.
+  startAppListening({
+    actionCreator: statusesArrived,
+    effect: ({ payload }, { dispatch }) => dropFromLists(dispatch, payload.bookUuids),
+  })
+  // Another device put them there before it knew that they were finished
+  startAppListening({
+    actionCreator: listMembershipsArrived,
+    effect: ({ payload }, { dispatch }) =>
+      dropFromLists(
+        dispatch,
+        payload.memberships.map(({ bookUuid }) => bookUuid),
+      ),
+  })
   startAppListening({
     matcher: updateList.matchFulfilled,
     async effect({ meta }, { dispatch }) {
-      const { uuid: listUuid, patch } = meta.arg.originalArgs
-      if (patch.autoRemoveCompleted !== true) return
-      const books = await dispatch(listBooksOnList.initiate({ listUuid }, freshly)).unwrap()
-      for (const { uuid } of completedBooksOnList(books, listUuid)) await takeOff(dispatch, uuid, listUuid)
+      const { uuid, patch } = meta.arg.originalArgs
+      if (patch.autoRemoveCompleted === true) await dropAllFromList(dispatch, uuid)
     },
+  })
+  // The app may have been closed between a book's new status and its removal
+  startAppListening({
+    actionCreator: migrationsComplete,
+    effect: (_, { dispatch }) =>
+      void deferUntilSettled(async () => {
+        for (const { uuid, autoRemoveCompleted } of await getLists())
+          if (autoRemoveCompleted === 1) await dropAllFromList(dispatch, uuid)
+      }),
   })
 }

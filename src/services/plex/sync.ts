@@ -25,6 +25,8 @@ export type PlexSyncResult = {
   changed: boolean
   membershipChanged?: boolean
   updatedUuids?: string[]
+  /** The books that were finished elsewhere. */
+  completed?: string[]
 }
 type Library = { client: PlexClient; sections: readonly string[] }
 
@@ -186,5 +188,5 @@ export async function syncPlexLibrary(
   ]
   const membershipChanged = createdCount + stale.length > 0
   const changed = membershipChanged || updatedUuids.length > 0
-  return { synced: writes.length, changed, membershipChanged, updatedUuids }
+  return { synced: writes.length, changed, membershipChanged, updatedUuids, completed }
 }

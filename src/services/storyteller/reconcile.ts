@@ -25,6 +25,7 @@ import { endDownloadsFor } from '#app/features/downloads/unfinished.ts'
 import { isPruneSafe } from '#app/features/sources/catalog-prune.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { prefetch } from '#app/platform/display/images.ts'
+import { statusesArrived } from '#app/store/actions.ts'
 import { editedBookTags, serverSyncedTags } from '#app/store/cache-tags.ts'
 import { localApi, type Tag } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -161,13 +162,16 @@ const listedBook = (record: StorytellerBook) => ({
   formats: BOOK_FORMATS.filter((format) => record[format]),
 })
 
-/** Stores what differs from the previous list, or everything without one. Returns the cache tags of the changes. */
+/**
+ * Stores what differs from the previous list, or everything without one. Returns the cache tags of the changes, and the
+ * books whose status has changed.
+ */
 async function applyBookList(
   server: Server,
   records: readonly StorytellerBook[],
   list: ListedBook[],
   stored: ListedBook[] | null,
-): Promise<Tag[]> {
+): Promise<{ tags: Tag[]; statusesOf: string[] }> {
   if (!stored) await rekeyLegacyBooks(server.uuid, records)
   await followChangedIds(server.uuid, 'serverBookUuid', records.map(listedBook))
   const held = await getServerBookUuidMap(server.uuid)
@@ -193,7 +197,7 @@ async function applyBookList(
   logger.debug(`Inserting ${added.size} books newly added to server`)
   logger.debug(`Updating ${updated.size} books updated on the server`)
   const written = [...records.filter(isChanged), ...backfill]
-  await upsertServerBooks(written, server.uuid)
+  const statusesOf = await upsertServerBooks(written, server.uuid)
 
   const changed = written.length > 0 || gone.length > 0
   if (changed && removes) await trimDeletedServerBooks(records, server.uuid)
@@ -205,12 +209,12 @@ async function applyBookList(
   const summary = { added: added.size, deleted, patched: updated.size }
   logger.warn('[BookSync] Reconciliation complete:', summary)
   breadcrumbSync('complete', summary)
-  if (!changed) return []
+  if (!changed) return { tags: [], statusesOf }
   const membershipChanged = !stored || added.size > 0 || gone.length > 0
   const books: Tag[] = membershipChanged
     ? ['Books']
     : editedBookTags(written.flatMap(({ uuid }) => held.get(uuid) ?? []))
-  return [...books, 'Creators', 'Series', 'Tags']
+  return { tags: [...books, 'Creators', 'Series', 'Tags'], statusesOf }
 }
 
 /** Updates a server's books in the library to match its list. Returns whether the library changed. */
@@ -237,10 +241,13 @@ export async function reconcileBookList(
   if (isUnchanged) logger.info(`[listBooksListener] /books unchanged for ${uuid}; skipping reconcile`)
   const stored = isUnchanged ? null : await getLastListBooksResponse(uuid)
   const previous = stored && readStoredBookList(stored)
-  const changedTags = isUnchanged ? [] : await applyBookList(server, records, list, previous)
+  const { tags, statusesOf } = isUnchanged
+    ? { tags: [], statusesOf: [] }
+    : await applyBookList(server, records, list, previous)
   await setServerLastSyncedAt(uuid)
-  await sendChangedStatuses(server, records, dispatch)
-  dispatch(localApi.util.invalidateTags([...serverSyncedTags(uuid), ...changedTags]))
-  if (changedTags.length) reloadCarPlayLibrary().catch(() => {})
-  return changedTags.length > 0
+  const bookUuids = [...statusesOf, ...(await sendChangedStatuses(server, records, dispatch))]
+  dispatch(localApi.util.invalidateTags([...serverSyncedTags(uuid), ...tags]))
+  if (bookUuids.length) dispatch(statusesArrived({ bookUuids }))
+  if (tags.length) reloadCarPlayLibrary().catch(() => {})
+  return tags.length > 0
 }

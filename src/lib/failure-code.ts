@@ -1,0 +1,28 @@
+import { recordOf } from './loose-json.ts'
+
+/**
+ * What went wrong with a request, for code that decides what to do next. Messages are only for the user.
+ * - "unreachable": no answer, or a server that can't answer now. The same request may succeed later.
+ * - "signInNeeded": the login isn't accepted any more.
+ * - "gone": what the request is about doesn't exist there.
+ * - "noRoom": no space left, here or on the server.
+ * - "refused": the server answered, and won't accept this request.
+ */
+export type FailureCode = 'unreachable' | 'signInNeeded' | 'gone' | 'noRoom' | 'refused'
+
+const BY_STATUS: Record<number, FailureCode> = {
+  401: 'signInNeeded',
+  404: 'gone',
+  408: 'unreachable',
+  410: 'gone',
+  425: 'unreachable',
+  429: 'unreachable',
+  507: 'noRoom',
+}
+
+/** Reads the code of an error with an HTTP status, such as that of an endpoint. Without an answer there is no number. */
+export function failureCodeOf(error: unknown): FailureCode {
+  const { status } = recordOf(error)
+  if (typeof status !== 'number' || status === 0) return 'unreachable'
+  return BY_STATUS[status] ?? (status >= 500 ? 'unreachable' : 'refused')
+}
