@@ -115,12 +115,27 @@ export async function resetDownloadRows(
       .set({ ...notDownloaded, manifest: null, positions: null })
       .where('bookUuid', '=', bookUuid)
       .execute()
-  if (!format || format === 'readaloud')
+  if (!format || format === 'readaloud') {
+    // A generated one can't be downloaded again. If the server has one, too, the row belongs to that from now on
+    const isOnServer = sql<boolean>`(server_status is not null and book_uuid in (
+      select uuid from book where server_uuid is not null))`
+    await transaction
+      .deleteFrom('readaloud')
+      .where('bookUuid', '=', bookUuid)
+      .where('generated', '=', 'true')
+      .where((is) => is.not(isOnServer))
+      .execute()
     await transaction
       .updateTable('readaloud')
       .set({ ...notDownloaded, audioManifest: null, epubManifest: null, positions: null, clips: null })
+      .set({
+        status: sql`iif(generated = 'true', server_status, status)`,
+        fileSizeBytes: sql`iif(generated = 'true', null, file_size_bytes)`,
+        generated: 'false',
+      })
       .where('bookUuid', '=', bookUuid)
       .execute()
+  }
 }
 export const removeBookDownloadRows = (bookUuid: string, format?: BookFormat): Promise<void> =>
   db.transaction().execute((transaction) => resetDownloadRows(transaction, bookUuid, format))
@@ -145,7 +160,8 @@ export function adoptDownloadedFormat(
   return db.transaction().execute(async (transaction) => {
     const adopted = await sql`update ${sql.table(table)}
       set download_status = 'DOWNLOADED', download_progress = 100, download_failed_attempts = 0,
-        downloaded_bytes = source.downloaded_bytes, manifest = source.manifest ${positions}
+        download_origin = source.download_origin, downloaded_bytes = source.downloaded_bytes,
+        manifest = source.manifest ${positions}
       from ${sql.table(table)} source
       where ${sql.table(table)}.book_uuid = ${toBookUuid}
         and source.book_uuid = ${fromBookUuid} and source.download_status = 'DOWNLOADED'`.execute(transaction)

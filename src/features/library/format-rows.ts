@@ -72,7 +72,7 @@ const joinDetails = (...details: (string | null)[]) => details.filter(Boolean).j
 
 /** Whether a server has made a readaloud of a book whose audio was generated on this device. */
 export const offersServerReadaloud = (copy: EntrySource): boolean =>
-  copy.readaloudGenerated === 'true' && copy.readaloudServerStatus === 'ALIGNED'
+  copy.readaloudGenerated === 'true' && copy.readaloudServerStatus === 'ALIGNED' && !!copy.serverUuid
 
 /** A readaloud counts only once it is aligned. Until then, the row of its creation shows it. */
 const copiesWith = (sources: readonly EntrySource[], format: BookFormat) =>
