@@ -133,10 +133,11 @@ test('a finished download moves to another copy, or nothing changes', async () =
   expect(await adoptDownloadedFormat('from', 'to', 'ebook')).toBe(false)
   expect(await adoptDownloadedFormat('from', 'unknown', 'audiobook')).toBe(false)
   expect(await rowOf('from', 'audiobook')).toMatchObject({ downloadStatus: 'DOWNLOADED' })
-  await db.updateTable('ebook').set({ downloadStatus: 'DOWNLOADED' }).where('uuid', '=', 'from').execute()
+  const downloaded = { downloadStatus: 'DOWNLOADED', downloadOrigin: 'auto' } as const
+  await db.updateTable('ebook').set(downloaded).where('uuid', '=', 'from').execute()
   expect(await adoptDownloadedFormat('from', 'to', 'ebook')).toBe(true)
   expect(await rowOf('to')).toMatchObject({
-    downloadStatus: 'DOWNLOADED',
+    ...downloaded,
     downloadProgress: 100,
     downloadFailedAttempts: 0,
     manifest: JSON.parse(manifest),

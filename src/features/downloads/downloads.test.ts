@@ -235,8 +235,12 @@ test('a file that its server has lost comes from a linked copy', async () => {
   for (const uuid of ['lost', 'copy']) await addBook(uuid)
   await linkBooks(['lost', 'copy'], { origin: 'manual' })
   peer.archives.delete('lost ebook')
-  await download('lost')
+  await download('lost', { origin: 'auto' })
   await reaches('copy', 'DOWNLOADED')
+  // The download limit may still remove it
+  expect(await db.selectFrom('ebook').select('downloadOrigin').distinct().execute()).toEqual([
+    { downloadOrigin: 'auto' },
+  ])
   expect(await statusOf('lost')).toBe('ERROR')
 })
 

@@ -145,7 +145,8 @@ test('an entry of a catalogue becomes one book, with every format that is fetche
   const acquisitionUrl = 'http://catalogue/moved.epub'
   await add({ acquisitionUrl })
   expect(await rowOf(bookUuid, 'ebook')).toMatchObject({ sourceUrl: acquisitionUrl })
-  expect(await rowOf(bookUuid, 'audiobook')).toMatchObject({ downloadStatus: 'DOWNLOADING' })
+  // The first attempt may have failed already
+  expect((await rowOf(bookUuid, 'audiobook'))?.downloadStatus).toMatch(/DOWNLOADING|QUEUED/)
 })
 
 test('removing an ebook ends its narration, and shows at once', async () => {

@@ -3,7 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { db } from '#app/database/handles.ts'
 import { getPreferences } from '#app/database/preferences.ts'
-import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
+import type { BookFormat, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { downloadSourceIsOn, getDownloadSources } from '#app/database/storage/download-sources.ts'
 import type { DownloadFailureKind, QueuedDownload } from './queue-rules.ts'
@@ -99,10 +99,20 @@ export const requeueInterruptedDownload = (target: DownloadTarget): Promise<bool
     sql`, download_progress = 0, download_failed_attempts = download_failed_attempts + 1`,
   )
 
-export const queueUnwantedDownload = (target: DownloadTarget): Promise<boolean> =>
-  transition(target, ['NONE'], 'QUEUED', sql`, download_failed_attempts = 0`)
+/** Queues a format in place of another copy's, which was wanted by the user or by a rule. */
+export const queueInPlaceOfCopy = (
+  target: DownloadTarget,
+  downloadOrigin: DownloadOrigin | null,
+): Promise<boolean> =>
+  transition(
+    target,
+    ['NONE'],
+    'QUEUED',
+    sql`, download_failed_attempts = 0, download_origin = ${downloadOrigin}`,
+  )
+/** Queues a format for a list that is kept on the device. */
 export const queueMissingDownload = (target: DownloadTarget): Promise<boolean> =>
-  transition(target, ['NONE', 'ERROR'], 'QUEUED')
+  transition(target, ['NONE', 'ERROR'], 'QUEUED', sql`, download_origin = 'auto'`)
 
 /** Returns the number of the attempt, or null when the row has been removed or finished meanwhile. */
 export function recordDownloadFailure(

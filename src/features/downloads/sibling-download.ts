@@ -1,21 +1,31 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
 import { type BookLinkMember, getBookLinkState } from '#app/database/links/book-link-state.ts'
-import type { BookFormat } from '#app/database/schema.ts'
-import { queueUnwantedDownload } from './queries.ts'
+import type { DownloadOrigin } from '#app/database/schema.ts'
+import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { queueInPlaceOfCopy } from './queries.ts'
 
 /* Downloads a linked copy of a book from another server when its own server no longer has the file. */
 
-/** Empty for a book that isn't linked. */
-export async function entryMembers(bookUuid: string): Promise<BookLinkMember[]> {
-  const { groupUuid, members } = await getBookLinkState(bookUuid)
-  return groupUuid ? members : []
+/** A download that its server can no longer provide. */
+type LostDownload = DownloadTarget & {
+  downloadOrigin: DownloadOrigin | null
+  /** Empty for a book that isn't linked. */
+  members: readonly BookLinkMember[]
 }
 
-function siblingToDownload(
-  members: readonly BookLinkMember[],
-  bookUuid: string,
-  format: BookFormat,
-): string | null {
+/** Reads what `queueSiblingDownload` needs. Call it before the book is deleted. */
+export async function readLostDownload({ bookUuid, format }: DownloadTarget): Promise<LostDownload> {
+  const row = await db
+    .selectFrom(format)
+    .select('downloadOrigin')
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  const { groupUuid, members } = await getBookLinkState(bookUuid)
+  return { bookUuid, format, downloadOrigin: row?.downloadOrigin ?? null, members: groupUuid ? members : [] }
+}
+
+function siblingToDownload({ members, bookUuid, format }: LostDownload): string | null {
   if (format === 'readaloud') return null
   const statusOf = (member: BookLinkMember) => member[`${format}DownloadStatus`] ?? 'NONE'
   const candidates = members.filter(
@@ -26,14 +36,11 @@ function siblingToDownload(
   return candidates.find((member) => member.serverUuid && statusOf(member) === 'NONE')?.bookUuid ?? null
 }
 
-/** Returns the copy that was queued. Pass `members` when the book has been deleted already. */
-export async function queueSiblingDownload(
-  bookUuid: string,
-  format: BookFormat,
-  members?: readonly BookLinkMember[],
-): Promise<string | null> {
-  const sibling = siblingToDownload(members ?? (await entryMembers(bookUuid)), bookUuid, format)
-  if (!sibling || !(await queueUnwantedDownload({ bookUuid: sibling, format }))) return null
+/** Returns the copy that was queued. */
+export async function queueSiblingDownload(lost: LostDownload): Promise<string | null> {
+  const { bookUuid, format, downloadOrigin } = lost
+  const sibling = siblingToDownload(lost)
+  if (!sibling || !(await queueInPlaceOfCopy({ bookUuid: sibling, format }, downloadOrigin))) return null
   logger.info(
     `[linked-download] ${format} of ${bookUuid} is gone from its server; queued it from ${sibling}, another copy of the same book`,
   )

@@ -9,7 +9,7 @@ import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { entryMembers, queueSiblingDownload } from '#app/features/downloads/sibling-download.ts'
+import { queueSiblingDownload, readLostDownload } from '#app/features/downloads/sibling-download.ts'
 import { endDownloadsFor } from '#app/features/downloads/unfinished.ts'
 
 const PRUNE_TRIPWIRE_MIN_EXISTING = 20
@@ -31,7 +31,7 @@ async function collectPendingDownloads(bookUuids: readonly string[]) {
       .where('bookUuid', 'in', valueList(bookUuids))
       .where('downloadStatus', 'in', ['QUEUED', 'DOWNLOADING', 'ERROR'])
       .execute()
-    for (const { bookUuid } of rows) pending.push({ bookUuid, format, members: await entryMembers(bookUuid) })
+    for (const { bookUuid } of rows) pending.push(await readLostDownload({ bookUuid, format }))
   }
   return pending
 }
@@ -41,7 +41,7 @@ async function deleteUnlistedBooks(bookUuids: readonly string[]): Promise<void> 
   if (!bookUuids.length) return
   const pending = await collectPendingDownloads(bookUuids)
   await endDownloadsFor(valueList(bookUuids), () => removeDepartedBooks(bookUuids))
-  for (const { bookUuid, format, members } of pending) await queueSiblingDownload(bookUuid, format, members)
+  for (const lost of pending) await queueSiblingDownload(lost)
 }
 
 /** Returns the server's books that a complete listing didn't contain; none when the listing has probably failed. */

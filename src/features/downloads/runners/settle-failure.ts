@@ -12,7 +12,7 @@ import {
   isSourceGone,
   toDownloadFailureMessage,
 } from '#app/features/downloads/queue-rules.ts'
-import { queueSiblingDownload } from '#app/features/downloads/sibling-download.ts'
+import { queueSiblingDownload, readLostDownload } from '#app/features/downloads/sibling-download.ts'
 import { makeCachedDownloadStateUpdater } from '#app/features/library/cached-download-state.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { bookTags } from '#app/store/cache-tags.ts'
@@ -84,9 +84,11 @@ export async function settleDownloadFailure(
   report(failure, kind, attempts)
 
   if (kind === 'permanent' && isSourceGone(error))
-    await queueSiblingDownload(bookUuid, format).catch((cause: unknown) =>
-      logger.warn(`${logPrefix} couldn't queue another copy for ${bookUuid}: ${String(cause)}`),
-    )
+    await readLostDownload(failure)
+      .then(queueSiblingDownload)
+      .catch((cause: unknown) =>
+        logger.warn(`${logPrefix} couldn't queue another copy for ${bookUuid}: ${String(cause)}`),
+      )
   const updateCached = makeCachedDownloadStateUpdater(dispatch, bookUuid, format)
   updateCached({ downloadStatus: kind === 'transient' ? 'QUEUED' : 'ERROR', downloadProgress: 0 })
   dispatch(localApi.util.invalidateTags([...bookTags([bookUuid]), 'Downloads']))
