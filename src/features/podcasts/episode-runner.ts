@@ -31,14 +31,26 @@ export async function downloadWantedEpisodes(
       localName: localMediaFilename(episode.localFilename),
       size: episode.sizeBytes,
     }))
+  async function settle(episodeId: string, status: 'DOWNLOADED' | 'NONE') {
+    await setEpisodeDownloadStatus(bookUuid, [episodeId], status)
+    dispatch(localApi.util.invalidateTags([episodesTag(bookUuid)]))
+  }
+  let downloaded = 0
+  let failure: unknown
   await downloadAudioFiles(job, await listFiles(), {
     ...transfer,
     more: listFiles,
     async onFileDone({ episodeId }) {
-      await setEpisodeDownloadStatus(bookUuid, [episodeId], 'DOWNLOADED')
-      dispatch(localApi.util.invalidateTags([episodesTag(bookUuid)]))
+      downloaded++
+      await settle(episodeId, 'DOWNLOADED')
+    },
+    async onFileGone({ episodeId }, error) {
+      logger.warn('[podcasts] the server lacks an episode', { bookUuid, episodeId })
+      failure = error
+      await settle(episodeId, 'NONE')
     },
   })
+  if (failure && !downloaded) throw failure
 }
 
 /** Starts another run for episodes that were requested while this one was ending. */

@@ -2,7 +2,7 @@ import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { reportWarning, reportableError } from '#app/core/reporting/reportable-error.ts'
 import { audioEndsEarly, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'
-import { DOWNLOAD_STALL_TIMEOUT_MS } from '#app/features/downloads/queue-rules.ts'
+import { DOWNLOAD_STALL_TIMEOUT_MS, isSourceGone } from '#app/features/downloads/queue-rules.ts'
 import { audioFiles } from '#app/platform/storage/audio-files.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { DownloadJob } from './download-job.ts'
@@ -29,6 +29,8 @@ type Options<File> = {
   /** Called before each file: a token can expire during the download of a long book. */
   credentials: () => Promise<Pick<Transfer, 'headers' | 'auth'>> | Pick<Transfer, 'headers' | 'auth'>
   onFileDone?: (file: File) => Promise<unknown>
+  /** Called when the server lacks a file. Without this function, that ends the download. */
+  onFileGone?: (file: File, error: unknown) => Promise<unknown>
   /** Called at the end of the list, to add episodes that were requested meanwhile. Files already listed are skipped. */
   more?: () => Promise<readonly File[]>
 }
@@ -98,8 +100,13 @@ export async function downloadAudioFiles<File extends AudioFile>(
   const list = [...wanted]
   for (const [index, file] of list.entries()) {
     const report = (fraction: number) => job.reportProgress(((index + fraction) / list.length) * 100)
-    await fetchFile(job, file, options, `file ${index + 1} of ${list.length}`, report)
-    await options.onFileDone?.(file)
+    try {
+      await fetchFile(job, file, options, `file ${index + 1} of ${list.length}`, report)
+      await options.onFileDone?.(file)
+    } catch (error) {
+      if (!options.onFileGone || !isSourceGone(error)) throw error
+      await options.onFileGone(file, error)
+    }
     report(1)
     if (index < list.length - 1) continue
     const listed = new Set(list.map(({ localName }) => localName))

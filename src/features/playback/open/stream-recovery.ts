@@ -8,8 +8,11 @@ import {
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { playbackClock } from '#app/features/playback/playback-clock.ts'
 import { indexOfTrack } from '#app/features/playback/track-records.ts'
+import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import { filesNow } from '#app/platform/storage/files.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { audiobookDownloadFinished, serverTokenChanged } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -37,16 +40,14 @@ const hrefsOf = (book: EntryBook | null) =>
   (book && storedAudioManifest(book, 'audiobook'))?.readingOrder?.map(({ href }) => href) ?? []
 
 /** Opens the book again at the same second. */
-function reopen(store: Store, book: EntryBook, autoPlay: boolean): void {
-  const track = streamedTrack(store, book.uuid)
-  if (!track) return
+function reopen(store: Store, book: EntryBook, track: PlayerTrack, autoPlay: boolean): void {
   const { tracks } = store.getState().bookshelf
   const hrefs = hrefsOf(book)
   // A download or a replaced file renames tracks but keeps their order; a podcast keeps their names, but the list grows
   const href = hrefs.includes(track.relativeUri)
     ? track.relativeUri
     : hrefs.length === tracks.length && hrefs[indexOfTrack(tracks, track)]
-  logger.info('[playback] loading the streamed audio from its new place', { bookUuid: book.uuid })
+  logger.info('[playback] loading the audio from its new place', { bookUuid: book.uuid })
   store.dispatch(
     bookOpened({
       bookUuid: book.uuid,
@@ -58,12 +59,17 @@ function reopen(store: Store, book: EntryBook, autoPlay: boolean): void {
   )
 }
 
-/** Returns whether the audio had new addresses. */
-async function followNewAddresses(store: Store, bookUuid: string): Promise<boolean> {
-  const track = streamedTrack(store, bookUuid)
-  const book = track && (await readBook(store.dispatch, bookUuid, { refetch: true }))
-  if (!book || !(await hasNewAddresses(book, track))) return false
-  reopen(store, book, store.getState().bookshelf.isPlaying)
+/** Returns whether the audio had new addresses. `findTrack` returns null once the player has gone on to another book. */
+async function followNewAddresses(
+  store: Store,
+  bookUuid: string,
+  findTrack: typeof streamedTrack = streamedTrack,
+): Promise<boolean> {
+  const loaded = findTrack(store, bookUuid)
+  const book = loaded && (await readBook(store.dispatch, bookUuid, { refetch: true }))
+  if (!book || !(await hasNewAddresses(book, loaded))) return false
+  const track = findTrack(store, bookUuid)
+  if (track) reopen(store, book, track, store.getState().bookshelf.isPlaying)
   return true
 }
 
@@ -74,8 +80,10 @@ async function followReplacedFile(store: Store, bookUuid: string, missingHref: s
   await (await loadProvider(server?.provider))?.audioManifest?.(bookUuid, dispatch, { force: true })
   const book = await readBook(dispatch, bookUuid, { refetch: true })
   const hrefs = hrefsOf(book)
-  if (mayReopen && book && hrefs.length && !hrefs.includes(missingHref)) reopen(store, book, true)
-  else if (streamedTrack(store, bookUuid))
+  const track = streamedTrack(store, bookUuid)
+  if (track && mayReopen && book && hrefs.length && !hrefs.includes(missingHref))
+    reopen(store, book, track, true)
+  else if (track)
     dispatch(
       playbackIssueRaised({ bookUuid, message: MISSING_ON_SERVER, cause: 'player-gone', serverUuid: null }),
     )
@@ -96,6 +104,18 @@ export function startStreamRecoveryListeners(): void {
     actionCreator: audiobookDownloadFinished,
     async effect({ payload }, store) {
       await followNewAddresses(store, payload.bookUuid)
+    },
+  })
+
+  // An episode whose file the user has removed goes on as a stream
+  startAppListening({
+    matcher: podcastEndpoints.endpoints.removePodcastEpisodeDownloads.matchFulfilled,
+    async effect({ meta }, store) {
+      await followNewAddresses(store, meta.arg.originalArgs.bookUuid, ({ getState }, bookUuid) => {
+        const track = getState().bookshelf.currentTrack
+        const isGone = track?.bookUuid === bookUuid && !isStreamed(track) && !filesNow.exists(track.uri)
+        return isGone ? track : null
+      })
     },
   })
 
