@@ -2,6 +2,7 @@ import { parentOf, pathSizeBytes } from '#app/core/files/file-operations.ts'
 import {
   getAudiobookTranscriptUrl,
   getBookDirUrl,
+  getBookStorageInfo,
   getLocalAudioBookCoverUrl,
   getLocalBookArchiveUrl,
   getLocalBookCoverUrl,
@@ -10,11 +11,15 @@ import {
   getNarrationStagingDir,
   getReadaloudStagingDir,
   hasBookStorageInfo,
+  isChosenCover,
   removeBookStorageDir,
+  storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { markFilesShelfDirty } from './files-shelf-marks.ts'
 
 /* Copies, moves and deletes the files of a book. What was at the new place is replaced once everything is there. */
@@ -51,6 +56,33 @@ export async function discardStaging(bookUuid: string): Promise<void> {
   if (hasBookStorageInfo(bookUuid)) await remove(getNarrationStagingDir(bookUuid))
 }
 
+/**
+ * Earlier versions kept one file of a chosen cover for all linked copies. Those that stay get their own before its folder
+ * is deleted.
+ */
+async function keepCoversOfCopies(bookUuid: string): Promise<void> {
+  const { dir } = getBookStorageInfo(bookUuid)
+  const names = await files.list(getBookDirUrl(bookUuid)).catch(() => [])
+  for (const path of names.map((name) => `${dir}/${name}`).filter(isChosenCover))
+    for (const column of ['ebookCoverLocalPath', 'audiobookCoverLocalPath'] as const) {
+      const copies = await db
+        .selectFrom('book')
+        .select('uuid')
+        .where(column, '=', path)
+        .where('uuid', '<>', bookUuid)
+        .execute()
+      for (const { uuid } of copies.filter((each) => hasBookStorageInfo(each.uuid))) {
+        const to = getBookDirUrl(uuid) + path.slice(dir.length + 1)
+        await copy(dataDirectory + path, to)
+        await db
+          .updateTable('book')
+          .set({ [column]: storedPath(to) })
+          .where('uuid', '=', uuid)
+          .execute()
+      }
+    }
+}
+
 /** Deletes the files of one format, or all of the book's. */
 export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat): Promise<void> {
   if (!hasBookStorageInfo(bookUuid)) return
@@ -64,6 +96,9 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
     if (failed) throw failed.reason
     return
   }
+  await keepCoversOfCopies(bookUuid).catch((error: unknown) =>
+    logger.warn('Failed to keep the covers of linked copies', error),
+  )
   try {
     await remove(getBookDirUrl(bookUuid))
   } catch (error) {

@@ -1,5 +1,10 @@
 import { beforeAll, expect, test } from 'vitest'
-import { getBookDirUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import {
+  getBookDirUrl,
+  getLocalBookCoverUrl,
+  getLocalBookExtractedUrl,
+  storedPath,
+} from '#app/core/files/storage-layout.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
@@ -28,10 +33,21 @@ test('two copies of one file that arrive together become one book', async () => 
 })
 
 test('a book whose files vanished gets them back from a repeated import', async () => {
-  await saveImportedBook(await stage('c', 'local:2'))
+  const withCover = async (uuid: string) => {
+    const staged = await stage(uuid, 'local:2')
+    await files.writeText(getLocalBookCoverUrl(uuid, '.png'), 'cover')
+    return {
+      ...staged,
+      book: { ...staged.book, ebookCoverLocalPath: storedPath(getLocalBookCoverUrl(uuid, '.png')) },
+    }
+  }
+  await saveImportedBook(await withCover('c'))
   await files.deleteAsync(getBookDirUrl('c'))
-  expect(await saveImportedBook(await stage('d', 'local:2'))).toBe('c')
+  expect(await saveImportedBook(await withCover('d'))).toBe('c')
   expect(await files.exists(getLocalBookExtractedUrl('c', 'ebook'))).toBe(true)
+  await files.deleteAsync(getBookDirUrl('d'))
+  const { ebookCoverLocalPath } = (await getBookRow('c'))!
+  expect(await files.readText(dataDirectory + ebookCoverLocalPath)).toBe('cover')
 })
 
 test('so does one whose download was reset when it failed to open', async () => {
