@@ -1,6 +1,7 @@
 import { STATUS_CODES } from 'node:http'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { Agent, interceptors, request, type Dispatcher, type FormData } from 'undici'
+import { guardedDispatcher, needsGuard } from './home-network.ts'
 
 export type Header = [name: string, value: string]
 export type Outgoing = {
@@ -10,6 +11,11 @@ export type Outgoing = {
   body?: Uint8Array | FormData
   redirect?: 'follow' | 'error' | 'manual'
   signal: AbortSignal
+  /**
+   * The address of the document that names this one, if the user didn't give it. "" stands for any. Then the request can't
+   * reach strange devices in the home network.
+   */
+  namedBy?: string
 }
 export type Incoming = {
   status: number
@@ -63,6 +69,7 @@ export async function send({
   body,
   redirect,
   signal,
+  namedBy,
 }: Outgoing): Promise<Incoming> {
   const named = new Set(headers.map(([name]) => name.toLowerCase()))
   let sentHeaders = [
@@ -71,7 +78,13 @@ export async function send({
   ]
   for (let hops = 0; ; hops++) {
     if (url.startsWith('https:')) trustSystemCertificates()
-    const answer = await request(url, { method, headers: sentHeaders.flat(), body, signal, dispatcher })
+    const answer = await request(url, {
+      method,
+      headers: sentHeaders.flat(),
+      body,
+      signal,
+      dispatcher: needsGuard(url, namedBy) ? guardedDispatcher : dispatcher,
+    })
     const { location } = answer.headers
     const isRedirect = [301, 302, 303, 307, 308].includes(answer.statusCode) && typeof location === 'string'
     if (!isRedirect || redirect === 'manual')

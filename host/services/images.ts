@@ -114,7 +114,8 @@ async function* limitSize(chunks: AsyncIterable<Buffer>) {
 
 async function fetchPicture(address: string, headers: Record<string, string>): Promise<Picture> {
   const connection = new AbortController()
-  const request = { url: address, headers: Object.entries(headers), signal: connection.signal }
+  // Catalogs name their covers themselves
+  const request = { url: address, headers: Object.entries(headers), signal: connection.signal, namedBy: '' }
   const answer = await withIdleTimeout(send(request), connection)
   const type = headerOf(answer, 'content-type') ?? ''
   if (answer.status !== 200 || !isPicture(type)) {

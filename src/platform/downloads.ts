@@ -3,7 +3,11 @@ import { randomUUID } from './random.ts'
 
 const network = service('network')
 
-type DownloadOptions = { headers?: Record<string, string> }
+type DownloadOptions = {
+  headers?: Record<string, string>
+  /** See `DeviceRequest`. */
+  namedBy?: string
+}
 const headersOf = ({ headers = {} }: DownloadOptions) => Object.entries(headers)
 
 /** Replaces the file once the whole answer has arrived, whatever its status. */
@@ -17,7 +21,7 @@ export async function downloadAsync(
   const abort = () => void network.abort(id)
   signal?.addEventListener('abort', abort)
   const { status, headers } = await network
-    .downloadAsync({ id, url, uri, headers: headersOf(options) })
+    .downloadAsync({ id, url, uri, headers: headersOf(options), namedBy: options.namedBy })
     .finally(() => signal?.removeEventListener('abort', abort))
   return { status, headers: Object.fromEntries(headers), uri }
 }
@@ -45,7 +49,7 @@ export function resumableDownload(
   })
   const finished = network
     .downloadOnwards(
-      { id, url, uri, headers: headersOf(options) },
+      { id, url, uri, headers: headersOf(options), namedBy: options.namedBy },
       Number(options.resumeFrom ?? 0),
       options.keepWhenDiskFull,
     )

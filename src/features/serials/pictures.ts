@@ -19,14 +19,14 @@ async function fetchPicture(
   bookUuid: string,
   chapterId: string,
   address: string,
-  existing: ReadonlySet<string>,
+  { page, existing }: { page: string; existing: ReadonlySet<string> },
 ) {
   const stem = `pic-${chapterId}-${bytesToHex(sha1(utf8ToBytes(address))).slice(0, 12)}`
   const known = [...existing].find((name) => name.startsWith(`${stem}.`) && pictureType(name))
   if (known) return known
   const fetched = contentFile(bookUuid, `${stem}.part`)
   try {
-    const { status, headers } = await downloadAsync(address, fetched)
+    const { status, headers } = await downloadAsync(address, fetched, { namedBy: page })
     const extension = PICTURE_EXTENSIONS[headers['content-type']?.split(';')[0]!.trim().toLowerCase() ?? '']
     if (status !== 200 || !extension) throw new Error(`no picture: ${status} ${headers['content-type']}`)
     await files.moveAsync({ from: fetched, to: contentFile(bookUuid, `${stem}.${extension}`) })
@@ -58,7 +58,7 @@ export async function completeChapter(
     addresses.map((address) =>
       fourAtATime(async () => {
         try {
-          names.set(address, await fetchPicture(bookUuid, id, address, existing))
+          names.set(address, await fetchPicture(bookUuid, id, address, { page, existing }))
         } catch (error) {
           logger.info(`[serials] a picture of ${id} is missing: ${errorText(error)}`)
         }

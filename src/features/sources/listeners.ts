@@ -1,10 +1,12 @@
 import { clearServerReauth, clearServerSyncError } from '#app/features/library/slice.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { startTellingOwnServers } from './own-servers.ts'
 import { deleteServerCredentials } from './server-credentials.ts'
 import { serversEndpoints } from './server-endpoints.ts'
 import { syncServerByProvider } from './sync-dispatch.ts'
 
 export function startSourceListeners(): void {
+  startTellingOwnServers()
   startAppListening({
     matcher: serversEndpoints.endpoints.deleteServer.matchFulfilled,
     async effect({ meta }, { dispatch }) {

@@ -18,6 +18,7 @@ import {
   serverPasswordKey,
 } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
+import { setOwnServers } from '#app/platform/network.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { file, json, SIGN_IN_PAGE, startTestServer } from '../../../test/servers/base.ts'
@@ -162,6 +163,8 @@ describe('indexing', () => {
     peer.route('GET /opds/titles', () =>
       xml(feedXml('All', `<link rel="next" href="${other.url}/more"/>${bookEntry('Alder')}`)),
     )
+    // On one computer, only the user's own servers can be reached from a feed
+    await setOwnServers('music', [other.url])
     expect(await index()).toMatchObject({ status: 'READY', entriesIndexed: 2 })
     expect(other.received('GET /more').map(({ headers }) => headers.authorization)).toEqual([undefined])
     await other.stop()

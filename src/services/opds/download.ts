@@ -56,7 +56,7 @@ async function fetchOpdsBook(job: DownloadJob): Promise<void> {
   job.stage = 'resolving_server'
   const headers = await catalogHeaders(job, url)
   logger.info(`${logPrefix} HTTP GET ${url}`)
-  await fetchArchive(job, { url, headers })
+  await fetchArchive(job, { url, headers, namedBy: '' })
 
   job.stage = 'reading_loan_handoff'
   const archive = getLocalBookArchiveUrl(bookUuid, format)
@@ -66,7 +66,11 @@ async function fetchOpdsBook(job: DownloadJob): Promise<void> {
     if (handoff.kind === 'lcp') throw new PermanentDownloadError(LCP_NOT_YET_MESSAGE)
     const { location, accessToken } = handoff.token
     logger.info(`${logPrefix} following the library's download token to ${URL.parse(location)?.origin}`)
-    await fetchArchive(job, { url: location, headers: bearerHeader(accessToken) }, 'downloading_loan')
+    await fetchArchive(
+      job,
+      { url: location, headers: bearerHeader(accessToken), namedBy: '' },
+      'downloading_loan',
+    )
   }
   if (await isWebPage(archive)) {
     await deleteArchive(job)

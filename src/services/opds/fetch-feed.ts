@@ -8,7 +8,13 @@ import { adaptFeedToResult, type OpdsFeedResult } from './feed-adapter.ts'
 import { readFeedLoanInfo } from './loan-links.ts'
 import { parseXml, type XmlElement } from './xml.ts'
 
-export type FeedRequest = { url: string; basicAuth?: Credentials | null; timeoutMs?: number }
+export type FeedRequest = {
+  url: string
+  basicAuth?: Credentials | null
+  timeoutMs?: number
+  /** The address that the user typed, from which this one was found. By default it comes from a catalog's feed. */
+  namedBy?: string
+}
 
 export const DEFAULT_TIMEOUT_MS = 10_000
 const LOAN_MARKERS =
@@ -44,14 +50,16 @@ function attachLoanInfo(feed: OpdsFeedResult, root: XmlElement, url: string): Op
 }
 
 /** The time limit includes the body, and `deviceFetch` stops as soon as it is reached. */
-async function fetchText({ url, basicAuth, timeoutMs = DEFAULT_TIMEOUT_MS }: FeedRequest) {
+async function fetchText({ url, basicAuth, timeoutMs = DEFAULT_TIMEOUT_MS, namedBy = '' }: FeedRequest) {
   const headers = { Accept: 'application/atom+xml, application/xml, text/xml' }
   const signal = AbortSignal.timeout(timeoutMs)
-  const response = await fetchWithAuth(url, { headers, signal }, basicAuth).catch((error: unknown) => {
-    const message = syncErrorMessage(error)
-    logger.error(`[OPDS] fetch error url=${url} message=${message}`)
-    throw new OpdsFetchError(message, null, url)
-  })
+  const response = await fetchWithAuth(url, { headers, signal, namedBy }, basicAuth).catch(
+    (error: unknown) => {
+      const message = syncErrorMessage(error)
+      logger.error(`[OPDS] fetch error url=${url} message=${message}`)
+      throw new OpdsFetchError(message, null, url)
+    },
+  )
   if (!response.ok)
     throw new OpdsFetchError(`HTTP ${response.status}: ${response.statusText}`, response.status, url)
   const body = await response.text().catch((error: unknown) => {

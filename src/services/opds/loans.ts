@@ -45,7 +45,11 @@ async function loanError(response: Response): Promise<LibraryLoanError> {
 }
 
 const askLibrary = (url: string, card?: Credentials) =>
-  fetchWithAuth(url, { headers: { Accept: ACCEPT_ENTRY }, signal: AbortSignal.timeout(TIMEOUT_MS) }, card)
+  fetchWithAuth(
+    url,
+    { headers: { Accept: ACCEPT_ENTRY }, signal: AbortSignal.timeout(TIMEOUT_MS), namedBy: '' },
+    card,
+  )
 
 async function borrowResultFromXml(xml: string, baseUrl: string): Promise<BorrowResult> {
   const root = await parseXml(xml).catch((error: unknown) => {

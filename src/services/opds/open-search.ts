@@ -25,7 +25,7 @@ export async function fetchOpenSearchTemplate({
   }
   const response = await fetchWithAuth(
     url,
-    { headers, signal: AbortSignal.timeout(timeoutMs) },
+    { headers, signal: AbortSignal.timeout(timeoutMs), namedBy: '' },
     basicAuth,
   ).catch(fail)
   if (!response.ok) throw new Error(`OpenSearch description fetch failed with status ${response.status}`)

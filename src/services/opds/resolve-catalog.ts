@@ -39,7 +39,11 @@ export async function resolveOpdsCatalog(
 ): Promise<{ url: string; feed: OpdsFeedResult }> {
   const open = async (address: string) => ({
     url: address,
-    feed: await fetchOpdsFeed({ url: address, basicAuth: loginFor(address, url, basicAuth) }),
+    feed: await fetchOpdsFeed({
+      url: address,
+      basicAuth: loginFor(address, url, basicAuth),
+      namedBy: url,
+    }),
   })
   try {
     return await open(url)

@@ -2,6 +2,7 @@ import { md5 } from '@noble/hashes/legacy.js'
 import { bytesToHex, randomBytes, utf8ToBytes } from '@noble/hashes/utils.js'
 import { saveCredential } from '#app/features/sources/server-credentials.ts'
 import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
+import { setOwnServers } from '#app/platform/network.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 
 /** The token is the MD5 of password and salt, as Subsonic prescribes. The password itself is never stored. */
@@ -38,8 +39,13 @@ function parseSubsonicCredentials(text: string | null): SubsonicCredentials | nu
   }
 }
 
-export const loadNavidromeCredentials = async () =>
-  parseSubsonicCredentials(await secureStore.read(NAVIDROME_KEY))
-export const saveNavidromeCredentials = (login: SubsonicCredentials) =>
-  saveCredential(NAVIDROME_KEY, JSON.stringify(login))
+export async function loadNavidromeCredentials() {
+  const login = parseSubsonicCredentials(await secureStore.read(NAVIDROME_KEY))
+  if (login) await setOwnServers('music', [login.baseUrl])
+  return login
+}
+export async function saveNavidromeCredentials(login: SubsonicCredentials) {
+  await setOwnServers('music', [login.baseUrl])
+  await saveCredential(NAVIDROME_KEY, JSON.stringify(login))
+}
 export const clearNavidromeCredentials = () => secureStore.remove(NAVIDROME_KEY)

@@ -11,7 +11,7 @@ import { downloadFileCrossPlatform, fileSize, isSuccess, type Transfer } from '.
 
 /* Downloads a format that comes as one archive: an EPUB, or an audiobook's ZIP with its manifest. */
 
-type ArchiveRequest = Pick<Transfer, 'url' | 'headers' | 'auth'>
+type ArchiveRequest = Pick<Transfer, 'url' | 'headers' | 'auth' | 'namedBy'>
 
 const archiveOf = ({ bookUuid, format }: DownloadTarget) => getLocalBookArchiveUrl(bookUuid, format)
 const secondsSince = (start: number) => ((Date.now() - start) / 1000).toFixed(1)

@@ -42,7 +42,11 @@ export async function ensureLocalCovers(
       const path = pathOf(bookUuid)
       // An error page must not replace the cover that an earlier download saved
       const fetched = `${path}.part`
-      const answer = await downloadAsync(coverUrlFor(size), fetched, { headers, signal: job.signal })
+      const answer = await downloadAsync(coverUrlFor(size), fetched, {
+        headers,
+        signal: job.signal,
+        namedBy: '',
+      })
       if (!isSuccess(answer.status) || answer.headers['content-type']?.startsWith('text/html')) {
         logger.warn(
           `${logPrefix} cover download HTTP ${answer.status} for ${bookUuid} (${column}), leaving remote cover`,

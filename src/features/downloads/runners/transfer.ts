@@ -55,6 +55,8 @@ export type Transfer = {
   url: string
   headers?: Record<string, string>
   auth?: BearerAuth
+  /** See `DeviceRequest`. */
+  namedBy?: string
   destPath: string
   expectedBytes?: number | null
   /** How long the server may take to send its first byte. */
@@ -70,10 +72,18 @@ async function request(
   partial: string,
   offset: number,
 ): Promise<number> {
-  const { url, headers, auth, onProgress, initialTimeoutMs = DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS } = transfer
+  const {
+    url,
+    headers,
+    auth,
+    namedBy,
+    onProgress,
+    initialTimeoutMs = DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS,
+  } = transfer
   job.signal.throwIfAborted()
   const download = resumableDownload(url, partial, {
     headers: { ...headers, ...bearerHeader(auth?.token) },
+    namedBy,
     resumeFrom: String(offset),
     onProgress({ totalBytesWritten: written, totalBytesExpectedToWrite: expected }) {
       progressSeen ||= written > 0

@@ -41,7 +41,7 @@ async function backfillCover(
   const isAudiobook = format === 'audiobook'
   const target = isAudiobook ? getLocalAudioBookCoverUrl(bookUuid) : getLocalBookCoverUrl(bookUuid)
   if (!(await files.exists(target.slice(0, target.lastIndexOf('/') + 1)))) return
-  const { status } = await downloadAsync(url, target, { headers })
+  const { status } = await downloadAsync(url, target, { headers, namedBy: '' })
   // Otherwise an error page would count as the cover
   if (status < 200 || status >= 300) return files.deleteAsync(target, { idempotent: true })
   const path = storedPath(target)
