@@ -743,6 +743,8 @@ type BookProviderLinkTable = {
 type ProviderOutboxTable = {
   uuid: string
   provider: string
+  /** The user's id at the provider. Empty for changes from earlier versions, which the next account takes over. */
+  account: Generated<string>
   bookKey: string
   bookUuid: string
   kind: string

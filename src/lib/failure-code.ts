@@ -26,3 +26,7 @@ export function failureCodeOf(error: unknown): FailureCode {
   if (typeof status !== 'number' || status === 0) return 'unreachable'
   return BY_STATUS[status] ?? (status >= 500 ? 'unreachable' : 'refused')
 }
+
+/** Whether other requests to the same server would fail as well. An error 500 concerns only what was asked. */
+export const stopsOtherRequests = (error: unknown): boolean =>
+  recordOf(error).status !== 500 && ['unreachable', 'signInNeeded'].includes(failureCodeOf(error))

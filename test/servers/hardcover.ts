@@ -38,6 +38,7 @@ export async function startHardcover(catalog: CatalogBook[] = []) {
     reads: [] as Row[],
     /** The names of the mutations so far. */
     mutations: [] as string[],
+    userId: 7,
     /** The user's answer on the sign-in page. */
     allowsSignIn: true,
     tokenLifeSeconds: 3600,
@@ -100,7 +101,7 @@ export async function startHardcover(catalog: CatalogBook[] = []) {
   const resolvers: Record<string, (variables: Variables, query: string) => unknown> = {
     me: ({ id, book }) => [
       {
-        id: 7,
+        id: state.userId,
         username: 'reader',
         name: 'Ada Reader',
         image: null,

@@ -51,6 +51,7 @@ export const entrySources = () =>
         'readaloud.fileSizeBytes as readaloudSizeBytes',
         'readaloud.durationSeconds as readaloudDurationSeconds',
         'copy.serverBookUuid',
+        'copy.opdsEntryId',
         'copy.serverUpdatedAt',
         'copy.ebookCoverUrl',
         'copy.audiobookCoverUrl',

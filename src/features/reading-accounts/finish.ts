@@ -1,7 +1,9 @@
+import { HARDCOVER_SIGN_IN_TEXT } from '#app/services/hardcover/client.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import type { OutboxChange } from './outbox.ts'
 import { currentProgress } from './progress.ts'
 import { enqueueChanges, progressChanges } from './pushes.ts'
+import { linkedHardcoverAccount } from './queries.ts'
 import { updateTracking } from './tracking-preference.ts'
 
 type FinishForm = {
@@ -13,7 +15,10 @@ type FinishForm = {
   asReview: boolean
 }
 
-/** Queues everything that the user entered on the finish sheet in one write, then updates the local rating. */
+/**
+ * Queues everything that the user entered on the finish sheet in one write, then updates the local rating. Throws a
+ * message for the user when a text can't be queued, so that the sheet keeps it.
+ */
 export async function saveFinish(dispatch: AppDispatch, bookUuid: string, form: FinishForm): Promise<void> {
   const { rating, asReview } = form
   const text = form.text.trim()
@@ -22,6 +27,10 @@ export async function saveFinish(dispatch: AppDispatch, bookUuid: string, form: 
   if (form.sendProgress) changes.push(...progressChanges(await currentProgress(bookUuid), true))
   if (text)
     changes.push({ kind: 'review', payload: { text, hasSpoilers: asReview && form.hasSpoilers, asReview } })
-  await enqueueChanges(bookUuid, ...changes)
+  const isQueued = await enqueueChanges(bookUuid, ...changes)
+  if (text && !isQueued)
+    throw new Error(
+      (await linkedHardcoverAccount()) ? 'Syncing is off for this book' : HARDCOVER_SIGN_IN_TEXT,
+    )
   if (rating !== undefined) await updateTracking(dispatch, bookUuid, { rating })
 }

@@ -121,10 +121,8 @@ export async function confirmBookMatch(
 export async function clearBookMatch(bookUuid: string): Promise<string | null> {
   const entry = await loadMatchableEntry(bookUuid)
   if (!entry) return null
-  for (const key of entry.keys) {
-    await deleteBookProviderLink(key, HARDCOVER)
-    await deleteOutboxForBook(HARDCOVER, key)
-  }
+  for (const key of entry.keys) await deleteBookProviderLink(key, HARDCOVER)
+  await deleteOutboxForBook(HARDCOVER, entry.keys)
   misses.delete(missKey(entry))
   return entry.keys[0]
 }

@@ -4,7 +4,10 @@ import { db } from '#app/database/handles.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
-/* The queue of changes to send: at most one row per book and kind, with the latest value. */
+/*
+ * The queue of changes to send: at most one row per account, book and kind, with the latest value. Only the changes of
+ * the account in use are read and written here. Those of another one wait until it is linked again.
+ */
 
 /** "remove" exists only in rows from earlier versions. */
 type OutboxKind = 'state' | 'progress' | 'revert' | 'rating' | 'review' | 'remove'
@@ -15,8 +18,18 @@ type RowVersion = Pick<ProviderOutboxRow, 'uuid' | 'updatedAt'>
 const NEEDS_MATCH = 'needs-match'
 export const OUTBOX_BATCH_SIZE = 20
 
-const rowsOf = (provider: string) => db.selectFrom('providerOutbox').where('provider', '=', provider)
-const deleteRowsOf = (provider: string) => db.deleteFrom('providerOutbox').where('provider', '=', provider)
+const accountInUse = (provider: string) => sql<string>`coalesce((select provider_user_id from reading_account
+  where provider = ${provider} order by state = 'linked' desc, linked_at limit 1), '')`
+const rowsOf = (provider: string) =>
+  db
+    .selectFrom('providerOutbox')
+    .where('provider', '=', provider)
+    .where('account', '=', accountInUse(provider))
+const deleteRowsOf = (provider: string) =>
+  db
+    .deleteFrom('providerOutbox')
+    .where('provider', '=', provider)
+    .where('account', '=', accountInUse(provider))
 const updateVersion = ({ uuid, updatedAt }: RowVersion) =>
   db.updateTable('providerOutbox').where('uuid', '=', uuid).where('updatedAt', '=', updatedAt)
 
@@ -49,6 +62,7 @@ export async function enqueueOutbox(
         ...fresh,
         uuid: randomUUID(),
         provider,
+        account: accountInUse(provider),
         bookKey,
         kind,
         payload: JSON.stringify(payload),
@@ -57,7 +71,7 @@ export async function enqueueOutbox(
       })),
     )
     .onConflict((conflict) =>
-      conflict.columns(['provider', 'bookKey', 'kind']).doUpdateSet({
+      conflict.columns(['provider', 'account', 'bookKey', 'kind']).doUpdateSet({
         ...fresh,
         payload: sql`excluded.payload`,
         // The time identifies the version, so it must increase even within one millisecond
@@ -102,13 +116,13 @@ export async function deleteOutboxRow({ uuid, updatedAt }: RowVersion): Promise<
   await db.deleteFrom('providerOutbox').where('uuid', '=', uuid).where('updatedAt', '=', updatedAt).execute()
 }
 
+/** `refused` counts as an attempt. That the provider couldn't be asked doesn't. */
 export async function deferOutboxRow(
   row: RowVersion,
-  nextAttemptAt: number,
-  lastError: string,
+  { nextAttemptAt, lastError, refused }: { nextAttemptAt: number; lastError: string; refused: boolean },
 ): Promise<void> {
   await updateVersion(row)
-    .set({ attempts: sql`attempts + 1`, nextAttemptAt, lastError, updatedAt: Date.now() })
+    .set({ attempts: sql`attempts + ${Number(refused)}`, nextAttemptAt, lastError, updatedAt: Date.now() })
     .execute()
 }
 
@@ -125,6 +139,7 @@ export async function unblockOutboxForBook(provider: string, bookKey: string): P
     .updateTable('providerOutbox')
     .set({ blocked: null, nextAttemptAt: Date.now() })
     .where('provider', '=', provider)
+    .where('account', '=', accountInUse(provider))
     .where('bookKey', '=', bookKey)
     .where('blocked', '=', NEEDS_MATCH)
     .execute()
@@ -137,18 +152,21 @@ export async function releaseBackoff(provider: string): Promise<void> {
     .updateTable('providerOutbox')
     .set({ nextAttemptAt: now })
     .where('provider', '=', provider)
+    .where('account', '=', accountInUse(provider))
     .where('blocked', 'is', null)
     .where('nextAttemptAt', '>', now)
     .execute()
 }
 
+/** The changes of a book that has left, which nobody can match, wait for its return without a word. */
 export async function countPendingOutbox(provider: string) {
   const rows = await rowsOf(provider)
     .leftJoin('book', 'book.uuid', 'providerOutbox.bookUuid')
-    .select(['providerOutbox.bookUuid', 'providerOutbox.blocked', 'book.title'])
+    .select(['providerOutbox.bookUuid', 'providerOutbox.blocked', 'book.uuid as present', 'book.title'])
     .execute()
   const blocked = rows.filter((row) => row.blocked !== null)
-  const titles = new Map(blocked.map(({ bookUuid, title }) => [bookUuid, title || 'A book']))
+  const present = blocked.filter((row) => row.present !== null)
+  const titles = new Map(present.map(({ bookUuid, title }) => [bookUuid, title || 'A book']))
   return {
     waiting: rows.length - blocked.length,
     needsMatch: titles.size,
@@ -174,10 +192,25 @@ export async function countOutboxForBook(provider: string, bookKeys: readonly st
   return { waiting, blocked: rows.length - waiting }
 }
 
-export async function deleteOutboxForBook(provider: string, bookKey: string): Promise<void> {
-  await deleteRowsOf(provider).where('bookKey', '=', bookKey).execute()
+/** Of a book with these keys: those of all its copies. */
+export async function deleteOutboxForBook(provider: string, bookKeys: readonly string[]): Promise<void> {
+  if (bookKeys.length) await deleteRowsOf(provider).where('bookKey', 'in', bookKeys).execute()
+}
+
+/** Gives the account in use the changes that belong to none. */
+export async function adoptOutboxRows(provider: string): Promise<void> {
+  const rowsOfNobody = sql`provider = ${provider} and account = ''`
+  await sql`update or ignore provider_outbox set account = ${accountInUse(provider)} where ${rowsOfNobody}`.execute(
+    db,
+  )
+  // The account has later changes of the same kind
+  await sql`delete from provider_outbox where ${rowsOfNobody} and ${accountInUse(provider)} <> ''`.execute(db)
 }
 
 export async function deleteObsoleteOutboxRows(provider: string): Promise<void> {
-  await deleteRowsOf(provider).where('kind', '=', 'remove').execute()
+  await db
+    .deleteFrom('providerOutbox')
+    .where('provider', '=', provider)
+    .where('kind', '=', 'remove')
+    .execute()
 }

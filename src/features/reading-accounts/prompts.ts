@@ -3,12 +3,11 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { getStatus } from '#app/database/shelves/statuses.ts'
-import { getBookProviderLink } from '#app/services/hardcover/links.ts'
+import { existingLink } from '#app/services/hardcover/matcher.ts'
 import { shouldAskToMatch } from '#app/services/hardcover/rules.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { bookProviderLinksEndpoints } from './match-endpoints.ts'
 import { logFailure, trackable } from './pushes.ts'
-import { HARDCOVER } from './queries.ts'
 import { updateTracking } from './tracking-preference.ts'
 
 /**
@@ -21,7 +20,7 @@ async function openFinishSheetIfDue(bookUuid: string, { onlyIfCompleted = false 
   const book = await trackable(bookUuid)
   if (!book?.account.options.askReviewOnFinish) return
   if (onlyIfCompleted && (await getBook(bookUuid))?.status?.name !== 'Completed') return
-  if (!(await getBookProviderLink(book.bookKey, HARDCOVER))?.confirmedAt || finishSheets.has(bookUuid)) return
+  if (!(await existingLink(book.keys)) || finishSheets.has(bookUuid)) return
   finishSheets.add(bookUuid)
   deferUntilSettled(() => router.push({ pathname: '/finish-book/[uuid]', params: { uuid: bookUuid } }), {
     minDelayMs: 800,
@@ -44,7 +43,7 @@ export const matchQuietlyOnOpen = (bookUuid: string, dispatch: AppDispatch): Pro
   logFailure('open checks', async () => {
     const book = await trackable(bookUuid)
     if (!book) return
-    const hasLink = !!(await getBookProviderLink(book.bookKey, HARDCOVER))
+    const hasLink = !!(await existingLink(book.keys))
     if (
       !shouldAskToMatch({
         optionOn: book.account.options.askMatchOnStart,

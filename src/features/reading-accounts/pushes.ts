@@ -1,8 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { loadMatchableEntry, readingBookKey } from '#app/services/hardcover/links.ts'
+import { loadMatchableEntry } from '#app/services/hardcover/links.ts'
 import {
   localDateString,
   progressCountsAsStarted,
@@ -17,22 +16,27 @@ import { enqueueOutbox, type OutboxChange } from './outbox.ts'
 import { HARDCOVER, linkedHardcoverAccount, type ListRole } from './queries.ts'
 import { getTracking } from './tracking-preference.ts'
 
-/** Returns null unless the book's changes are sent to Hardcover. An unmatched book is matched when they are sent. */
+/**
+ * Returns null unless the book's changes are sent to Hardcover. An unmatched book is matched when they are sent. `keys`
+ * are those of all its copies: an imported one has none of its own.
+ */
 export async function trackable(bookUuid: string) {
   const account = await linkedHardcoverAccount()
   if (!account) return null
-  const [book, tracking] = await Promise.all([getBookServerFields(bookUuid), getTracking(bookUuid)])
-  const bookKey = book && readingBookKey(book)
-  return bookKey && !tracking.dontTrack ? { account, bookKey, tracking } : null
+  const [entry, tracking] = await Promise.all([loadMatchableEntry(bookUuid), getTracking(bookUuid)])
+  return entry && !tracking.dontTrack ? { account, keys: entry.keys, tracking } : null
 }
 
-/** Queues the changes in one write, so that closing the app can't lose some of them. */
-export async function enqueueChanges(bookUuid: string, ...changes: OutboxChange[]): Promise<void> {
-  const bookKey = changes.length > 0 && (await trackable(bookUuid))?.bookKey
-  if (!bookKey) return
-  const copies = (await loadMatchableEntry(bookUuid))?.keys ?? []
-  await enqueueOutbox({ provider: HARDCOVER, bookKey, bookUuid, copies }, changes)
+/**
+ * Queues the changes in one write, so that closing the app can't lose some of them. Returns false when none are sent for
+ * this book.
+ */
+export async function enqueueChanges(bookUuid: string, ...changes: OutboxChange[]): Promise<boolean> {
+  const keys = changes.length > 0 && (await trackable(bookUuid))?.keys
+  if (!keys) return false
+  await enqueueOutbox({ provider: HARDCOVER, bookKey: keys[0], bookUuid, copies: keys }, changes)
   scheduleOutboxDrain()
+  return true
 }
 
 const stateToday = (statusId: number) => ({ statusId, date: localDateString(Date.now()) })
@@ -58,7 +62,7 @@ export const enqueueStatusPush = (bookUuid: string): Promise<void> =>
       await enqueueChanges(bookUuid, { kind: 'revert', payload: {}, supersedes: ['state', 'progress'] })
   })
 
-export const enqueueRolePush = (bookUuid: string, role: ListRole): Promise<void> =>
+export const enqueueRolePush = (bookUuid: string, role: ListRole): Promise<boolean> =>
   enqueueChanges(bookUuid, { kind: 'state', payload: stateToday(roleToHardcover(role)) })
 
 /**

@@ -1,15 +1,17 @@
 import { compact } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
-import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { type RateLimitInfo } from '#app/services/hardcover/client.ts'
 import {
+  type BookProviderLink,
   getBookProviderLink,
   loadMatchableEntry,
+  type MatchableEntry,
   setBookProviderUserBookId,
 } from '#app/services/hardcover/links.ts'
-import { matchEntry } from '#app/services/hardcover/matcher.ts'
+import { existingLink, matchEntry } from '#app/services/hardcover/matcher.ts'
 import {
   HARDCOVER_STATUS,
   localDateString,
@@ -97,6 +99,8 @@ async function sendProgress(target: Target, payload: Payload): Promise<RateLimit
     }))
   const { read, rateLimit } = await latestUserBookRead(token, entry.id)
   const fields = { ...place, editionId }
+  // Hardcover ends the reading when a book becomes "Read". Its end isn't the start of another one
+  if (read?.finishedAt && progress.progression >= COMPLETION_THRESHOLD) return rateLimit
   if (!read || read.finishedAt)
     return (await insertUserBookRead(token, entry.id, { ...fields, startedAt: today })).rateLimit
   if (payload['force'] !== true && wouldMoveBackward(remoteProgression(read, basis), progress.progression)) {
@@ -131,20 +135,30 @@ async function sendRevert(token: string, bookKeys: readonly string[]): Promise<'
   return 'sent'
 }
 
+/** A book that has left the library can't be matched any more, but its match holds. */
+async function findLink(
+  token: string,
+  bookKey: string,
+  entry: MatchableEntry | null,
+): Promise<BookProviderLink | null> {
+  if (!entry) return existingLink([bookKey])
+  const match = await matchEntry(token, entry)
+  return match.kind === 'matched' ? match.link : null
+}
+
 /** Sends one queued change. Can be repeated safely, because it looks for an existing entry first. */
 export async function sendChange(
   token: string,
   { kind, bookKey, bookUuid, ...row }: ProviderOutboxRow,
 ): Promise<SendResult> {
-  if (kind === 'remove' || !(await getBookKeyFields(bookUuid))) return { outcome: 'dropped' }
+  if (kind === 'remove') return { outcome: 'dropped' }
   const entry = await loadMatchableEntry(bookUuid)
   if (kind === 'revert') return { outcome: await sendRevert(token, entry?.keys ?? [bookKey]) }
-  if (!entry) return { outcome: 'dropped' }
-  const match = await matchEntry(token, entry)
-  if (match.kind !== 'matched') return { outcome: 'blocked' }
+  const link = await findLink(token, bookKey, entry)
+  if (!link) return { outcome: 'blocked' }
 
-  const bookId = Number(match.link.providerBookId)
-  const editionId = finiteOrNull(match.link.providerEditionId) ?? undefined
+  const bookId = Number(link.providerBookId)
+  const editionId = finiteOrNull(link.providerEditionId) ?? undefined
   const target = { token, bookKey, bookId, editionId, ...(await findUserBook(token, bookId)) }
   const payload = decodeJsonObject(row.payload) ?? {}
   if (kind === 'progress') return { outcome: 'sent', rateLimit: await sendProgress(target, payload) }

@@ -43,6 +43,7 @@ export function syncNowMessage(result: OutboxDrainResult, [title, ...others]: re
   const parts = compact([
     result.sent && `Sent ${countChanges(result.sent)}`,
     result.retry && `${countChanges(result.retry)} will retry`,
+    result.refused && `Hardcover refused ${countChanges(result.refused)}`,
     title &&
       (others.length
         ? `${title} and ${others.length} more need a match first`

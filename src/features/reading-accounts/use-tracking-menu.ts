@@ -83,8 +83,8 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
   const { tabPush } = useTabRouter()
   const account = useLinkedHardcoverAccount()
   const { uuid, lists, status } = book
-  const bookKey = readingBookKey(book)
-  const isSettled = useSettledOn(account && bookKey ? `${account.uuid} ${bookKey} ${uuid}` : null)
+  const isTrackable = [book, ...book.sources].some((copy) => readingBookKey(copy))
+  const isSettled = useSettledOn(account && isTrackable ? `${account.uuid} ${uuid}` : null)
   const match = useGetHardcoverMatchStatusQuery(
     lookup && isSettled ? { bookUuid: uuid } : skipToken,
   ).currentData
@@ -100,7 +100,7 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
     const onMatch = () => router.push({ pathname: '/reading-match/[uuid]', params: { uuid } })
     const onToggleSync = () =>
       runLoaded(import('./tracking-actions.ts'), ({ setDontTrack }) =>
-        setDontTrack(dispatch, uuid, bookKey, !dontTrack),
+        setDontTrack(dispatch, uuid, !dontTrack),
       )
     const syncedLists = syncedListTitles(options)
     const menu: TrackingMenu = {
@@ -121,7 +121,7 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
       },
       onTrackingSettings: () => tabPush(`settings/reading-accounts/${account.uuid}`),
     }
-    if (!bookKey) return menu
+    if (!isTrackable) return menu
 
     const states = (listSync ? (['paused', 'didNotFinish'] as const) : []).map((role) => ({
       role,
@@ -153,5 +153,5 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
           ),
       },
     }
-  }, [account, bookKey, dispatch, dontTrack, lists, matchState, outbox, status, tabPush, uuid])
+  }, [account, isTrackable, dispatch, dontTrack, lists, matchState, outbox, status, tabPush, uuid])
 }

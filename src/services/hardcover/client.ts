@@ -6,7 +6,7 @@ import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { SignInRequiredError } from './tokens.ts'
 
-const HARDCOVER_SIGN_IN_TEXT = 'Sign in to Hardcover again.'
+export const HARDCOVER_SIGN_IN_TEXT = 'Sign in to Hardcover again.'
 const HARDCOVER_BUSY_TEXT = 'Hardcover is busy right now, try again in a minute.'
 const HARDCOVER_TIMEOUT_TEXT = 'Hardcover took too long to answer. Try again.'
 const HARDCOVER_OFFLINE_TEXT = 'Could not reach Hardcover. Check the connection and try again.'

@@ -41,9 +41,13 @@ export function localDateString(time: number): string {
     .join('-')
 }
 
-/** Returns null when the change has used all its attempts. */
-export function nextAttemptDelayMs(attempts: number, rateLimit: RateLimitInfo | null): number | null {
-  if (attempts + 1 >= MAX_ATTEMPTS) return null
+/** Returns null when the change has used all its attempts. What the user has written never does. */
+export function nextAttemptDelayMs(
+  attempts: number,
+  rateLimit: RateLimitInfo | null,
+  { isWritten = false } = {},
+): number | null {
+  if (attempts + 1 >= MAX_ATTEMPTS && !isWritten) return null
   if (rateLimit && rateLimit.retryAfterSeconds !== null)
     return Math.max(1000, rateLimit.retryAfterSeconds * 1000)
   if (rateLimit && rateLimit.remaining <= 0 && rateLimit.resetSeconds > 0)

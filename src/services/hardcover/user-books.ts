@@ -1,6 +1,6 @@
 import { mapKeys } from 'es-toolkit/object'
 import { snakeCase } from 'es-toolkit/string'
-import { hardcoverQuery } from './client.ts'
+import { HardcoverError, hardcoverQuery } from './client.ts'
 
 /* A "user book" is the user's entry for one book; a "read" is one reading of it. */
 
@@ -69,7 +69,9 @@ async function save(token: string, operation: string, mutation: string, variable
   const { data, rateLimit } = await hardcoverQuery<MutationAnswer>(token, mutation, variables)
   const [answer] = Object.values(data ?? {})
   if (answer?.error || typeof answer?.id !== 'number')
-    throw new Error(`Hardcover ${operation}: ${answer?.error || 'no id returned'}`)
+    throw new HardcoverError(`Hardcover ${operation}: ${answer?.error || 'no id returned'}`, 200, {
+      rateLimit,
+    })
   return { id: answer.id, rateLimit }
 }
 
@@ -115,7 +117,7 @@ export async function deleteUserBook(token: string, id: number): Promise<void> {
     { id },
   )
   const error = data?.['delete_user_book']?.error
-  if (error) throw new Error(`Hardcover delete: ${error}`)
+  if (error) throw new HardcoverError(`Hardcover delete: ${error}`, 200)
 }
 
 type EntryAnswer = {

@@ -5,7 +5,7 @@ import { db } from '#app/database/handles.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { statusSetAt, takeStatuses } from '#app/database/shelves/statuses.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { failureCodeOf } from '#app/lib/failure-code.ts'
+import { stopsOtherRequests } from '#app/lib/failure-code.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { localStatusName } from './book-import.ts'
 import type { StorytellerBook } from './book-record.ts'
@@ -59,10 +59,6 @@ async function takeFromServer(changed: readonly Changed[], name: string): Promis
   return takeStatuses(changed.map(({ bookUuid }) => ({ bookUuid, statusUuid, setAt: null })))
 }
 
-/** Whether the failure is about this one book, and not about a server that can't be asked now. */
-const concernsBook = (error: unknown) =>
-  ['refused', 'gone'].includes(failureCodeOf(error)) || (error as { status?: unknown }).status === 500
-
 /**
  * Sends the statuses that were changed here to their server. `records` is the server's current list. Until a status has
  * been sent, imports don't overwrite it. The server doesn't say when a status was set there. Returns the books that took
@@ -115,8 +111,8 @@ async function send(
       if (held.get(bookUuid) !== name)
         await dispatch(updateStatus.initiate({ serverUuid, bookUuid, statusUuid: theirs.uuid })).unwrap()
     } catch (error) {
-      if (concernsBook(error)) refused.add(versionOf(row))
-      else isAnswering = false
+      if (stopsOtherRequests(error)) isAnswering = false
+      else refused.add(versionOf(row))
       return logFailure(error)
     }
     // Unless the user has changed it again meanwhile

@@ -12,7 +12,6 @@ import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { readingBookKey } from '#app/services/hardcover/links.ts'
 import { finishTextStartsAsReview } from '#app/services/hardcover/rules.ts'
 import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
 import { fetchAccountPrivacy } from '#app/services/hardcover/user-books.ts'
@@ -138,7 +137,7 @@ export function FinishBookScreen() {
       { destructive: true },
     )
     if (!confirmed) return
-    await setDontTrack(dispatch, uuid, book ? readingBookKey(book) : null, true)
+    await setDontTrack(dispatch, uuid, true)
     close()
   }
 
