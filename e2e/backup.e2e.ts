@@ -184,7 +184,7 @@ test('a third, new computer restores the backup in the cloud, and is signed in',
   await first.find('switch', 'Back Up to iCloud').click()
   await first.press('Back Up Now')
   await first.type('Set Passphrase', passphrase)
-  await seen(first.page, /on this computer and in iCloud Drive/).waitFor()
+  await seen(first.page, /on this computer and in the shared folder/).waitFor()
 
   const third = await startComputer('--cloud', cloudFolder)
   await third.press('Restore from iCloud')

@@ -84,5 +84,9 @@ export const localNotifications = () => ('Notification' in globalThis ? browserN
 export const systemSettings = {
   openSettings: (): Promise<void> => Promise.reject(new Error('No settings page to open')),
   openURL: (url: string): Promise<void> => Promise.reject(new Error(`Nothing opens ${url}`)),
-  directions: 'In a browser, open the site settings from the icon at the start of the address bar.',
+  way: {
+    title: 'Allow Notifications',
+    directions:
+      'Open the site settings from the icon at the start of the address bar, and allow notifications there.',
+  } as { title: string; directions: string } | null,
 }

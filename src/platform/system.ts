@@ -7,4 +7,6 @@ export const IS_ANDROID = system === 'android'
 export const IN_BROWSER = system === 'browser'
 /** The word for the device in texts. */
 export const DEVICE = IN_BROWSER ? 'computer' : 'phone'
+/** Where backups of all devices lie. */
+export const CLOUD_DRIVE = IN_BROWSER ? 'the shared folder' : 'iCloud Drive'
 export const IS_IPAD = system === 'ipad'

@@ -1,3 +1,4 @@
+import { capitalize } from 'es-toolkit/string'
 import { getPreferences } from '#app/database/preferences.ts'
 import { clearSavedBackupPassphrase, getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
@@ -5,6 +6,7 @@ import { isDiskFull } from '#app/lib/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareFile } from '#app/platform/share.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'
+import { CLOUD_DRIVE } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { BackupImportError } from './archive-format.ts'
 import { backupFailureText, type BackupLocation, logBackupFailure } from './backup-failure.ts'
@@ -23,8 +25,8 @@ import {
 import { promptPassphrase, savePassphrase } from './passphrase-prompt.ts'
 import type { OnBackupProgress } from './progress.ts'
 import { invalidateRestoredQueries, RESTART_AFTER_RESTORE, restartAfterRestore } from './restart.ts'
-import { isPassphraseMissing, restoreBackup } from './restore-backup.ts'
-import { isWrongPassphrase } from './server-secrets.ts'
+import { restoreBackup } from './restore-backup.ts'
+import { PassphraseError } from './server-secrets.ts'
 
 /* The actions of the backup pages, with their questions and alerts. None of these throws. */
 
@@ -47,7 +49,7 @@ async function whileBusy<Result>(work: () => Promise<Result>): Promise<Result> {
 async function localEntryFor({ location, name }: BackupRef) {
   const entry = (await listBackups()).find((backup) => backup.name === name)
   if (entry) return entry
-  if (location === 'device') throw new Error('That backup is no longer here.')
+  if (location === 'device') throw new BackupImportError('That backup is no longer here.')
   return fetchICloudBackup(name)
 }
 
@@ -57,7 +59,7 @@ async function copyToCloud(backup: BackupEntry, keep: number): Promise<void> {
   if (result.status === 'failed' || result.status === 'unavailable')
     void showAlert(
       'Saved on This Device Only',
-      result.status === 'failed' ? result.message : "iCloud Drive isn't available.",
+      result.status === 'failed' ? result.message : `${capitalize(CLOUD_DRIVE)} can't be reached.`,
     )
 }
 
@@ -95,7 +97,7 @@ async function restoreWithPassphrase({ name, manifest }: Pick<BackupEntry, 'name
     return await restoreBackup(name, { passphrase, onProgress })
   } catch (error) {
     // Without a manifest beside it, only an attempt shows that the backup is encrypted
-    if (!isWrongPassphrase(error) && !isPassphraseMissing(error)) throw error
+    if (!(error instanceof PassphraseError)) throw error
     const typed = await ask(
       passphrase
         ? "The saved passphrase didn't match. Enter the one from the device that made this backup."

@@ -106,7 +106,7 @@ export function readManifest(value: unknown): BackupManifest | null {
   }
 }
 
-/** An import that failed for a reason that the message explains to the user. It isn't sent as a crash report. */
+/** A failure whose message explains to the user what to do. It isn't sent as a crash report. */
 export class BackupImportError extends Error {
   override name = 'BackupImportError'
   /** The archive is sound, but holds something else. */

@@ -6,12 +6,6 @@ import { BackupImportError } from './archive-format.ts'
 
 export type BackupLocation = 'device' | 'icloud'
 
-const EXPECTED_FAILURES = [
-  'Incorrect passphrase',
-  'That backup is no longer here.',
-  "iCloud Drive isn't available",
-]
-
 /** Returns the text of the alert for a failure. */
 export const backupFailureText = (error: unknown): string =>
   isDiskFull(String(error)) ? DISK_FULL_MESSAGE : String(error)
@@ -22,8 +16,7 @@ export function backupFailureError(
   store: BackupLocation,
   error: unknown,
 ): ReportableError | null {
-  if (error instanceof BackupImportError || EXPECTED_FAILURES.some((text) => String(error).includes(text)))
-    return null
+  if (error instanceof BackupImportError) return null
   return reportableError('BackupFailed', error, {
     tags: { 'backup.op': op, 'backup.store': store === 'icloud' ? 'icloud' : 'local' },
   })

@@ -1,7 +1,7 @@
 import { capitalize } from 'es-toolkit/string'
 import { midnightOf } from '#app/lib/days.ts'
 import { countOf } from '#app/lib/format.ts'
-import { IN_BROWSER } from '#app/platform/system.ts'
+import { CLOUD_DRIVE, IN_BROWSER } from '#app/platform/system.ts'
 import type { BackupCategory, BackupManifest } from './archive-format.ts'
 import type { BackupEntry } from './backup-folder.ts'
 
@@ -41,7 +41,7 @@ export function formatBackupStatus(
 ): string {
   if (!newest) return 'No backups yet.'
   const { name, createdAtMs, sizeBytes } = newest
-  const place = `on this ${IN_BROWSER ? 'computer' : 'iPhone'}${icloudNames.includes(name) ? ' and in iCloud Drive' : ''}`
+  const place = `on this ${IN_BROWSER ? 'computer' : 'iPhone'}${icloudNames.includes(name) ? ` and in ${CLOUD_DRIVE}` : ''}`
   return `Last successful backup: ${dayText(createdAtMs, nowMs, ['today', 'yesterday'])} at ${timeText(createdAtMs)}\n${formatBackupSize(sizeBytes)}, ${place}.`
 }
 
@@ -95,5 +95,5 @@ export function automaticFooter(schedule: string, mirrored: boolean): string {
     schedule === 'off'
       ? 'Back up only when you tap Back Up Now.'
       : `Backs up once a ${schedule === 'weekly' ? 'week' : 'day'} when you open the app.`
-  return `${when} ${mirrored ? 'Each backup is also saved to iCloud Drive, where Restore from iCloud finds it.' : 'Backups stay on this device.'}`
+  return `${when} ${mirrored ? `Each backup is also saved to ${CLOUD_DRIVE}, where Restore from iCloud finds it.` : 'Backups stay on this device.'}`
 }

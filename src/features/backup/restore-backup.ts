@@ -26,6 +26,7 @@ import {
   bindLoginsToAddresses,
   decryptString,
   mergeServerSecrets,
+  PassphraseError,
   readServerUuids,
   scopeEarlierLogins,
   type ServerSecretsBundle,
@@ -77,7 +78,9 @@ export const restoreBackup = (
     let secrets: ServerSecretsBundle | undefined
     if (manifest.encrypted) {
       if (!passphrase)
-        throw new Error('This backup is encrypted. A passphrase is required to restore server logins')
+        throw new PassphraseError(
+          'This backup is encrypted. A passphrase is required to restore server logins',
+        )
       report('decrypting')
       secrets =
         decodeJsonObject(
@@ -115,6 +118,3 @@ export const restoreBackup = (
     logger.info(`[backup] restored ${name} (v${manifest.version})`)
     return { manifest, deferredRowCount: countDeferredRows(deferred) }
   })
-
-export const isPassphraseMissing = (error: unknown): boolean =>
-  String(error).includes('A passphrase is required')

@@ -13,7 +13,7 @@ import {
 import { isRecord } from '#app/lib/is-record.ts'
 import { nativeBackupCipher, secureRandomHex } from '#app/platform/backup-cipher.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
-import type { Row } from './archive-format.ts'
+import { BackupImportError, type Row } from './archive-format.ts'
 
 /* Backups are shared and copied to the cloud, so they contain logins only encrypted with the user's passphrase. */
 
@@ -29,6 +29,9 @@ const MOST_ITERATIONS = 10_000_000
  * to the folder.
  */
 export type ServerSecretsBundle = Record<string, unknown>
+
+/** The passphrase is wrong, or one is needed. */
+export class PassphraseError extends BackupImportError {}
 
 export async function encryptString(plaintext: string, passphrase: string) {
   if (!passphrase) throw new Error('A passphrase is required to encrypt server logins')
@@ -52,11 +55,9 @@ export async function decryptString(envelope: unknown, passphrase: string): Prom
     nonceHex: String(nonceHex),
     cipherHex: String(cipherHex),
   })
-  if (plaintext === null) throw new Error('Incorrect passphrase or corrupted backup')
+  if (plaintext === null) throw new PassphraseError('Incorrect passphrase or corrupted backup')
   return plaintext
 }
-
-export const isWrongPassphrase = (error: unknown): boolean => /incorrect passphrase/i.test(String(error))
 
 /** Returns the rows without their secrets, and these secrets together with those of the secure store. */
 export async function extractServerSecrets(servers: readonly Row[]) {

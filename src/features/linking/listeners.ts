@@ -70,7 +70,7 @@ async function offerToCombineVersions(dispatch: AppDispatch) {
   await updatePreference('combineVersionsPrompted', true)
   const confirmed = await showConfirmation(
     'Combine versions of the same book?',
-    "You now have more than one source. Lectern can show one entry for a book held by several servers, with each server's color on its cover badges. You can change this any time in Settings › Library.",
+    "You now have more than one source. Lectern can show one entry for a book held by several servers, with each server's color on its cover badges. You can change this any time in Settings › Linked Books.",
     'Combine',
     { cancel: 'Not Now' },
   )

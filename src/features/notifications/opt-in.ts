@@ -20,12 +20,12 @@ async function openAppSettingsWith(system: {
   }
 }
 
-/** Opens the app's page in the system's settings, or shows how to get there. */
-export const openAppSettings = (directions = systemSettings.directions): Promise<boolean> =>
-  openAppSettingsWith({
-    ...systemSettings,
-    alert: (title, message) => void showAlert(title, `${message}\n\n${directions}`),
-  })
+/** Opens the app's page in the system's settings. In a browser, which has none, shows the way to what the user wants. */
+export async function openAppSettings(way = systemSettings.way): Promise<boolean> {
+  if (!way) return openAppSettingsWith({ ...systemSettings, alert: (...texts) => void showAlert(...texts) })
+  void showAlert(way.title, way.directions)
+  return false
+}
 
 /** What the user is switching on. The alert about blocked notifications names it. */
 export type NotificationKind = 'new-book alerts' | 'reading reminders'

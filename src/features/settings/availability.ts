@@ -24,6 +24,7 @@ export function useSettingsAvailability(): SettingsAvailability {
       pageCurl: pageCurlOffered(),
       outerCover: outerCoverOffered(),
       phone: !IN_BROWSER,
+      android: IS_ANDROID,
     }),
     [devFeatures, twoPageSpread],
   )

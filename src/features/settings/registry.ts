@@ -7,7 +7,8 @@ export type SettingsAvailability = Record<
   | 'twoPageSpread'
   | 'pageCurl'
   | 'outerCover'
-  | 'phone',
+  | 'phone'
+  | 'android',
   boolean
 >
 type SettingsAction = 'lecternCloud' | 'importFromDevice'
@@ -77,7 +78,7 @@ const ROWS: readonly Row[] = [
   ['discord', 'Discord', 'Help', 'settings/help', 'bubble.left.and.bubble.right', 'community, chat, forum'],
   ['add-server', 'Add a Server', 'Servers & Sources', 'servers', 'plus.circle', 'new server, connect, sign in, login'],
   ['linked-suggestions', 'Suggestions', 'Linked Books', 'settings/linked-suggestions', 'link.badge.plus', 'matches, duplicates, link'],
-  ['linked-groups', 'Combine Versions', 'Linked Books', 'settings/linked-groups', 'arrow.triangle.merge', 'merge, copies, groups, link'],
+  ['linked-groups', 'Combine Versions', 'Linked Books', 'settings/linked-books', 'arrow.triangle.merge', 'merge, copies, groups, link'],
   ['linked-ask-before-unlinking', 'Ask Before Unlinking', 'Linked Books', 'settings/linked-books', 'questionmark.circle', "unlink, remove, confirm, don't remind me, prompt"],
   ['linked-ignored', 'Ignored Pairs', 'Linked Books', 'settings/linked-ignored', 'nosign', 'declined, keep apart, not the same'],
   ['downloads-storage', 'Storage', 'Downloads', 'settings/downloads-storage', 'externaldrive', 'space, disk, limit, usage, size'],
@@ -95,7 +96,6 @@ const ROWS: readonly Row[] = [
   ['readaloud-color', 'Readaloud Color', 'Appearance', 'settings/appearance', 'paintbrush.fill', 'highlight, colour, sentence', { advanced: true }],
   ['page-color', 'Page Color', 'Reading', 'settings/typography', 'paintpalette', 'background, colour, sepia, paper, dark, light', { advanced: true }],
   ['outer-cover', 'Cover on the outer screen', 'Reading', 'settings/typography', 'book.closed', 'duo, outer screen, cover, outside, camera', { requires: 'outerCover' }],
-  ['reading-mode', 'Reading Mode', 'Reading', 'settings/typography', 'book.pages', 'reader, pages, page turn'],
   ['page-curl', 'Page curl', 'Reading', 'settings/typography', 'book.pages', 'page turn, animation, swipe, turning pages', { requires: 'pageCurl' }],
   ['narration-mode', 'Narration Mode', 'Reading', 'settings/typography', 'waveform', 'follow audio, readaloud, highlight'],
   ['zen-mode', 'Zen Mode', 'Reading', 'settings/typography', 'leaf.fill', 'focus, page number, distraction', { advanced: true }],
@@ -115,7 +115,7 @@ const ROWS: readonly Row[] = [
   ['accent-color', 'Accent Color', 'Appearance', 'settings/appearance', 'paintbrush.fill', 'tint, colour, primary'],
   ['themes', 'Light & Dark Themes', 'Appearance', 'settings/appearance', 'paintpalette', 'day, night, true black, crisp white, oled'],
   ['custom-themes', 'Manage Custom Themes', 'Appearance', '/custom-theme', 'paintpalette', 'create, edit, colors, colours'],
-  ['wallpaper-colors', 'Use Wallpaper Colors', 'Appearance', 'settings/appearance', 'photo', 'material you, dynamic, colours, android'],
+  ['wallpaper-colors', 'Use Wallpaper Colors', 'Appearance', 'settings/appearance', 'photo', 'material you, dynamic, colours, android', { requires: 'android' }],
   ['app-icon', 'App Icon', 'Appearance', '/app-icon', 'app.badge', 'logo, launcher, favicon'],
   ['welcome-card', 'Show Home Welcome Card', 'Appearance', 'settings/reading-home', 'rectangle.topthird.inset.filled', 'greeting, banner, home'],
   ['shelf-order', 'Shelf Order', 'Appearance', 'settings/home-shelf-order', 'line.3.horizontal.decrease.circle', 'shelves, reorder, hide, home'],

@@ -106,7 +106,7 @@ const LAYOUTS: Record<ServerProvider | 'local', SourceLayout> = {
   },
   opds_manual: {
     ...standard,
-    tagline: 'Books you got from this catalog',
+    tagline: 'Books of this catalog',
     sections: ['continue', 'genres', 'recent', 'authors', 'series', 'finished'],
     actions: [
       {

@@ -28,7 +28,6 @@ export function audioFacts(
     // Only from the file's name, because a stream's address can end with its token
     Container: extensionOf(href)?.slice(1).toUpperCase(),
     Bitrate: bitrate > 0 && `${bitrate > 1000 ? Math.round(bitrate / 1000) : bitrate} kbps`,
-    Channels: 'Stereo',
     'File Size': size && `${size.primary} ${size.secondary}`,
   }
   return Object.entries(facts).flatMap(([label, value]) => (value ? [{ label, value }] : []))

@@ -2,6 +2,7 @@ import { withTimeout } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import {
+  BackupImportError,
   isEmptyLibrary,
   newestFirst,
   parseBackupTimestamp,
@@ -22,6 +23,7 @@ import { logICloudFailure } from '#app/features/icloud-sync/cloud-records.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
+import { IN_BROWSER } from '#app/platform/system.ts'
 
 /*
  * Copies backups to the cloud drive. Each has a small file with its manifest and size, so that listing them downloads
@@ -88,7 +90,11 @@ export class BundleDownloadError extends Error {
 /** Downloads an archive and adds it to the device's backups. */
 export async function fetchICloudBackup(name: string) {
   if (!(await isICloudDriveAvailable()))
-    throw new Error("iCloud Drive isn't available. Check that you're signed in to iCloud.")
+    throw new BackupImportError(
+      IN_BROWSER
+        ? "The shared folder can't be reached."
+        : "iCloud Drive isn't available. Check that you're signed in to iCloud.",
+    )
   return withStagedFile(name, async (uri) => {
     await downloadDriveBackup(name, uri).catch((error: unknown) => {
       logFailure(`fetch of ${name} failed`, error)

@@ -1,5 +1,6 @@
 import { RESTART_AFTER_RESTORE } from '#app/features/backup/restart.ts'
 import { countOf } from '#app/lib/format.ts'
+import { DEVICE, IN_BROWSER } from '#app/platform/system.ts'
 
 export const RESTORE_FLOW_STAGES = [
   { stage: 'sync', label: 'Turning on iCloud sync…' },
@@ -49,7 +50,7 @@ export function describeRestoreOutcome(sync: SyncResult, bundle: BundleResult): 
           }
         : {
             title: 'Nothing to restore yet',
-            body: `This Apple ID has no Lectern backup in iCloud yet. Backups appear here once another device has "Keep automatic backups in iCloud" turned on.${syncNote}`,
+            body: `${IN_BROWSER ? 'The shared folder has no backup yet.' : 'This Apple ID has no Lectern backup in iCloud yet.'} Backups appear there once another ${DEVICE} has "Back Up to iCloud" turned on.${syncNote}`,
             ok: sync.status === 'on',
           }
     case 'needs-passphrase':
@@ -60,7 +61,7 @@ export function describeRestoreOutcome(sync: SyncResult, bundle: BundleResult): 
     case 'unavailable':
       return failure(
         'iCloud Drive is off',
-        `Turn on iCloud Drive for Lectern Voduro in Settings to restore a backup from iCloud.${syncNote}`,
+        `${IN_BROWSER ? 'The shared folder can’t be reached. Try again once it is there.' : 'Turn on iCloud Drive for Lectern Voduro in Settings to restore a backup from iCloud.'}${syncNote}`,
       )
     case 'no-folder':
       return failure(

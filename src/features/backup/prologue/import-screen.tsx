@@ -127,7 +127,7 @@ function PreviewSections({
           )}
         </Notes>
       </ListSection>
-      <ListSection footer="Nothing is downloaded. This only updates reading statuses and your To Be Read list. A backup is saved first, so you can revert from Settings → Backup → Restore.">
+      <ListSection footer="Nothing is downloaded. This only updates reading statuses and your To Be Read list. A backup is saved first, so you can restore it from Settings → Backup & Restore → All Backups.">
         <ListRow
           title={`Import read history for ${books(matches.length)}`}
           icon="checkmark.circle"
@@ -187,7 +187,7 @@ export function PrologueImportScreen() {
             <Notes>
               <Counts {...state.counts} />
               <Note>
-                A backup was saved right before importing. To undo, go to Settings → Backup → Restore.
+                A backup was saved right before importing. To undo, go to Settings → Backup & Restore.
               </Note>
             </Notes>
           </ListSection>
@@ -215,7 +215,7 @@ export function PrologueImportScreen() {
           <Notes>
             <Counts {...lastImport} />
             <Text variant="muted" className="text-xs">
-              {new Date(lastImport.at).toLocaleString()} · undo from Settings → Backup → Restore
+              {new Date(lastImport.at).toLocaleString()} · undo from Settings → Backup & Restore
             </Text>
           </Notes>
         </ListSection>

@@ -10,10 +10,11 @@ import {
   retentionLabel,
 } from '#app/features/backup/labels.ts'
 import { formatBackupProgress } from '#app/features/backup/progress.ts'
+import { useCloudFolder } from '#app/features/icloud-sync/cloud-folder.ts'
 import { ComingSoonRow, LinkRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
-import { showConfirmation } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { DEVICE, IS_ANDROID } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { Icon } from '#app/ui/icon.tsx'
@@ -58,7 +59,9 @@ const Hero = () => (
 
 function AutomaticSection({ hasPassphrase }: { hasPassphrase: boolean }) {
   const { preferences, update } = useSettings()
-  const { metadataBackupSchedule: schedule, backupToICloud } = preferences
+  const { metadataBackupSchedule: schedule } = preferences
+  const { hasFolder, problem } = useCloudFolder()
+  const backupToICloud = preferences.backupToICloud && hasFolder
   async function setSchedule(value: Schedule) {
     await update({ name: 'metadataBackupSchedule', value })
     if (value === 'off' || hasPassphrase) return
@@ -71,7 +74,7 @@ function AutomaticSection({ hasPassphrase }: { hasPassphrase: boolean }) {
     if (confirmed) await promptSetPassphrase()
   }
   return (
-    <ListSection footer={automaticFooter(schedule, backupToICloud)}>
+    <ListSection footer={automaticFooter(schedule, backupToICloud && !problem)}>
       <SwitchRow
         title="Back Up Automatically"
         value={schedule !== 'off'}
@@ -87,8 +90,13 @@ function AutomaticSection({ hasPassphrase }: { hasPassphrase: boolean }) {
       ) : (
         <SwitchRow
           title="Back Up to iCloud"
+          subtitle={problem ?? undefined}
           value={backupToICloud}
-          onValueChange={(value) => update({ name: 'backupToICloud', value })}
+          onValueChange={(value) =>
+            hasFolder
+              ? update({ name: 'backupToICloud', value })
+              : showAlert('No shared folder', problem ?? undefined).then(() => false)
+          }
         />
       )}
     </ListSection>

@@ -43,9 +43,9 @@ function StorageBreakdownDetails({ data }: { data: StorageBreakdown }) {
       )}
       <SizeRows sizes={data.categories} />
       <Note>
-        File sizes include originals and extracted playback copies. The Files app’s mirrored books are
-        excluded. Shared disk blocks can make these totals differ from{' '}
-        {IN_BROWSER ? "the disk's" : 'iPhone Storage'}.
+        File sizes include originals and extracted playback copies.{' '}
+        {!IN_BROWSER && 'The Files app’s mirrored books are excluded. '}
+        Shared disk blocks can make these totals differ from {IN_BROWSER ? "the disk's" : 'iPhone Storage'}.
       </Note>
       <Text className="mt-2 font-semibold">By source</Text>
       {data.sources.map(({ id, name, totalBytes, sizes, formatBytes, ...counts }) => (

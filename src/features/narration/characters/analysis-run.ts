@@ -11,6 +11,7 @@ import {
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
 import type { LocalModelAvailability } from '#app/platform/local-models.ts'
+import { DEVICE } from '#app/platform/system.ts'
 import { cachedAnalysis, loadAnalysis, saveAnalysis } from './analysis-store.ts'
 import { addAttributions, emptyAnalysis, type SpeakerAnalysis } from './analysis.ts'
 import {
@@ -31,7 +32,7 @@ type AnalysisRun = {
 }
 
 const UNAVAILABLE_TEXTS: Partial<Record<string, string>> = {
-  deviceNotEligible: 'This phone can’t check who is speaking, so dialogue is read in the dialogue voice.',
+  deviceNotEligible: `This ${DEVICE} can’t check who is speaking, so dialogue is read in the dialogue voice.`,
   appleIntelligenceNotEnabled:
     'Turn on your phone’s on-device intelligence in the Settings app to check who is speaking.',
   modelNotDownloaded:

@@ -27,8 +27,11 @@ const CLEANUP_SWITCHES = [
   ['simplifySeparators', 'Simplify separators'],
   ['skipSymbolOnlyLines', 'Skip symbol-only lines'],
 ] as const
-const VOICE_DIRECTIONS =
-  'In a browser, install voices in your computer’s speech settings. They are listed here once the browser has been restarted.'
+const WAY_TO_VOICES = {
+  title: 'More Voices',
+  directions:
+    'Install voices in your computer’s speech settings. They are listed here once the browser has been restarted.',
+}
 
 export function NarrationSettings() {
   const { tabPush } = useTabRouter()
@@ -86,7 +89,7 @@ export function NarrationSettings() {
             title="Get more voices"
             subtitle="Choose another engine above, or install voices in your computer’s speech settings"
             allowMultilineSubtitle
-            onPress={() => void openAppSettings(VOICE_DIRECTIONS)}
+            onPress={() => void openAppSettings(WAY_TO_VOICES)}
           />
         )}
       </CardSection>

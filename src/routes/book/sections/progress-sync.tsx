@@ -28,7 +28,7 @@ export function BookProgressSyncSection({ bookUuid }: { bookUuid: string }) {
     )
   const footer =
     ownChoice === null
-      ? 'Sending follows Settings > Hardcover until you change it here.'
+      ? 'Sending follows Settings › Servers & Sources › Hardcover until you change it here.'
       : 'Set for this book.'
   return (
     <ListSection header="Progress Sync" footer={`${footer} ${NEVER_READ_BACK}`}>

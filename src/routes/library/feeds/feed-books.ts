@@ -55,6 +55,9 @@ export function feedEmptyTexts(kind: FeedKind, search: string, hidesFreeCreators
     : 'Follow a Patreon creator or a Royal Road story.'
   return {
     title: `No ${noun} yet.`,
-    description: kind === 'serials' ? serials : 'Add a show in Settings > Podcasts.',
+    description:
+      kind === 'serials'
+        ? serials
+        : 'Shows come from Audiobookshelf. Add a server in Settings → Servers & Sources.',
   }
 }

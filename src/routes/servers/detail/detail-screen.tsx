@@ -29,6 +29,7 @@ import { Switch } from '#app/ui/controls/switch.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
+import { ServerNotifySection } from './notify-section.tsx'
 import { PROVIDER_BODIES } from './provider-bodies.ts'
 import { shareServer, useServerActions } from './server-actions.ts'
 import { ServerNotFound } from './server-not-found.tsx'
@@ -187,6 +188,7 @@ function ServerDetail({ server }: { server: Server }) {
       {Body && <Body server={server} connection={connection} />}
       <PrimarySourceSection server={server} />
       <LibraryPageOrderSection libraryKey={server.uuid} />
+      <ServerNotifySection serverUuid={uuid} serverLabel={getServerDisplayName(server)} />
       <ListSection>
         <ListRow
           title="Connections"

@@ -85,7 +85,7 @@ const SECTIONS = [
       {
         icon: 'list.bullet.rectangle',
         title: 'Lists & shelves',
-        body: "Organize with lists (To Be Read is one). Reorder Home's shelves in Settings → Lists.",
+        body: "Organize with lists (To Be Read is one). Reorder Home's shelves in Settings → Appearance → Shelf Order.",
       },
       {
         icon: 'arrow.down.circle',

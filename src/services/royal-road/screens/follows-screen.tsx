@@ -6,7 +6,7 @@ import { useFollowRoyalRoadPrompt } from '#app/services/royal-road/follow-prompt
 import { AndroidHeaderIconButton } from '#app/ui/layout/header-icon-button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { BROWSER_NAME, followSubtitle } from './follow-texts.ts'
+import { followSubtitle } from './follow-texts.ts'
 import { SerialsPage, UNREAD_ICON } from './shared.tsx'
 
 export function RoyalRoadScreen() {
@@ -26,7 +26,9 @@ export function RoyalRoadScreen() {
       <Stack.Screen options={{ headerRight: followButton }} />
       <ListSection
         header="Following"
-        footer={`Chapters open in ${BROWSER_NAME}, so the author gets the view, the ads and your comments. Lectern Voduro only reads each story's public update feed.`}
+        footer={
+          'New chapters are found by each story’s public update feed. A chapter that you read here is loaded from its page on Royal Road.'
+        }
       >
         {follows?.length === 0 && (
           <ListRow

@@ -104,8 +104,8 @@ export function StorefrontScreen() {
       </ListSection>
       {BROWSES_IN_APP && <AnotherSiteSection />}
       <Note>
-        Search, sign-in and checkout are the store's own website. On iPhone it opens inside Lectern, and a
-        DRM-free EPUB or audiobook you download there is added to your library.
+        Search, sign-in and checkout are the store's own website. It opens inside Lectern, and a DRM-free EPUB
+        or audiobook you download there is added to your library.
       </Note>
     </SettingsScreen>
   )

@@ -5,6 +5,7 @@ import { defaultPreferences } from '#app/core/preferences/default-preferences.ts
 import { AndroidHeaderActions, type HeaderActionItem } from '#app/features/navigation/header-actions.tsx'
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
 import { RemoteCover } from '#app/features/shelves/grids/remote-catalog-item.tsx'
+import { IN_BROWSER } from '#app/platform/system.ts'
 import { checkRequestNotifications } from '#app/services/bookorbit/requests/notifications.ts'
 import {
   useGetGlobalPreferencesQuery,
@@ -148,7 +149,9 @@ export function RequestNotificationsSection({
   return (
     <ListSection
       footer={
-        isRefused ? 'Notifications are off for Lectern Voduro. Turn them on in the Settings app.' : footer
+        isRefused
+          ? `Notifications are off for Lectern Voduro. Turn them on in ${IN_BROWSER ? 'your browser' : 'the Settings app'}.`
+          : footer
       }
     >
       <TextRow
