@@ -16,6 +16,7 @@ import { startMusicListeners } from '#app/features/music/listeners.ts'
 import { startNarrationListeners } from '#app/features/narration/listeners.ts'
 import { startNotificationListeners } from '#app/features/notifications/listeners.ts'
 import { startCarAudioListeners } from '#app/features/playback/listeners/car-audio.ts'
+import { startPlayCommandListeners } from '#app/features/playback/listeners/play-command.ts'
 import { startPlayerReactionListeners } from '#app/features/playback/listeners/player-reactions.ts'
 import { startSleepTimerListeners } from '#app/features/playback/listeners/sleep-listeners.ts'
 import { startSourceIntegrityListeners } from '#app/features/playback/listeners/source-integrity.ts'
@@ -33,11 +34,8 @@ import { startSettleListeners } from '#app/features/positions/settle-tracker.ts'
 import { startSyncNoticeListeners } from '#app/features/positions/sync-notices.ts'
 import { startUsageStatusListeners } from '#app/features/positions/usage-status.ts'
 import { startFollowWriteListeners } from '#app/features/readalong/follow-write.ts'
-import {
-  startLinkedPlayListeners,
-  startPlayFromHereListeners,
-  startReaderFollowListeners,
-} from '#app/features/readalong/linked-play.ts'
+import { startPlayFromHereListeners } from '#app/features/readalong/play-from-here.ts'
+import { startReaderFollowListeners } from '#app/features/readalong/reader-follow.ts'
 import { startReadaloudListeners } from '#app/features/readalouds/listeners.ts'
 import { startVoduroEvictionListeners } from '#app/features/reader/listeners.ts'
 import { startReadingAccountListeners } from '#app/features/reading-accounts/listeners.ts'
@@ -71,7 +69,7 @@ export function startListeners(dispatch: AppDispatch): void {
   startDetailViewListeners()
   startFollowWriteListeners()
   startTranscriptListeners()
-  startLinkedPlayListeners()
+  startPlayCommandListeners()
   startReaderFollowListeners()
   startPlayFromHereListeners()
   startPlayerReactionListeners()

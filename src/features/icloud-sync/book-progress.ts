@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
-import type { SyncedPosition } from '#app/features/positions/place-rules.ts'
+import type { SyncedPosition } from '#app/features/positions/device-rules.ts'
 import type { CloudSyncStatus } from '#app/features/positions/server-sync/sync-messages.ts'
 import { progressSyncedFromICloud } from '#app/store/actions.ts'
 import { editedBookTags } from '#app/store/cache-tags.ts'

@@ -47,7 +47,8 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { patchCachedPosition } from './cached-positions.ts'
-import { isAtEnd, OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './place-rules.ts'
+import { OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './opening-rules.ts'
+import { isAtEnd } from './place-rules.ts'
 import { confirmPlace, movePlace, type Store } from './places.ts'
 import { finishReadBook, reconcileStatusWithUsage } from './usage-status.ts'
 

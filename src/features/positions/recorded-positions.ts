@@ -19,7 +19,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import { appForegrounded, migrationsComplete, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { noticeFullDisk } from './full-disk-notice.ts'
-import { planRecordedPositionWrites, type RecordedPosition } from './place-rules.ts'
+import { planRecordedPositionWrites, type RecordedPosition } from './recorded-rules.ts'
 
 /*
  * Stores the places that the device has recorded: those of the player, which survive when the app is suspended or

@@ -56,10 +56,10 @@ async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
   const key = [bookUuid, sentence.href, sentence.locations?.progression, sentence.text?.highlight].join('|')
   if (key === memory.writtenKey) return
   memory.writtenKey = key
-  // The player's own record of this moment contains only the second
-  if (audio === bookUuid) await flushRecordedPositions(event)
-  const at = Date.now()
   try {
+    // The player's own record of this moment contains only the second
+    await flushRecordedPositions(event)
+    const at = (await getBookPosition(audio))?.timestamp ?? Date.now()
     const locator = heardSentenceRowLocator(
       sentence,
       await readBookPositions(dispatch, { bookUuid, format: 'ebook' }),
@@ -69,12 +69,11 @@ async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
     const track = heard?.currentTrack
     await followPlace(
       {
+        from: { bookUuid: audio, at },
         bookUuid,
         locator: track ? enrichLocatorWithAudioCoords(locator, track.relativeUri, heard.position) : locator,
-        at,
       },
       'text',
-      audio,
     )
     logger.debug('[linkedFollowWrite] wrote', { bookUuid, event })
   } catch (error) {

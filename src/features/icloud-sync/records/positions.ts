@@ -29,8 +29,8 @@ import {
   positionToShare,
   resolveDevicePositions,
   type SyncedPosition,
-  timeHere,
-} from '#app/features/positions/place-rules.ts'
+} from '#app/features/positions/device-rules.ts'
+import { timeHere } from '#app/features/positions/place-rules.ts'
 import { placesSettled, takePlaces } from '#app/features/positions/places.ts'
 import { siblingsOf } from '#app/features/positions/sibling-seeds.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'

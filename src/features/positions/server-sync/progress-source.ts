@@ -1,6 +1,6 @@
 import type { BookRow } from '#app/database/books/book-query.ts'
 import type { Server } from '#app/database/servers/servers.ts'
-import type { LastPushed, SyncPlace } from '#app/features/positions/place-rules.ts'
+import type { LastPushed, SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
 /* What a source implements to sync positions, as `progress` of its provider. */

@@ -1,6 +1,6 @@
 import { clamp } from 'es-toolkit/math'
 import type { BookFormat } from '#app/database/schema.ts'
-import type { SyncPlace } from '#app/features/positions/place-rules.ts'
+import type { SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import { randomUUID } from '#app/platform/random.ts'

@@ -1,0 +1,47 @@
+import { isBackwardRegression, parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { locatorKey } from './echo-filter.ts'
+import { isAtEnd } from './place-rules.ts'
+
+/* Reports of the reader view while a book opens. */
+
+export const OPEN_REGRESSION_TOLERANCE = 0.02
+
+/** A locator that only names a chapter, such as one from the table of contents. */
+const isVague = ({ locations, text }: Locator) =>
+  !text?.highlight &&
+  !locations?.fragments?.length &&
+  (typeof locations?.progression !== 'number' || typeof locations.totalProgression !== 'number')
+
+/**
+ * "move" means that the reader left the stored position. "confirm" means that it shows the page that contains it. The
+ * start of that page is stored only if the stored position is less exact; otherwise the book would move back a little
+ * with every larger page.
+ */
+export function screenOpeningReport(
+  stored: Locator | null,
+  report: { locator: Locator; initial?: boolean; turned?: boolean },
+): 'move' | 'confirm' | 'keep' | 'regression' {
+  const { locator } = report
+  const shownOnly = Boolean(report.initial && !report.turned)
+  if (!stored) return 'move'
+  if (locatorKey(stored) === locatorKey(locator)) return 'keep'
+  if (isAtEnd(stored)) return shownOnly ? 'keep' : 'move'
+  // The reader only shows the text for a position in the audio
+  if (shownOnly && isAudioLocator(stored) !== isAudioLocator(locator)) return 'keep'
+  // In another edition, the same page has another fraction of the book, and a user who turns pages may go far back
+  if (
+    !report.turned &&
+    !(shownOnly && !isVague(stored) && isSameChapter(stored.href, locator.href)) &&
+    isBackwardRegression(
+      parseTotalProgression(stored),
+      parseTotalProgression(locator),
+      OPEN_REGRESSION_TOLERANCE,
+    )
+  )
+    return 'regression'
+  if (!shownOnly) return 'move'
+  return isVague(stored) ? 'confirm' : 'keep'
+}
