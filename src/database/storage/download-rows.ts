@@ -132,6 +132,7 @@ export async function resetDownloadRows(
         status: sql`iif(generated = 'true', server_status, status)`,
         fileSizeBytes: sql`iif(generated = 'true', null, file_size_bytes)`,
         generated: 'false',
+        swapRequestedAt: null,
       })
       .where('bookUuid', '=', bookUuid)
       .execute()

@@ -1,5 +1,6 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
+import { haveBooksInUseChanged } from '#app/features/playback/selectors.ts'
 import {
   appForegrounded,
   migrationsComplete,
@@ -10,7 +11,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { listActiveCreateJobs } from './create-jobs.ts'
-import { getReadaloudSwapRequested } from './queries.ts'
+import { getReadaloudSwapRequested, listPendingSwaps } from './queries.ts'
 import { setReadaloudSwapRequested } from './swap.ts'
 
 const AFTER_LAUNCH_MS = 5000
@@ -39,6 +40,15 @@ export function startReadaloudListeners(): void {
     actionCreator: readaloudDownloadFinished,
     async effect({ payload: { bookUuid } }, { dispatch }) {
       if ((await getReadaloudSwapRequested(bookUuid)) !== null)
+        await (await import('./swap-completion.ts')).completeReadaloudSwap(dispatch, bookUuid)
+    },
+  })
+  // When the readaloud arrived, the books that it replaces were in use, or the app was closed
+  startAppListening({
+    predicate: (action, now, before) =>
+      migrationsComplete.match(action) || haveBooksInUseChanged(now, before),
+    async effect(_, { dispatch }) {
+      for (const bookUuid of await listPendingSwaps())
         await (await import('./swap-completion.ts')).completeReadaloudSwap(dispatch, bookUuid)
     },
   })

@@ -1,3 +1,4 @@
+import { sql } from 'kysely'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -23,6 +24,17 @@ export const getReadaloudSwapRequested = async (bookUuid: string): Promise<numbe
       .executeTakeFirst()
   )?.swapRequestedAt ?? null
 
+/** The readalouds that are here, but haven't replaced the separate downloads yet. */
+export async function listPendingSwaps(): Promise<string[]> {
+  const rows = await db
+    .selectFrom('readaloud')
+    .select('bookUuid')
+    .where('swapRequestedAt', 'is not', null)
+    .where('downloadStatus', '=', 'DOWNLOADED')
+    .execute()
+  return rows.map(({ bookUuid }) => bookUuid)
+}
+
 /** Stores the finished chapters. Called after every narrated chapter. An existing row keeps its uuid. */
 export async function markGeneratedReadaloudComplete(
   bookUuid: string,
@@ -36,20 +48,21 @@ export async function markGeneratedReadaloudComplete(
     status: 'ALIGNED',
     downloadStatus: 'DOWNLOADED',
     downloadProgress: 100,
-    generated: 'true',
     updatedAt: new Date().toISOString(),
   } as const
+  const generated = 'true'
   await db.transaction().execute(async (transaction) => {
     const updated = await transaction
       .updateTable('readaloud')
-      .set(values)
+      // The server's readaloud gets its row back when this one is deleted
+      .set({ ...values, generated, serverStatus: sql`iif(generated = 'true', server_status, status)` })
       .where('bookUuid', '=', bookUuid)
       .executeTakeFirst()
     if (updated.numUpdatedRows) return
     const inserted = await insertIfParentsExist(
       transaction,
       'readaloud',
-      { uuid: randomUUID(), bookUuid, ...values },
+      { uuid: randomUUID(), bookUuid, generated, ...values },
       [{ table: 'book', uuid: bookUuid }],
     ).executeTakeFirst()
     if (!wroteRow(inserted)) logSkippedWrite('upsertGeneratedReadaloud', 'book')
