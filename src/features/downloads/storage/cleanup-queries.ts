@@ -28,9 +28,7 @@ async function getOrphans(): Promise<CleanupPlan['orphans']> {
 }
 
 /** Reads the removed books with their copies and, without a scope, every download and every orphaned row. */
-export async function loadCleanupFacts(
-  scope?: readonly string[],
-): Promise<Omit<CleanupFacts, 'keptBookUuids'>> {
+export async function loadCleanupFacts(scope?: readonly string[]): Promise<Omit<CleanupFacts, 'kept'>> {
   const gone = await db
     .selectFrom('book')
     .select('uuid')
@@ -88,7 +86,19 @@ export async function getTrackHrefs({ bookUuid, format }: CleanupFormatRow): Pro
  */
 export const applyPlan = (plan: CleanupPlan): Promise<CleanupPlan> =>
   db.transaction().execute(async (transaction) => {
-    for (const { bookUuid, format } of plan.demote) await resetDownloadRows(transaction, bookUuid, format)
+    const demote: CleanupPlan['demote'] = []
+    for (const copy of plan.demote) {
+      const { bookUuid, format } = copy
+      const row = await transaction
+        .selectFrom(format)
+        .select('downloadStatus')
+        .where('bookUuid', '=', bookUuid)
+        .executeTakeFirst()
+      // It may be downloading again
+      if (row?.downloadStatus !== 'DOWNLOADED') continue
+      await resetDownloadRows(transaction, bookUuid, format)
+      demote.push(copy)
+    }
 
     const carryPositions: CleanupPlan['carryPositions'] = []
     for (const carry of plan.carryPositions) {
@@ -120,6 +130,7 @@ export const applyPlan = (plan: CleanupPlan): Promise<CleanupPlan> =>
       )
     return {
       ...plan,
+      demote,
       deleteBooks,
       carryPositions,
       retainedPositions: [...plan.retainedPositions, ...retained],

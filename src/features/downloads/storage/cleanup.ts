@@ -94,7 +94,7 @@ async function runWork({ dispatch, scope, measureFiles = true }: CleanupOptions,
   progress.phase = 'plan'
   // Only now: measuring takes seconds, in which a book may be opened
   const kept = await getKeptBooks('cleanUp', dispatch?.((_, getState) => getBooksInUse(getState())) ?? [])
-  const planned = planLibraryCleanup({ ...facts, keptBookUuids: [...kept.keys()] })
+  const planned = planLibraryCleanup({ ...facts, kept })
   progress.planned = summarizePlan(planned)
   if (isCleanupPlanEmpty(planned)) return progress.planned
 

@@ -57,7 +57,7 @@ test('of two gone books with positions, one moves its position to the copy and t
     })),
     entries: new Map(uuids.map((uuid) => [uuid, uuids])),
     positionedBookUuids: ['first', 'second'],
-    keptBookUuids: [],
+    kept: new Map(),
     onlyCopyUuids: uuids,
     relations: [],
   })
