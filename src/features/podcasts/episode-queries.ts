@@ -264,6 +264,16 @@ export async function setEpisodeDownloadStatus(
     .execute()
 }
 
+/** Returns the downloaded episodes that were only played, to their end. */
+export const listHeardStreams = () =>
+  db
+    .selectFrom('podcastEpisode')
+    .select(['bookUuid', 'episodeId'])
+    .where('streamed', '=', 1)
+    .where('downloadStatus', '=', 'DOWNLOADED')
+    .where('finishedAt', 'is not', null)
+    .execute()
+
 export async function countDownloadedEpisodes(bookUuid: string): Promise<number> {
   const { count } = await db
     .selectFrom('podcastEpisode')
