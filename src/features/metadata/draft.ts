@@ -100,8 +100,9 @@ export const isEmptyValue = (value: string | readonly unknown[]): boolean =>
   (typeof value === 'string' ? value.trim() : value).length === 0
 export const namedSeries = (series: readonly DraftSeries[]): DraftSeries[] =>
   series.map(({ name, position }) => ({ name: name.trim(), position })).filter(({ name }) => name)
+/** Many languages write "2,5". */
 export function parsePosition(value: unknown): number | null {
-  const position = typeof value === 'string' && value.trim() ? Number(value) : value
+  const position = typeof value === 'string' && value.trim() ? Number(value.replace(',', '.')) : value
   return typeof position === 'number' && Number.isFinite(position) ? position : null
 }
 

@@ -32,7 +32,7 @@ import { addBooks } from '../../../test/small-library.ts'
 import { type EditScope, metadataEditAdapterFor } from './adapters.ts'
 import { parseAudnexusBook } from './audnexus.ts'
 import { coverFromUrl } from './covers.ts'
-import { BASE_FIELDS, makeDraft, type MetadataDraft, type MetadataField } from './draft.ts'
+import { BASE_FIELDS, makeDraft, type MetadataDraft, type MetadataField, parsePosition } from './draft.ts'
 import { applyFill, draftFromSource, draftWithFill, fillProposal } from './fills.ts'
 import { buildLocalUpdate } from './local-update.ts'
 import { editTargets } from './targets.ts'
@@ -89,6 +89,10 @@ describe('what each place is sent', () => {
     expect(
       [30_000, 570_000, 600_000].map((now) => storytellerTitleWaitMinutes('server', 'book', now)),
     ).toEqual([10, 1, 0])
+  })
+
+  test('a position in a series is read as people write it', () => {
+    expect(['2', ' 2.5', '2,5', '', 'two'].map(parsePosition)).toEqual([2, 2.5, 2.5, null, null])
   })
 
   test('Audiobookshelf gets a year alone, and positions as texts', () => {

@@ -13,6 +13,7 @@ export type ReadaloudSwapOffer = {
   eligible: boolean
   holderUuid: string | null
   replaces: { bookUuid: string; format: ReplacedFormat }[]
+  /** Those that will be gone. An imported file stays, because no server has it. */
   replacesFormats: ReplacedFormat[]
   readaloudDownloadStatus: DownloadStatus
   readaloudDownloadProgress: number
@@ -68,7 +69,11 @@ export function deriveReadaloudSwapOffer(book: EntryBook): ReadaloudSwapOffer {
     ...holder,
     eligible: holder.readaloudDownloadStatus !== 'DOWNLOADED' && replaces.length > 0,
     replaces,
-    replacesFormats: uniq(replaces.map(({ format }) => format)),
+    replacesFormats: uniq(
+      replaces.flatMap(({ bookUuid, format }) =>
+        (book.sources.find((copy) => copy.bookUuid === bookUuid) ?? book).serverUuid ? [format] : [],
+      ),
+    ),
   }
 }
 

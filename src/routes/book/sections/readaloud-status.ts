@@ -102,4 +102,6 @@ export function filterProcessingBooks<Book extends { readaloud?: ServerReadaloud
 }
 
 export const swapReplacesText = (formats: readonly string[]): string =>
-  `Replaces your downloaded ${formats.includes('audiobook') ? (formats.includes('ebook') ? 'ebook & audiobook' : 'audiobook') : 'ebook'}`
+  formats.length
+    ? `Replaces your downloaded ${formats.includes('audiobook') ? (formats.includes('ebook') ? 'ebook & audiobook' : 'audiobook') : 'ebook'}`
+    : 'Your imported files stay'
