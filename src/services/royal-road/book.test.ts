@@ -1,9 +1,15 @@
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { getBookDirUrl } from '#app/core/files/storage-layout.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { updatePreference } from '#app/database/preferences.ts'
+import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import { contentFile, listContentFiles } from '#app/features/serials/epub-folder.ts'
 import { readChapter } from '#app/lib/publication/chapter-text.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { png } from '../../../test/media.ts'
 import { startRoyalRoad } from '../../../test/servers/royal-road.ts'
@@ -65,13 +71,36 @@ test(
     site.chapters.shift()
     await openRoyalRoadChapter('42', '1')
     expect(await read('rr-1.xhtml')).toContain('Its author may have removed it')
-    site.fail('/fiction/42/story/chapter/2/name', { cutAfter: 0 })
+    const stopFailing = site.fail('/fiction/42/story/chapter/2/name', { cutAfter: 0 })
     await expect(openRoyalRoadChapter('42', '2')).rejects.toMatchObject({ reason: 'error' })
     expect(await read('rr-2.xhtml')).toContain("This chapter hasn't loaded yet")
 
     await unfollowRoyalRoadFiction('42')
     await followRoyalRoadFiction('42', await fetchFeed('42'))
     expect(await openRoyalRoadChapter('42', '4')).toMatchObject({ bookUuid })
+
+    const open = () =>
+      store.dispatch(bookOpened({ bookUuid, format: 'ebook', surface: 'read', autoPlay: false }))
+    const chapters = async () =>
+      (await getBookRow(bookUuid))?.ebook?.manifest?.readingOrder.map(({ title }) => title)
+    for (const title of ['Five', 'Six']) site.publish(title)
+    await recordRoyalRoadFeed('42', await fetchFeed('42'))
+    open()
+    await expect.poll(chapters).toHaveLength(5)
+
+    // As after a restore on another computer
+    await files.deleteAsync(getBookDirUrl(bookUuid))
+    await removeBookDownloadRows(bookUuid)
+    await updatePreference('showRoyalRoad', false)
+    const request = { bookUuid, format: 'ebook' } as const
+    const { downloadBook } = bookDownloadEndpoints.endpoints
+    expect((await store.dispatch(downloadBook.initiate(request))).error).toMatchObject({
+      error: "Royal Road reading isn't on. Turn it on in Lectern Labs.",
+    })
+    await updatePreference('showRoyalRoad', true)
+    stopFailing()
+    await store.dispatch(downloadBook.initiate(request)).unwrap()
+    expect(await chapters()).toHaveLength(5)
   },
 )
 

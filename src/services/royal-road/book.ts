@@ -3,7 +3,6 @@ import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { createBook, updateBook } from '#app/database/books/books.ts'
-import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
@@ -20,11 +19,7 @@ import {
 import { completeChapter } from '#app/features/serials/pictures.ts'
 import { reconcileSerialProgress } from '#app/features/serials/progress.ts'
 import { keepPlaceInChapter } from '#app/features/serials/rewritten-chapters.ts'
-import {
-  ROYAL_ROAD_IDENTIFIER_PREFIX,
-  sourceLinkParagraph,
-  withSourceLink,
-} from '#app/features/serials/serial-kinds.ts'
+import { ROYAL_ROAD_IDENTIFIER_PREFIX, withSourceLink } from '#app/features/serials/serial-kinds.ts'
 import { wrapInDocument } from '#app/features/serials/xhtml.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isRecord } from '#app/lib/is-record.ts'
@@ -49,6 +44,7 @@ import { loadChapterPage, loadStoryPage, RoyalRoadPageError } from './page-loade
 import { chapterPageUrl } from './page-script.ts'
 import {
   getRoyalRoadFollow,
+  linkEarlierBook,
   markRoyalRoadChapterOpened,
   recordRoyalRoadStory,
   type RoyalRoadFollow,
@@ -107,21 +103,6 @@ async function ensureStory(follow: RoyalRoadFollow): Promise<RoyalRoadFollow> {
   return (await getRoyalRoadFollow(follow.fictionId)) ?? follow
 }
 
-/**
- * Finds the book of a story that was followed before, by its source link. Unfollowing keeps the book in the library.
- */
-async function findEarlierBook(fictionId: string): Promise<string | null> {
-  const [link = ''] = sourceLinkParagraph(fictionUrl(fictionId), '').split('</a>')
-  const book = await db
-    .selectFrom('book')
-    .select('uuid')
-    .where(sql<boolean>`server_uuid is null and substr(description, 1, ${link.length}) = ${link}`)
-    .where(sql<boolean>`not ${bookIsRoyalRoad()}`)
-    .executeTakeFirst()
-  if (book) await setRoyalRoadBook(fictionId, book.uuid)
-  return book?.uuid ?? null
-}
-
 async function ensureBook({
   fictionId,
   title,
@@ -129,7 +110,7 @@ async function ensureBook({
   coverUrl,
   ...follow
 }: RoyalRoadFollow): Promise<string> {
-  const bookUuid = follow.bookUuid ?? (await findEarlierBook(fictionId))
+  const bookUuid = follow.bookUuid ?? (await linkEarlierBook(fictionId))
   const book = bookUuid ? await getBookRow(bookUuid) : null
   const description = withSourceLink(
     book?.description ?? null,
@@ -276,6 +257,24 @@ export async function openRoyalRoadChapter(fictionId: string, chapterId: string 
   await markRoyalRoadChapterOpened(fictionId, target)
   void readAhead(bookUuid, wanted)
   return { bookUuid, href: hrefInBook(target), resume: target === saved }
+}
+
+/** Returns whether the book has changed. */
+export async function updateRoyalRoadBook(bookUuid: string, fictionId: string): Promise<boolean> {
+  const follow = await getRoyalRoadFollow(fictionId)
+  if (!follow) return false
+  const ebook = await db
+    .selectFrom('ebook')
+    .select(['downloadStatus', sql<number>`json_array_length(manifest, '$.readingOrder')`.as('chapterCount')])
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  const hasFiles =
+    ebook?.downloadStatus === 'DOWNLOADED' && (await files.exists(contentFile(bookUuid, 'content.opf')))
+  if (!hasFiles) await openRoyalRoadChapter(fictionId, null)
+  else if (ebook.chapterCount !== follow.chapters.length)
+    await buildBook(bookUuid, follow, storyOrder(follow.chapters))
+  else return false
+  return true
 }
 
 /** When the reader enters another chapter, marks it opened and loads the chapters ahead of it. */

@@ -4,6 +4,7 @@ import { notAStoryLink, parseFictionId } from './fiction.ts'
 import {
   followRoyalRoadFiction,
   getRoyalRoadFollow,
+  linkEarlierBook,
   listRoyalRoadFollows,
   markRoyalRoadChapterOpened,
   markRoyalRoadFictionRead,
@@ -34,10 +35,12 @@ export const royalRoadEndpoints = localApi.injectEndpoints({
         return attempt(async () => {
           const { fetchFeed } = await import('./feed.ts')
           await followRoyalRoadFiction(fictionId, await fetchFeed(fictionId))
+          await linkEarlierBook(fictionId)
           return { fictionId }
         })
       },
-      invalidatesTags,
+      // An earlier book of the story is a serial again
+      invalidatesTags: [ROYAL_ROAD_LIST_TAG, 'Books'],
     }),
     unfollowRoyalRoadFiction: build.mutation<null, string>({
       queryFn: (fictionId) => attemptWrite(() => unfollowRoyalRoadFiction(fictionId)),

@@ -1,6 +1,9 @@
+import { sql } from 'kysely'
+import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonColumn } from '#app/database/json-columns.ts'
 import type { TableRow, TableRowChange } from '#app/database/schema.ts'
+import { sourceLinkParagraph } from '#app/features/serials/serial-kinds.ts'
 import {
   chaptersToNotify,
   mergeChapters,
@@ -8,6 +11,7 @@ import {
   type RoyalRoadChapter,
   unreadChapters,
 } from './chapters.ts'
+import { fictionUrl } from './fiction.ts'
 
 type FictionRow = TableRow<'royalRoadFiction'>
 type FictionChange = TableRowChange<'royalRoadFiction'>
@@ -73,6 +77,21 @@ export async function followRoyalRoadFiction(
     })
     .onConflict((conflict) => conflict.doNothing())
     .execute()
+}
+
+/**
+ * Finds the book of a story that was followed before, by its source link. Unfollowing keeps the book in the library.
+ */
+export async function linkEarlierBook(fictionId: string): Promise<string | null> {
+  const [link = ''] = sourceLinkParagraph(fictionUrl(fictionId), '').split('</a>')
+  const book = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where(sql<boolean>`server_uuid is null and substr(description, 1, ${link.length}) = ${link}`)
+    .where(sql<boolean>`not ${bookIsRoyalRoad()}`)
+    .executeTakeFirst()
+  if (book) await setRoyalRoadBook(fictionId, book.uuid)
+  return book?.uuid ?? null
 }
 
 /** The story's book stays in the library. */

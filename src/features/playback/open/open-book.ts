@@ -30,6 +30,8 @@ import {
 import { copiesSettled } from '#app/features/positions/places.ts'
 import { storeRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { syncHighlights } from '#app/features/reader/contents/endpoints.ts'
+import { updateStoryBook } from '#app/features/serials/story-books.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { loadProvider, type OpenedStream, type StreamOpening } from '#app/services/providers.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -71,10 +73,18 @@ async function startEbookDownload({ dispatch, bookUuid }: OpenContext) {
 async function openEbook(open: OpenContext, found: EntryBook) {
   const { bookUuid, dispatch } = open
   let book = found
+  let missingFile = fileOfImportMissing
+  if (book.isRoyalRoad)
+    try {
+      if (await updateStoryBook(bookUuid))
+        book = (await readBook(dispatch, bookUuid, { refetch: true })) ?? book
+    } catch (error) {
+      missingFile = { ...fileOfImportMissing, message: syncErrorMessage(error) }
+    }
   if (!isDownloaded(book, 'ebook') || (await condemnMissingDownload(book, 'ebook', dispatch))) {
     open.throwIfSuperseded()
     // An imported file can't be downloaded again
-    if (!book.serverUuid) return abandonOpenForMissingDownload(open, 'missing-file', fileOfImportMissing)
+    if (!book.serverUuid) return abandonOpenForMissingDownload(open, 'missing-file', missingFile)
     const fetched = await fetchEbookForOpen({
       isReachable: isNetworkReachable,
       readState: () => getEbookDownloadSnapshot(bookUuid),
