@@ -35,7 +35,7 @@ export type LaunchCensus = {
   bookRows: number
   bookRowBudget: number
   /** Who read book rows, most first. */
-  bookRowVoduros: [reader: string, count: number][]
+  bookRowReaders: [reader: string, count: number][]
 }
 
 const stepMeasurements: Record<string, string> = {
@@ -73,7 +73,7 @@ function judge(census: LaunchCensus | undefined) {
   return { launch_kind: 'later', launch_budget: failed ? 'failed' : 'passed' }
 }
 
-const censusMeasurements = ({ bookRowVoduros: [top], ...census }: LaunchCensus) => ({
+const censusMeasurements = ({ bookRowReaders: [top], ...census }: LaunchCensus) => ({
   launch_statements_count: census.statements,
   launch_statements_budget_count: census.statementBudget,
   launch_book_rows_count: census.bookRows,
@@ -82,7 +82,7 @@ const censusMeasurements = ({ bookRowVoduros: [top], ...census }: LaunchCensus) 
 })
 
 function readerNames(census: LaunchCensus | undefined): string {
-  const names = census?.bookRowVoduros.map(([name]) => name) ?? []
+  const names = census?.bookRowReaders.map(([name]) => name) ?? []
   while (names.join(' ').length > READER_NAMES_MAX_LENGTH) names.pop()
   return names.join(' ')
 }

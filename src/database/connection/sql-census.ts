@@ -26,8 +26,8 @@ const byCount = <T>(entries: Iterable<[string, T]>, count: (entry: T) => number)
   [...entries].toSorted(([, a], [, b]) => count(b) - count(a))
 
 /** The caller, which the book query writes into its statements. */
-const statementVoduro = (sql: string): string => /\/\* reader:([A-Za-z]+) \*\//.exec(sql)?.[1] ?? 'unlabeled'
-const launchVoduroSummary = (): [reader: string, count: number][] =>
+const readerOfStatement = (sql: string): string => /\/\* reader:([A-Za-z]+) \*\//.exec(sql)?.[1] ?? 'unlabeled'
+const launchReaders = (): [reader: string, count: number][] =>
   byCount(readers, (n) => n).slice(0, readersShown)
 
 export function recordSqlCensus(sql: string, ms: number): void {
@@ -36,7 +36,7 @@ export function recordSqlCensus(sql: string, ms: number): void {
     return
   }
   if (isBookRow(sql)) {
-    const reader = statementVoduro(sql)
+    const reader = readerOfStatement(sql)
     readers.set(reader, (readers.get(reader) ?? 0) + 1)
   }
   const shape = shortened(sql, 90)
@@ -56,7 +56,7 @@ function judgeLaunch(statements: number): void {
     statementBudget,
     bookRows,
     bookRowBudget,
-    bookRowVoduros: launchVoduroSummary(),
+    bookRowReaders: launchReaders(),
   })
   // A new build's first launch has more to do
   if (launchNumber === null || launchNumber < 2) return

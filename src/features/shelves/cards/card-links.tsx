@@ -25,14 +25,14 @@ export const CardPressArea = ({ bookUuid, ...rest }: BookLinkProps) => (
   />
 )
 
-/** `hiddenFromScreenVoduro` is for a poster that only repeats the link of the title beside it. */
+/** `hiddenFromScreenReader` is for a poster that only repeats the link of the title beside it. */
 export function CardDetailsLink({
   bookUuid,
   title,
-  hiddenFromScreenVoduro = false,
+  hiddenFromScreenReader = false,
   ...rest
-}: BookLinkProps & { title: string; testID?: string; hiddenFromScreenVoduro?: boolean }) {
-  const accessibility = hiddenFromScreenVoduro
+}: BookLinkProps & { title: string; testID?: string; hiddenFromScreenReader?: boolean }) {
+  const accessibility = hiddenFromScreenReader
     ? ({ 'aria-hidden': true, tabIndex: -1 } as const)
     : ({ role: 'link', accessibilityLabel: title, accessibilityHint: "Opens the book's details" } as const)
   return (

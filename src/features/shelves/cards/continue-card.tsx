@@ -47,7 +47,7 @@ export function ContinueCard({ book, eyebrow, details, large = false, testID }: 
   return (
     <BookCardSurface testID={testID} book={book} isAudio={isAudio}>
       <View className={cn('items-center gap-4', !hasLargeText && 'flex-row')}>
-        <CardDetailsLink testID="card-poster" bookUuid={book.uuid} title={title} hiddenFromScreenVoduro>
+        <CardDetailsLink testID="card-poster" bookUuid={book.uuid} title={title} hiddenFromScreenReader>
           <BookThumbnailImage
             book={book}
             width={Math.round((isAudio ? look.audioWidth : look.textWidth) * homeArtScale(fontScale))}
