@@ -200,6 +200,7 @@ export async function getDownloadedOrDownloadingBooks() {
       'readaloud.downloadFailedAttempts as readaloudFailedAttempts',
       'readaloud.downloadLastError as readaloudLastError',
       'readaloud.downloadOrigin as readaloudOrigin',
+      'readaloud.generated as readaloudGenerated',
       bookIsShow().as('isPodcast'),
       bookIsSerial().as('isSerial'),
     ])

@@ -10,7 +10,12 @@ import { errorText } from '#app/lib/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareLink } from '#app/platform/share.ts'
-import { deleteImportConfirmation, showDestructiveConfirmation } from './confirmations.ts'
+import {
+  deleteImportConfirmation,
+  removalLosesRecording,
+  showDestructiveConfirmation,
+  withRecordingWarning,
+} from './confirmations.ts'
 
 export type LocatorInputs = Parameters<typeof getProgressionLocator>[1]
 export type ActionHandlers = Readonly<Record<string, (() => void) | undefined>>
@@ -69,7 +74,10 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
     const texts = book.serverUuid
       ? {
           title: `Remove ${getFormatLabel(format)}`,
-          message: `Are you sure you want to remove the ${format} from "${book.title}"?`,
+          message: withRecordingWarning(
+            `Are you sure you want to remove the ${format} from "${book.title}"?`,
+            removalLosesRecording(book, bookUuid, format),
+          ),
         }
       : deleteImportConfirmation(book, format)
     void showDestructiveConfirmation('removeDownload', () => inputs.onDeleteDownload(format), texts)
@@ -92,7 +100,10 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
       ? deleteImportConfirmation(book, format)
       : {
           title: `Remove ${getFormatLabel(format)}`,
-          message: `Remove the ${format} of "${book.title}" from this device? It stays on its server.`,
+          message: withRecordingWarning(
+            `Remove the ${format} of "${book.title}" from this device? It stays on its server.`,
+            removalLosesRecording(book, holder, format),
+          ),
         }
     void showDestructiveConfirmation(
       'removeDownload',

@@ -44,6 +44,18 @@ export async function showDestructiveConfirmation(
   if (await confirmDestructive({ ...PRESETS[kind], ...overrides })) await onConfirm()
 }
 
+const RECORDING_GOES = 'The audio that was generated from it on this device is deleted, too.'
+/** Adds what else goes: audio that was generated from an ebook can't be played without it. */
+export const withRecordingWarning = (message: string, losesRecording: boolean): string =>
+  losesRecording ? `${message} ${RECORDING_GOES}` : message
+export const removalLosesRecording = (
+  { sources }: Pick<EntryBook, 'sources'>,
+  copyUuid: string,
+  format: string,
+): boolean =>
+  format === 'ebook' &&
+  sources.some((copy) => copy.bookUuid === copyUuid && copy.readaloudGenerated === 'true')
+
 /** The question for a book that no server has: removing its files deletes the book. */
 const deleteBookConfirmation = (title: string): Confirmation => ({
   title: 'Delete book',

@@ -4,7 +4,12 @@ import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
-import { confirmDestructive, deleteImportConfirmation } from '#app/features/book-menu/confirmations.ts'
+import {
+  confirmDestructive,
+  deleteImportConfirmation,
+  removalLosesRecording,
+  withRecordingWarning,
+} from '#app/features/book-menu/confirmations.ts'
 import { removeDownload } from '#app/features/book-menu/use-book-menu.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
 import { useCancelDownloadMutation } from '#app/features/downloads/endpoints.ts'
@@ -88,7 +93,10 @@ export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
       ? deleteImportConfirmation(book, format)
       : {
           title: `Remove ${title}`,
-          message: `Remove the ${format} from this device? It stays on ${sourceName}.`,
+          message: withRecordingWarning(
+            `Remove the ${format} from this device? It stays on ${sourceName}.`,
+            removalLosesRecording(book, holderUuid, format),
+          ),
           confirmText: 'Remove',
         }
     if (await confirmDestructive(confirmation))

@@ -34,9 +34,12 @@ test('running work stops before files go, and only an imported book is deleted w
   ])
 })
 
-test('the question warns of each imported book that would be deleted, and of no other', () => {
+test('the question warns of each imported book and each recording that would be deleted, and of no other', () => {
   expect(downloadRemovalConfirmation(rows)).toContain('1 imported book will be deleted entirely')
   expect(
     downloadRemovalConfirmation(rows.filter(({ key }) => key !== 'text' && key !== 'audio')),
   ).not.toContain('imported')
+  expect(downloadRemovalConfirmation([row('recorded', { losesRecording: true })])).toMatch(
+    /audio .* is deleted, too/,
+  )
 })

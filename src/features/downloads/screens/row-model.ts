@@ -1,5 +1,6 @@
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
+import { withRecordingWarning } from '#app/features/book-menu/confirmations.ts'
 import { httpStatusOfFailure } from '#app/features/downloads/queue-rules.ts'
 import {
   downloadFailureReason,
@@ -26,6 +27,8 @@ export type DownloadListRow = {
   failedAttempts: number
   lastError: string | null
   auto: boolean
+  /** Audio that was generated from this ebook goes with it. */
+  losesRecording?: boolean
   bytes?: number
   /** `queued` is true while another book is being narrated. */
   narration?: { done: number; total: number; queued: boolean }
@@ -101,7 +104,11 @@ export function downloadRemovalActions(rows: readonly DownloadListRow[]): Downlo
 export function downloadRemovalConfirmation(rows: readonly DownloadListRow[]): string {
   const imported = new Set(rows.filter(isImportedDownload).map(({ bookUuid }) => bookUuid)).size
   const question = `Remove ${countOf(rows.length, 'selected download')} from this device? In-progress downloads and narration jobs will be cancelled. Server copies are not changed.`
+  const message = withRecordingWarning(
+    question,
+    rows.some(({ losesRecording }) => losesRecording),
+  )
   return imported
-    ? `${question}\n\n${countOf(imported, 'imported book')} will be deleted entirely, including all formats and the library entry, even if only one format was selected. There is no server copy to restore. Keep the original import files if you need them.`
-    : question
+    ? `${message}\n\n${countOf(imported, 'imported book')} will be deleted entirely, including all formats and the library entry, even if only one format was selected. There is no server copy to restore. Keep the original import files if you need them.`
+    : message
 }

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
-import { alertRemoveDownloadFailed } from '#app/features/book-menu/confirmations.ts'
+import { alertRemoveDownloadFailed, withRecordingWarning } from '#app/features/book-menu/confirmations.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { startNarrationGeneration } from '#app/features/narration/requests.ts'
@@ -49,7 +49,10 @@ const confirmOne = (row: DownloadListRow) =>
       )
     : showConfirmation(
         'Remove download',
-        `Remove the ${formatLabel(row).toLowerCase()} of "${row.title}" from this device?`,
+        withRecordingWarning(
+          `Remove the ${formatLabel(row).toLowerCase()} of "${row.title}" from this device?`,
+          !!row.losesRecording,
+        ),
         'Remove',
         { destructive: true },
       )

@@ -48,6 +48,7 @@ const formatRows = (
       failedAttempts: listed[`${format}FailedAttempts`] ?? 0,
       lastError: listed[`${format}LastError`],
       auto: listed[`${format}Origin`] === 'auto',
+      losesRecording: format === 'ebook' && listed.readaloudGenerated === 'true',
       bytes: sizes?.[key],
     }
   })

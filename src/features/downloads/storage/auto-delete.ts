@@ -101,7 +101,11 @@ async function applyTriggerToEntries(
 /** Handles books that were finished elsewhere, or just before the app was closed. */
 async function catchUpCompletedDownloads(dispatch: AppDispatch): Promise<void> {
   const rules = await loadRules()
-  const uuids = rules.completedBooks ? await getUnqueuedCompletedDownloads() : []
+  const finished = rules.completedBooks ? await getUnqueuedCompletedDownloads() : []
+  // Finished imports can be many, and most of them stay. Each of the others is decided on its own
+  const kept = await getKeptBooks('autoDelete', [])
+  const { autoDeleteOnlyCopies } = await getPreferences()
+  const uuids = finished.filter((uuid) => autoDeleteOnlyCopies || kept.get(uuid) !== 'onlyCopy')
   if (uuids.length) logger.info(`[auto-delete] catch-up: ${uuids.length} finished downloads`)
   for (const uuid of uuids)
     await applyTrigger(dispatch, uuid, rules).catch(logFailure('catch-up failed', uuid))
