@@ -14,18 +14,18 @@ import { type BookFiles, filesIn, filesInArchive } from '../publications/files.t
 import type { Manifest } from '../publications/manifest.ts'
 import { type Publication, readPublication } from '../publications/publication.ts'
 
-/** The places of the book's files. The cover's path has no extension yet. */
-export type EpubPlaces = Record<'ebook' | 'readaloud', { archive: string; extracted: string }> & {
+/** Where the book's files go. The cover's path has no extension yet. */
+export type EpubPaths = Record<'ebook' | 'readaloud', { archive: string; extracted: string }> & {
   cover: string
 }
 export type EpubTask = {
   source: string
   /** The file is removed after the import, so a hard link can replace a copy. */
   isOwned: boolean
-  places: EpubPlaces
+  paths: EpubPaths
   /** Known if the file was hashed while it arrived. */
   md5: string | null
-  /** The book is already unpacked at its place. */
+  /** The book is already unpacked where `unpackingPath` says. */
   isUnpacked: boolean
   /** The free space that must remain on the disk. */
   keptFree: number
@@ -48,7 +48,7 @@ export type TakenEpub = {
 /** "zip" means an archive that isn't an EPUB, "damaged" that an entry can't be read. */
 export type RefusedEpub = { refused: Protection | 'zip' | 'damaged'; size: number }
 
-export const unpackingPlace = (places: EpubPlaces): string => `${places.ebook.extracted}.partial`
+const unpackingPath = ({ ebook }: EpubPaths): string => `${ebook.extracted}.partial`
 
 function md5Of(path: string): string {
   const hash = createHash('md5')
@@ -86,11 +86,11 @@ async function narrationOf(publication: Publication) {
 }
 
 /** Stores the cover. If that fails, the book is imported without one. */
-function placeCover({ manifest, files }: Publication, place: string): string | null {
+function storeCover({ manifest, files }: Publication, path: string): string | null {
   const cover = pickImportCover(manifest.resources)
   if (!cover || !files.sizes.has(cover.href)) return null
   try {
-    writeFileSync(place + cover.ext, files.read(cover.href))
+    writeFileSync(path + cover.ext, files.read(cover.href))
     return cover.ext
   } catch (error) {
     console.error('A cover was not copied:', error)
@@ -108,14 +108,16 @@ function copyArchive(from: string, to: string, isOwned: boolean): void {
   copyFileSync(from, to)
 }
 
-/**
- * Reads the book from its archive and stores its files, except for unpacking it. `toUnpack` is the number of bytes that
- * remain to be unpacked. After a failure, the caller removes the book's folder.
- */
-export async function takeEpub(
-  { source, isOwned, places, md5, isUnpacked, keptFree }: EpubTask,
+type Taken = { taken: TakenEpub | RefusedEpub; toUnpack: number }
+
+/** Reads and stores a book whose files are in the archive, or in `folder` already: then `toUnpack` is 0. */
+async function readAndStore(
+  files: BookFiles,
+  folder: string,
+  { source, isOwned, paths, md5 }: EpubTask,
+  toUnpack: number,
   onProgress: (written: number, total: number) => void,
-): Promise<{ taken: TakenEpub | RefusedEpub; toUnpack: number }> {
+): Promise<Taken> {
   const stages: Stage[] = []
   async function timed<T>(stage: Stage['stage'], work: () => T | Promise<T>): Promise<T> {
     const startMs = Date.now()
@@ -124,55 +126,62 @@ export async function takeEpub(
     return result
   }
   const { size } = statSync(source)
-  const folder = unpackingPlace(places)
-  let toUnpack = 0
-
-  async function read(files: BookFiles): Promise<TakenEpub | RefusedEpub> {
-    const facts = factsOf(files)
-    const refused = facts.hasContainer ? epubProtection(facts) : 'zip'
-    if (refused) return { refused, size }
-    let publication = await timed('parse', () => readPublication(folder, files))
-    if (toUnpack && isNarrated(publication)) {
-      // Only the audio files themselves contain their length
-      await timed('extract', () => unpack(source, folder, { onProgress }))
-      toUnpack = 0
-      publication = readPublication(folder)
-    }
-    const narration = isNarrated(publication) ? await narrationOf(publication) : null
-    const { manifest, places: positions } = publication
-    const coverExtension = placeCover(publication, places.cover)
-    const hash = md5 ?? (await timed('hash', () => md5Of(source)))
-    const format = narration ? 'readaloud' : 'ebook'
-    await timed('copy', async () => {
-      const { archive, extracted } = places[format]
-      copyArchive(source, archive, isOwned)
-      await mkdir(dirname(extracted), { recursive: true })
-      if (!toUnpack) await rename(folder, extracted)
-    })
-    return {
-      stages,
-      size,
-      md5: hash,
-      format,
-      metadata: manifest.metadata,
-      manifest: JSON.stringify(manifest),
-      audioManifest: narration && JSON.stringify(narration),
-      firstPosition: positions.counts.length ? JSON.stringify(positions.at(0, 0)) : null,
-      coverExtension,
-    }
+  const facts = factsOf(files)
+  const refused = facts.hasContainer ? epubProtection(facts) : 'zip'
+  if (refused) return { taken: { refused, size }, toUnpack }
+  let publication = await timed('parse', () => readPublication(folder, files))
+  if (toUnpack && isNarrated(publication)) {
+    // Only the audio files themselves contain their length
+    await timed('extract', () => unpack(source, folder, { onProgress }))
+    toUnpack = 0
+    publication = readPublication(folder)
   }
+  const narration = isNarrated(publication) ? await narrationOf(publication) : null
+  const { manifest, places } = publication
+  const coverExtension = storeCover(publication, paths.cover)
+  const hash = md5 ?? (await timed('hash', () => md5Of(source)))
+  const format = narration ? 'readaloud' : 'ebook'
+  await timed('copy', async () => {
+    const { archive, extracted } = paths[format]
+    copyArchive(source, archive, isOwned)
+    await mkdir(dirname(extracted), { recursive: true })
+    if (!toUnpack) await rename(folder, extracted)
+  })
+  const taken = {
+    stages,
+    size,
+    md5: hash,
+    format,
+    metadata: manifest.metadata,
+    manifest: JSON.stringify(manifest),
+    audioManifest: narration && JSON.stringify(narration),
+    firstPosition: places.counts.length ? JSON.stringify(places.at(0, 0)) : null,
+    coverExtension,
+  } as const
+  return { taken, toUnpack }
+}
 
-  if (isUnpacked) return { taken: await read(filesIn(folder)), toUnpack }
+/**
+ * Reads the book from its archive and stores its files, except for unpacking it. `toUnpack` is the number of bytes that
+ * remain to be unpacked. After a failure, the caller removes the book's folder.
+ */
+export async function takeEpub(
+  task: EpubTask,
+  onProgress: (written: number, total: number) => void,
+): Promise<Taken> {
+  const { source, paths, isUnpacked, keptFree } = task
+  const folder = unpackingPath(paths)
+  if (isUnpacked) return readAndStore(filesIn(folder), folder, task, 0, onProgress)
   let archive: Awaited<ReturnType<typeof openArchive>> | undefined
   try {
     archive = await openArchive(source)
     const { entries, total } = await listSafely(source, archive, keptFree)
-    toUnpack = total
-    return { taken: await read(filesInArchive(folder, entries, archive.readAtOnce)), toUnpack }
+    const files = filesInArchive(folder, entries, archive.readAtOnce)
+    return await readAndStore(files, folder, task, total, onProgress)
   } catch (error) {
     if (isFinalUnpackError(error)) throw error
     await rm(folder, { recursive: true, force: true })
-    return { taken: { refused: 'damaged', size }, toUnpack: 0 }
+    return { taken: { refused: 'damaged', size: statSync(source).size }, toUnpack: 0 }
   } finally {
     archive?.zip.close()
   }

@@ -58,23 +58,23 @@ function startTimer({ url, source, size }: ImportedFile): ImportTimer {
 
 /** Makes the device unpack and read the file and store its parts. Throws when it isn't an EPUB, or is protected. */
 async function takeEpub(uuid: string, url: string, makeFirst: BookFolder, timer: ImportTimer) {
-  const placesOf = (format: 'ebook' | 'readaloud') => ({
+  const pathsOf = (format: 'ebook' | 'readaloud') => ({
     archive: getLocalBookArchiveUrl(uuid, format),
     extracted: getLocalBookExtractedUrl(uuid, format),
   })
-  const places = {
-    ebook: placesOf('ebook'),
-    readaloud: placesOf('readaloud'),
+  const paths = {
+    ebook: pathsOf('ebook'),
+    readaloud: pathsOf('readaloud'),
     cover: getLocalBookCoverUrl(uuid, ''),
   }
-  let taken = await imports.takeEpub(uuid, url, places, { makeFirst })
+  let taken = await imports.takeEpub(uuid, url, paths, { makeFirst })
   const isDamaged = 'refused' in taken && taken.refused === 'damaged'
   if (isDamaged) {
     logger.warn('[import] the device could not unpack the file; the app tries by itself')
     // Skips unreadable parts
-    const folder = places.ebook.extracted.replace(/\/$/, '.partial/')
+    const folder = paths.ebook.extracted.replace(/\/$/, '.partial/')
     if (!(await extractZipToDirectory(url, folder))) throw new Error('The file is empty')
-    taken = await imports.takeEpub(uuid, url, places, { isUnpacked: true })
+    taken = await imports.takeEpub(uuid, url, paths, { isUnpacked: true })
   }
   timer.setAttribute('extractor', isDamaged ? 'script' : 'native')
   timer.setBytes(taken.size)

@@ -4,8 +4,8 @@ export type Encoded = string | Uint8Array<ArrayBuffer>
 /** The code with which the host closes the socket of a page when another one takes over. */
 export const TAKEN_OVER_CODE = 4001
 
-type Place = [from: number, length: number]
-type Separated = { $bytes: Place } | { $text: Place }
+type ByteRange = [from: number, length: number]
+type Separated = { $bytes: ByteRange } | { $text: ByteRange }
 
 /** Three times as fast as the encoder's other way in a browser. */
 function bytesOf(text: string) {
@@ -16,7 +16,7 @@ function bytesOf(text: string) {
 export function encode(value: unknown, longestText = Infinity): Encoded {
   const parts: Uint8Array[] = []
   let size = 0
-  function placeOf(part: Uint8Array): Place {
+  function placeOf(part: Uint8Array): ByteRange {
     parts.push(part)
     size += part.length
     return [size - part.length, part.length]
@@ -48,9 +48,12 @@ const textOf = (bytes: Uint8Array) => new TextDecoder('utf-8', { ignoreBOM: true
 export function decode(message: Encoded): unknown {
   if (typeof message === 'string') return JSON.parse(message)
   const start = 4 + new DataView(message.buffer, message.byteOffset).getUint32(0)
-  const at = ([from, length]: Place) => message.subarray(start + from, start + from + length)
-  return JSON.parse(textOf(message.subarray(4, start)), (_, value: Partial<Record<string, Place>> | null) => {
-    if (Array.isArray(value?.$bytes)) return new Uint8Array(at(value.$bytes))
-    return Array.isArray(value?.$text) ? textOf(at(value.$text)) : value
-  })
+  const at = ([from, length]: ByteRange) => message.subarray(start + from, start + from + length)
+  return JSON.parse(
+    textOf(message.subarray(4, start)),
+    (_, value: Partial<Record<string, ByteRange>> | null) => {
+      if (Array.isArray(value?.$bytes)) return new Uint8Array(at(value.$bytes))
+      return Array.isArray(value?.$text) ? textOf(at(value.$text)) : value
+    },
+  )
 }

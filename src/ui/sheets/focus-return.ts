@@ -2,15 +2,15 @@ import { useEffect, useLayoutEffect, useState } from 'react'
 import { dialogInFront, guardFocusInFront } from './dialog-in-front.ts'
 
 /** The element that had the focus before a layer opened. It may be in the layer below, which may be closed by then. */
-type Place = { element?: Element | null; below?: Place; isLeft?: boolean }
-let newest: Place | undefined
+type FocusHolder = { element?: Element | null; below?: FocusHolder; isLeft?: boolean }
+let newest: FocusHolder | undefined
 
-function restoreFocus(place: Place) {
+function restoreFocus(place: FocusHolder) {
   const front = dialogInFront()
   const { activeElement, body } = document
   // The user has focused something else meanwhile
   if (!front && activeElement !== body) return
-  for (let at: Place | undefined = place; at; at = at.below) {
+  for (let at: FocusHolder | undefined = place; at; at = at.below) {
     if (at.element === body || !at.element?.isConnected || (front && !front.contains(at.element))) continue
     return (at.element as HTMLElement).focus({ preventScroll: true })
   }
@@ -18,7 +18,10 @@ function restoreFocus(place: Place) {
 
 /** Returns the focus to its previous element when this component is unmounted. */
 export function useFocusReturn() {
-  const [place] = useState<Place>(() => ({ element: globalThis.document?.activeElement, below: newest }))
+  const [place] = useState<FocusHolder>(() => ({
+    element: globalThis.document?.activeElement,
+    below: newest,
+  }))
   useLayoutEffect(guardFocusInFront, [])
   useEffect(() => {
     newest = place
