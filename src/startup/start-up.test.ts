@@ -54,18 +54,11 @@ test('nothing hears of the app’s comings and goings before its library is read
   expect(linkingEnabled()).toBe(true)
 })
 
-test('a font that is gone is forgotten, and only text that was set in it changes', async () => {
+test('a font whose file is on another computer stays in the settings, which that one shares', async () => {
   const customFonts = [{ name: 'Mine', filename: 'mine.ttf', type: 'ttf' as const }]
-  const { typography } = await getPreferences()
-  for (const [fontFamily, becomes] of [
-    ['Mine', 'Literata'],
-    ['OpenDyslexic', 'OpenDyslexic'],
-  ] as const) {
-    const preferences = { customFonts, typography: { ...typography, fontFamily } }
-    await updatePreference('customFonts', customFonts)
-    await updatePreference('typography', preferences.typography)
-    await loadCustomFonts(preferences)
-    const after = await getPreferences()
-    expect([after.customFonts, after.typography.fontFamily]).toEqual([[], becomes])
-  }
+  const typography = { ...(await getPreferences()).typography, fontFamily: 'Mine' }
+  await updatePreference('customFonts', customFonts)
+  await updatePreference('typography', typography)
+  await loadCustomFonts(await getPreferences())
+  expect(await getPreferences()).toMatchObject({ customFonts, typography })
 })

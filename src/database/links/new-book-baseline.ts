@@ -1,4 +1,4 @@
-import { sql } from 'kysely'
+import { type RawBuilder, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -6,11 +6,18 @@ import { type BookKey, ownKeySql } from './book-keys.ts'
 
 /* The keys that new-book notifications have already looked at, so that no book is announced twice. */
 
+const seed = (ofServer: RawBuilder<unknown>) =>
+  sql`insert into notification_state (book_key, server_uuid)
+    select ${ownKeySql}, server_uuid from book where ${ofServer} and ${ownKeySql} is not null
+      and ${ownKeySql} not in (select book_key from notification_state)
+    order by rowid ${orSkip}`.execute(db)
 /** Records every keyed server book as seen. */
 export async function seedBaselineAllBooks(): Promise<void> {
-  await sql`insert into notification_state (book_key, server_uuid)
-    select ${ownKeySql}, server_uuid from book where server_uuid is not null and ${ownKeySql} is not null
-    order by rowid ${orSkip}`.execute(db)
+  await seed(sql`server_uuid is not null`)
+}
+/** Records the keyed books of one server as seen. */
+export async function seedBaseline(serverUuid: string): Promise<void> {
+  await seed(sql`server_uuid = ${serverUuid}`)
 }
 
 /** A server that was removed and added again has a new uuid. It takes over the keys of its books that were seen before. */

@@ -9,7 +9,7 @@ import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { Database, NewTableRow } from '#app/database/schema.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { syncablePreferenceKeys } from '#app/features/icloud-sync/preference-scopes.ts'
+import { devicePreferenceKeys } from '#app/features/icloud-sync/preference-scopes.ts'
 import { refreshPodcastSummary } from '#app/features/podcasts/queries.ts'
 import { isFileName } from '#app/lib/file-name.ts'
 import {
@@ -139,7 +139,7 @@ async function emptyTable(
   if (MERGES[table]) return
   const stays =
     table === 'preferences'
-      ? sql`name not in ${valueList(syncablePreferenceKeys())}`
+      ? sql`name in ${valueList(devicePreferenceKeys())}`
       : await staysWith(handle, table, dump[table], unknownBooks)
   const hasFile = BOOK_FORMATS.some((format) => format === table)
     ? sql`download_status = 'DOWNLOADED' and book_uuid in ${valueList(booksWithFiles)}`

@@ -1,3 +1,4 @@
+import { isAnyOf } from '@reduxjs/toolkit'
 import { debounce } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
@@ -97,6 +98,14 @@ function startDriver(dispatch: AppDispatch) {
       if (name === 'icloudSync' && value) await start()
       else if (isSyncablePreference(name)) schedule('settings')
     },
+  })
+  // These change global preferences, too
+  startAppListening({
+    matcher: isAnyOf(
+      preferenceEndpoints.endpoints.setBookPreferenceGroupAsDefaults.matchFulfilled,
+      preferenceEndpoints.endpoints.restoreBookPreferenceGroup.matchFulfilled,
+    ),
+    effect: () => schedule('settings'),
   })
   startAppListening({
     actionCreator: appForegrounded,

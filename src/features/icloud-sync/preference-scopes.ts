@@ -1,67 +1,129 @@
 import { omit, pick } from 'es-toolkit/object'
-import { isPlainObject } from 'es-toolkit/predicate'
+import { isEqual, isPlainObject } from 'es-toolkit/predicate'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { isRecord } from '#app/lib/is-record.ts'
+import { listOf, recordOf } from '#app/lib/loose-json.ts'
 
 export type PreferenceName = keyof GlobalPreferences
-
-const USER_PREFERENCES: readonly PreferenceName[] = [
-  'darkMode',
-  'accentColor',
-  'appIconSelection',
-  'showVoduroUi',
-  'narrationMode',
-  'zenMode',
-  'fennowMode',
-  'colorThemes',
-  'lightTheme',
-  'darkTheme',
-  'typography',
-  'layout',
-  'readaloudColor',
-  'customFonts',
-  'voduro',
-  'haptics',
-  'menuHints',
-  'showAdvancedSettings',
-  'audio',
-  'automaticRewind',
-  'ttsNarration',
-  'dualAudioEnabled',
-  'openDownloadedOnTap',
-  'readaloudTapOpensIn',
-  'linkedReadalong',
-  'home',
-  'bookCards',
-  'tabs',
-  'autoDelete',
-  'podcasts',
-  'startupDestination',
-  'network',
-  'notifications',
-  'metadataBackupSchedule',
-  'backupRetention',
-  'backupCategories',
-  'backupToICloud',
-  'icloudBackupRetention',
-  'autoLinkBooks',
-  'combineVersionsPrompted',
-  'askBeforeUnlinking',
-  'localLibraryColor',
-  'readingGoalMinutes',
-]
-const DEVICE_TYPE_PREFERENCES: readonly PreferenceName[] = ['backupMetadata', 'backupDownloads']
+type Scope = 'user' | 'deviceType' | 'device'
 
 /**
- * "user" preferences are shared by all devices, "deviceType" ones by devices of the same class. All others never leave
- * the "device".
+ * Where each preference is synced: "user" ones are shared by all devices, "deviceType" ones by devices of the same class.
+ * "device" ones never leave the device, nor get into backups.
  */
-function scopeOf(name: string): 'user' | 'deviceType' | 'device' {
-  if (USER_PREFERENCES.some((each) => each === name)) return 'user'
-  return DEVICE_TYPE_PREFERENCES.some((each) => each === name) ? 'deviceType' : 'device'
+const PREFERENCE_SCOPES: Record<PreferenceName | 'lastRestoreId' | 'orphanedPositionsByKey', Scope> = {
+  darkMode: 'user',
+  accentColor: 'user',
+  appIconSelection: 'user',
+  showVoduroUi: 'user',
+  narrationMode: 'user',
+  zenMode: 'user',
+  fennowMode: 'user',
+  colorThemes: 'user',
+  lightTheme: 'user',
+  darkTheme: 'user',
+  typography: 'user',
+  layout: 'user',
+  readaloudColor: 'user',
+  customFonts: 'user',
+  voduro: 'user',
+  haptics: 'user',
+  menuHints: 'user',
+  showAdvancedSettings: 'user',
+  audio: 'user',
+  automaticRewind: 'user',
+  ttsNarration: 'user',
+  dualAudioEnabled: 'user',
+  openDownloadedOnTap: 'user',
+  readaloudTapOpensIn: 'user',
+  linkedReadalong: 'user',
+  home: 'user',
+  bookCards: 'user',
+  tabs: 'user',
+  autoDelete: 'user',
+  podcasts: 'user',
+  startupDestination: 'user',
+  network: 'user',
+  notifications: 'user',
+  metadataBackupSchedule: 'user',
+  backupRetention: 'user',
+  backupCategories: 'user',
+  backupToICloud: 'user',
+  icloudBackupRetention: 'user',
+  autoLinkBooks: 'user',
+  combineVersionsPrompted: 'user',
+  askBeforeUnlinking: 'user',
+  localLibraryColor: 'user',
+  readingGoalMinutes: 'user',
+
+  backupMetadata: 'deviceType',
+  backupDownloads: 'deviceType',
+
+  duoVoduroFullWidth: 'device',
+  duoChaptersBeside: 'device',
+  duoChaptersShown: 'device',
+  customThemesLayout: 'device',
+  carPlayEbooks: 'device',
+  downloadLimit: 'device',
+  downloadWhileStreaming: 'device',
+  coverCacheLimitMb: 'device',
+  openMediaSession: 'device',
+  icloudSync: 'device',
+  icloudSyncDownloads: 'device',
+  serverProgressSync: 'device',
+  icloudSyncState: 'device',
+  icloudStatusSyncState: 'device',
+  icloudServerSyncState: 'device',
+  icloudServerAliases: 'device',
+  icloudServerTombstones: 'device',
+  icloudListTombstones: 'device',
+  icloudListPendingKeys: 'device',
+  icloudListSyncedKeys: 'device',
+  icloudLinkTombstones: 'device',
+  icloudLinkPendingKeys: 'device',
+  bookLinkMatcherVersion: 'device',
+  icloudLinkVetoRemovals: 'device',
+  keychainAccessibilityMigrated: 'device',
+  readaloudCreateServerUuid: 'device',
+  rightToLeftLibraries: 'device',
+  devFeaturesEnabled: 'device',
+  voduroDiagnostics: 'device',
+  stallCapture: 'device',
+  logLevel: 'device',
+  showMusicServer: 'device',
+  showPatreon: 'device',
+  showRoyalRoad: 'device',
+  showStoryLectern: 'device',
+  showOuterCover: 'device',
+  serialsCheckInterval: 'device',
+  serialsCheckTimes: 'device',
+  patreonPaidOnly: 'device',
+  musicSource: 'device',
+  musicPlexLibrary: 'device',
+  musicNormalize: 'device',
+  musicDuckMode: 'device',
+  musicRouteProfiles: 'device',
+  musicRouteCars: 'device',
+  musicRouteNotCars: 'device',
+  showPatreonMockup: 'device',
+  patchNotes: 'device',
+  dynamicColor: 'device',
+  autoDeleteOnlyCopies: 'device',
+  icloudRestoredKeys: 'device',
+  icloudLinkedKeys: 'device',
+  // Rows that aren't preferences
+  lastRestoreId: 'device',
+  orphanedPositionsByKey: 'device',
 }
+const scopes = new Map<string, Scope>(Object.entries(PREFERENCE_SCOPES))
+
+/** A name from another version of the app counts as synced, so that backups contain it. */
+const scopeOf = (name: string): Scope => scopes.get(name) ?? 'user'
 export const isSyncablePreference = (name: string): boolean => scopeOf(name) !== 'device'
-export const syncablePreferenceKeys = (): PreferenceName[] =>
-  [...USER_PREFERENCES, ...DEVICE_TYPE_PREFERENCES].toSorted()
+const namesIn = (wanted: (scope: Scope) => boolean) =>
+  [...scopes].flatMap(([name, scope]) => (wanted(scope) ? [name as PreferenceName] : [])).toSorted()
+export const syncablePreferenceKeys = (): PreferenceName[] => namesIn((scope) => scope !== 'device')
+export const devicePreferenceKeys = (): string[] => namesIn((scope) => scope === 'device')
 
 /** A computer has no device class, so all computers count as one. */
 const currentDeviceClass = (): string => 'unknown'
@@ -82,3 +144,38 @@ export const mergePulledValue = (name: string, pulled: unknown, local: unknown):
   isPlainObject(pulled) && isPlainObject(local)
     ? { ...pulled, ...pick(local, VOLATILE_SYNC_FIELDS[name] ?? []) }
     : pulled
+
+type Entry = Record<string, unknown>
+/** Lists in preferences, or in a field of them, and what names their entries. */
+const NAMED_LISTS: Partial<Record<PreferenceName, { field?: string; key: string }>> = {
+  colorThemes: { key: 'name' },
+  customFonts: { key: 'name' },
+  ttsNarration: { field: 'soundsLike', key: 'word' },
+}
+
+/** Applies to `theirs` what changed from `base` to `ours`. An entry that both have changed stays theirs. */
+function joinEntries(key: string, base: Entry[], ours: Entry[], theirs: Entry[]): Entry[] {
+  const byName = (entries: Entry[]) => new Map(entries.map((entry) => [entry[key], entry]))
+  const [before, own, joined] = [byName(base), byName(ours), byName(theirs)]
+  for (const name of new Set([...before.keys(), ...own.keys()])) {
+    const [was, is] = [before.get(name), own.get(name)]
+    if (isEqual(was, is) || !isEqual(was, joined.get(name))) continue
+    if (is) joined.set(name, is)
+    else joined.delete(name)
+  }
+  return [...joined.values()]
+}
+
+/**
+ * Keeps what was added, changed or removed here in the lists of a preference that is replaced by another device's value.
+ * `base` is the value that was last synced.
+ */
+export function joinNamedLists(name: PreferenceName, base: unknown, ours: unknown, theirs: unknown): unknown {
+  const list = NAMED_LISTS[name]
+  if (!list) return theirs
+  const { field, key } = list
+  const entriesOf = (value: unknown) =>
+    listOf(field ? recordOf(value)[field] : value).filter((entry) => isRecord(entry))
+  const entries = joinEntries(key, entriesOf(base), entriesOf(ours), entriesOf(theirs))
+  return field ? { ...recordOf(theirs), [field]: entries } : entries
+}

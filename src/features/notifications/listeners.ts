@@ -1,5 +1,6 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
+import { seedBaseline } from '#app/database/links/new-book-baseline.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { bookLinkInvalidations, linkPassInvalidations } from '#app/features/linking/endpoints.ts'
@@ -11,6 +12,7 @@ import { localApi } from '#app/store/local-api.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { hasAnyNewBookSubscription } from './follows.ts'
+import { hasNotificationPermission } from './local-notifications.ts'
 import { rescheduleReadingReminders } from './reminders.ts'
 
 /**
@@ -27,7 +29,9 @@ async function updateLinks(dispatch: AppDispatch): Promise<void> {
 }
 
 async function announceNewBooks(serverUuid: string, dispatch: AppDispatch): Promise<void> {
-  if (!(await getPreferences()).notifications.anyNewBook && !(await hasAnyNewBookSubscription())) return
+  const isFollowing = (await getPreferences()).notifications.anyNewBook || (await hasAnyNewBookSubscription())
+  // Otherwise all books that arrive meanwhile would be announced once this changes, here or on another device
+  if (!isFollowing || !(await hasNotificationPermission())) return seedBaseline(serverUuid)
   // Links distinguish a new book from another copy of a book that the user has
   await updateLinks(dispatch)
   await (await import('./new-books.ts')).evaluateNewBookNotifications(serverUuid)

@@ -3,6 +3,7 @@ import { deleteServer } from '#app/database/servers/servers.ts'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { checkForNewBooks } from '#app/startup/background-tasks.ts'
 import { store } from '#app/startup/store.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { installNotifications } from '../../../test/browser-notifications.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
@@ -12,15 +13,33 @@ import { whenNewBooksEvaluated } from './listeners.ts'
 import { pickNewEntries, selectMatchingBooks } from './new-book-rules.ts'
 
 const shown = installNotifications()
-const [home, work] = await Promise.all([startStoryteller(), startStoryteller()])
+const [home, work, early] = await Promise.all([startStoryteller(), startStoryteller(), startStoryteller()])
 beforeAll(openLibrary)
-afterAll(() => Promise.all([home.stop(), work.stop()]))
+afterAll(() => Promise.all([home.stop(), work.stop(), early.stop()]))
 
 async function sync({ uuid }: { uuid: string }) {
   await syncServerByProvider(store.dispatch, 'storyteller_manual', uuid, true)
   await whenNewBooksEvaluated()
   return shown.splice(0)
 }
+
+test('books that arrived while nothing was followed are not announced once another device switches that on', async () => {
+  const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
+  const server = await addSignedInServer(early, { provider: 'storyteller_manual', name: 'Early' })
+  for (const title of ['Salt', 'Ember']) {
+    early.addBook({ title })
+    await sync(server)
+  }
+  const { notifications } = await store.dispatch(getGlobalPreferences.initiate()).unwrap()
+  const switchTo = (anyNewBook: boolean) =>
+    store.dispatch(
+      updateGlobalPreference.initiate({ name: 'notifications', value: { ...notifications, anyNewBook } }),
+    )
+  await switchTo(true)
+  early.addBook({ title: 'Fog', authors: ['Ida Lund'] })
+  expect(await sync(server)).toEqual(['New book added: Fog by Ida Lund was added to Early.'])
+  await switchTo(false)
+}, 60_000)
 
 test('only books that arrive after a follow are announced, once, and a background run gathers all servers', async () => {
   await subscribeToAuthor('ann marsh')

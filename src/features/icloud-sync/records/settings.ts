@@ -3,6 +3,7 @@ import { defaultPreferences } from '#app/core/preferences/default-preferences.ts
 import { getPreferences, mergeStoredPreferences } from '#app/database/preferences.ts'
 import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import {
+  joinNamedLists,
   mergePulledValue,
   type PreferenceName,
   preferenceRecordName,
@@ -18,7 +19,10 @@ const ABORT_AFTER_CONSECUTIVE_FAILURES = 3
 const encodeSettingValue = (name: string, value: unknown) =>
   JSON.stringify(syncableValue(name, value) ?? null)
 
-/** When both sides have changed, the record wins, so that a rarely used device can't overwrite the others. */
+/**
+ * When both sides have changed, the record wins, so that a rarely used device can't overwrite the others. Only named lists
+ * in it, such as the colour themes, are joined.
+ */
 function reconcileSetting(
   local: string,
   snapshot: Snapshot | undefined,
@@ -44,6 +48,46 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
   const counts = { pushed: 0, pulled: 0, skipped: 0, failed: 0, remoteMissing: 0 }
   const pulled: PreferenceChange[] = []
 
+  /** Returns the default before the first sync: what differs from it was set on this device. */
+  function lastSynced(name: PreferenceName): unknown {
+    try {
+      return JSON.parse(snapshots.get(preferenceRecordName(name)!)!.value)
+    } catch {
+      return defaultPreferences[name]
+    }
+  }
+  async function push(name: PreferenceName, value: string, remote: Snapshot | undefined) {
+    logger.info(`[icloud-sync] push "${name}"`)
+    // Later than the record, even if the clock of its device is ahead
+    const written = { value, timestamp: Math.max(Date.now(), (remote?.timestamp ?? 0) + 1) }
+    const recordName = preferenceRecordName(name)!
+    await putRecord(recordName, 'Setting', written)
+    snapshots.set(recordName, written)
+  }
+
+  async function pull(name: PreferenceName, local: string, remote: Snapshot) {
+    let theirs: unknown
+    try {
+      theirs = decodeSetting(name, remote.value, preferences[name])
+    } catch {
+      logICloudFailure(
+        'settings',
+        `[icloud-sync] undecodable remote value for "${name}", leaving local value alone`,
+      )
+      counts.failed++
+      return
+    }
+    const value = joinNamedLists(name, lastSynced(name), preferences[name], theirs)
+    const joined = encodeSettingValue(name, value)
+    // In the form in which this device writes it, with its own defaults; otherwise it would look changed here
+    const known = encodeSettingValue(name, theirs)
+    if (joined === known)
+      snapshots.set(preferenceRecordName(name)!, { value: known, timestamp: remote.timestamp })
+    else await push(name, joined, remote)
+    if (joined !== local) pulled.push({ name, value } as PreferenceChange)
+    counts.pulled++
+  }
+
   async function syncSetting(name: PreferenceName) {
     const recordName = preferenceRecordName(name)!
     const local = encodeSettingValue(name, preferences[name])
@@ -55,26 +99,9 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
     if (!remote) counts.remoteMissing++
     const action = reconcileSetting(local, snapshots.get(recordName), remote)
     if (action === 'push') {
-      logger.info(`[icloud-sync] push "${name}"`)
-      // Later than the record, even if the clock of its device is ahead
-      const written = { value: local, timestamp: Math.max(Date.now(), (remote?.timestamp ?? 0) + 1) }
-      await putRecord(recordName, 'Setting', written)
-      snapshots.set(recordName, written)
+      await push(name, local, remote)
       counts.pushed++
-    } else if (action === 'pull' && remote)
-      try {
-        const value = decodeSetting(name, remote.value, preferences[name])
-        if (encodeSettingValue(name, value) !== local) pulled.push({ name, value } as PreferenceChange)
-        // In the form in which this device writes it, with its own defaults; otherwise it would look changed here
-        snapshots.set(recordName, { value: encodeSettingValue(name, value), timestamp: remote.timestamp })
-        counts.pulled++
-      } catch {
-        logICloudFailure(
-          'settings',
-          `[icloud-sync] undecodable remote value for "${name}", leaving local value alone`,
-        )
-        counts.failed++
-      }
+    } else if (action === 'pull' && remote) await pull(name, local, remote)
     else counts.skipped++
   }
 

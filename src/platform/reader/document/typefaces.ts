@@ -52,7 +52,7 @@ const customTypeface = async ({ name, uri }: CustomFont): Promise<Typeface> => (
   rules: '',
 })
 
-/** Falls back to Literata for an unknown typeface, and for the book's own. */
+/** Falls back to Literata for an unknown typeface, for one whose file is missing, and for the book's own. */
 export function typefaceOf(wanted: string, customFonts: CustomFont[]): Promise<Typeface> {
   const custom = customFonts.find((font) => font.name === wanted)
   const name = packaged.has(wanted) ? wanted : 'Literata'
@@ -62,7 +62,7 @@ export function typefaceOf(wanted: string, customFonts: CustomFont[]): Promise<T
     (custom ? customTypeface(custom) : packagedTypeface(name)).catch((error: Error) => {
       console.warn(error.message)
       loaded.delete(key)
-      return { faces: [], rules: '' }
+      return custom ? typefaceOf('Literata', []) : { faces: [], rules: '' }
     })
   loaded.set(key, loading)
   return loading
