@@ -7,7 +7,7 @@ import { getSubscribedAuthorNames } from '#app/features/notifications/follows.ts
 import { postSerialsNotification } from '#app/features/notifications/posting.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { createSingleFlight } from '#app/lib/single-flight.ts'
-import { runPatreonSync } from '#app/services/patreon/endpoints.ts'
+import { askForPatreonSignIn, runPatreonSync } from '#app/services/patreon/endpoints.ts'
 import { syncPatreonPosts } from '#app/services/patreon/post-sync.ts'
 import { canSyncPatreon } from '#app/services/patreon/session.ts'
 import { ROYAL_ROAD_LIST_TAG } from '#app/services/royal-road/endpoints.ts'
@@ -100,7 +100,11 @@ async function checkPatreon(check: Check): Promise<SerialUpdate[]> {
   for (const server of await getServers()) {
     if (server.provider !== 'patreon_manual' || server.enabled !== 'true') continue
     // A refused session is marked as expired, which ends the loop here
-    if (check.isOverBudget() || !(await canSyncPatreon())) break
+    if (check.isOverBudget()) break
+    if (!(await canSyncPatreon())) {
+      await askForPatreonSignIn(server.uuid, check.dispatch)
+      break
+    }
     try {
       updates.push(...(await checkPatreonServer(server, check)))
     } catch (error) {

@@ -100,8 +100,11 @@ export async function writeCampaignBook(
   },
 ): Promise<SyncState | null> {
   const existing = await listContentFiles(bookUuid)
-  const { write, remove, changed } = planRebuild({ posts, stamps, stored, existing })
-  const written = { ...stamps }
+  const { write, keep, remove, changed } = planRebuild({ posts, stamps, stored, existing })
+  const written: Record<string, unknown> = {
+    ...stamps,
+    ...Object.fromEntries(keep.map(({ id }) => [id, stored?.stamps?.[id]])),
+  }
   const rebuilds = changed || kind === 'download'
   if (rebuilds) {
     await createContentFolder(bookUuid)

@@ -25,6 +25,8 @@ function postHeading({ title, publishedAt }: PatreonPost): string {
   return `<header class="post-header">${titleLine}${dateLine}</header>`
 }
 
+const hasText = ({ currentUserCanView, content }: PatreonPost): boolean => currentUserCanView && !!content
+
 export function postChapterBody(post: PatreonPost): string {
   const text = post.currentUserCanView
     ? (convertContentToHtml(post.content) ?? '<p><em>This post has no text.</em></p>')
@@ -64,8 +66,12 @@ export function planRebuild({
   existing: ReadonlySet<string>
 }) {
   const ids = new Set(posts.map((post) => chapterEntry(post).id))
+  const isStored = (post: PatreonPost) =>
+    Boolean(stored?.stamps?.[post.id]) && existing.has(chapterEntry(post).href)
+  // A lower membership, or an author who takes a text away, doesn't take it out of the book
+  const keep = posts.filter((post) => isStored(post) && !hasText(post))
   const write = posts.filter(
-    (post) => stamps[post.id] !== stored?.stamps?.[post.id] || !existing.has(chapterEntry(post).href),
+    (post) => !keep.includes(post) && (stamps[post.id] !== stored?.stamps?.[post.id] || !isStored(post)),
   )
   const isLeftOver = (name: string) => {
     const id = /^(post-.+)\.xhtml$/.exec(name)?.[1] ?? chapterOfPicture(name)
@@ -76,6 +82,7 @@ export function planRebuild({
   const packageExists = existing.has('content.opf') && existing.has('nav.xhtml')
   return {
     write,
+    keep,
     remove,
     changed: write.length + remove.length > 0 || !isEqual(stored?.postIds, postIds) || !packageExists,
   }

@@ -19,6 +19,7 @@ import {
 } from './campaign-book.ts'
 import { needsFullSync, newViewablePosts } from './chapter-plan.ts'
 import { getLatestPost, getPosts, PatreonAuthError, type PatreonPost } from './client.ts'
+import { askForPatreonSignIn } from './endpoints.ts'
 import { LOG_PREFIX, openedBooks, staleWhileOpen } from './open-books.ts'
 import { booksToKeepUpToDate, getCampaignCreatorNames } from './queries.ts'
 import { isKeychainLockedError } from './session.ts'
@@ -101,6 +102,7 @@ async function runPostSync(
     } catch (error) {
       if (error instanceof PatreonAuthError) {
         dispatch(localApi.util.invalidateTags(['PatreonAuth']))
+        await askForPatreonSignIn(serverUuid, dispatch)
         throw error
       }
       if (isKeychainLockedError(error)) {

@@ -59,5 +59,9 @@ export const canSyncPatreon = (): Promise<boolean> =>
     () => false,
   )
 
+/** Returns true when only the user can make the source sync again. */
+export const needsPatreonSignIn = async (): Promise<boolean> =>
+  (await getToken()) === null || (await isSessionExpired())
+
 export const isKeychainLockedError = (error: unknown): boolean =>
   /User interaction is not allowed/i.test(String(error))
