@@ -122,6 +122,7 @@ export type Database = {
   bookGroup: BookGroupTable
   bookLink: BookLinkTable
   bookLinkVeto: BookLinkVetoTable
+  formerBook: FormerBookTable
   linkInputStamp: LinkInputStampTable
   entity: EntityTable
   entityOccurrence: EntityOccurrenceTable
@@ -607,6 +608,15 @@ type BookLinkVetoTable = {
   bookKeyB: string
   reason: string | null
   createdAt: Generated<string>
+}
+
+/** Books that left their server, which get their uuid again when it lists them again. */
+type FormerBookTable = {
+  /** The book's id there, or "=" and its name. */
+  remoteId: string
+  /** The server's uuid. "*" if a backup named the book, with the server's namespace if the id is a number. */
+  source: string
+  bookUuid: string
 }
 
 type LinkInputStampTable = {

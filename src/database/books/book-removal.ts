@@ -5,6 +5,7 @@ import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts
 import { transferToCopies } from '#app/database/links/transfer-to-copies.ts'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { forgetFormerBooks } from './former-books.ts'
 
 /*
  * Removes books from the library, with what belongs to them. Their status and reading sessions stay. The caller removes
@@ -15,6 +16,7 @@ async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilder<strin
   await transferToCopies(handle, bookUuids)
   // A foreign key prevents a book with a position from being deleted
   await handle.deleteFrom('position').where('bookUuid', 'in', bookUuids).execute()
+  await forgetFormerBooks(handle, bookUuids)
   await handle.deleteFrom('book').where('uuid', 'in', bookUuids).execute()
   await replaceDeletedPrimaries(handle)
 }

@@ -20,16 +20,6 @@ export async function seedBaseline(serverUuid: string): Promise<void> {
   await seed(sql`server_uuid = ${serverUuid}`)
 }
 
-/** A server that was removed and added again has a new uuid. It takes over the keys of its books that were seen before. */
-export async function adoptSeenKeys(serverUuid: string): Promise<void> {
-  await db
-    .updateTable('notificationState')
-    .set({ serverUuid })
-    .where('serverUuid', 'not in', db.selectFrom('server').select('uuid'))
-    .where('bookKey', 'in', sql<string>`(select ${ownKeySql} from book where server_uuid = ${serverUuid})`)
-    .execute()
-}
-
 export async function hasSeededServer(serverUuid: string): Promise<boolean> {
   const row = await db
     .selectFrom('notificationState')

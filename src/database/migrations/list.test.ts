@@ -321,6 +321,20 @@ const cases: Case[] = [
     asked: 'select base_url from server union all select url from server_connection order by 1',
     answer: [['http://home/@me'], ['http://home/opds'], ['http://home/opds']],
   },
+  {
+    step: '1863700000000_former_book',
+    what: 'books that left their server are still found, unless by a number alone',
+    given: preference('orphanedPositionsByKey', {
+      '11111111-1111-1111-1111-111111111111 12': 'a',
+      'urn:of a book': 'b',
+      '7': 'c',
+    }),
+    asked: 'select remote_id, source, book_uuid from former_book order by book_uuid',
+    answer: [
+      ['12', '11111111-1111-1111-1111-111111111111', 'a'],
+      ['urn:of a book', '*', 'b'],
+    ],
+  },
 ]
 
 describe('what a library held is carried along', () => {

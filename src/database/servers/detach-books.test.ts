@@ -105,7 +105,7 @@ test('downloaded books outlive what their server says', async () => {
   expect(await partitionDownloadedBooks([])).toEqual({ downloaded: [], rest: [] })
   await markRemovedFromServer([], 'Home')
   await markRemovedFromServer(['a'], 'Home')
-  await updateBook('a', { title: 'Edited again' })
+  await saveMetadataOverride('a', { columns: { title: 'Edited again' } }, { columns: { title: 'Edited' } })
   await deleteBooks(['c', 'd'])
   expect(
     await db

@@ -7,6 +7,7 @@ import {
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { inTransaction, removeManyBooks } from '#app/database/books/book-removal.ts'
+import { noteFormerBooks } from '#app/database/books/former-books.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import type { Database, TableRow, TableRowChange } from '#app/database/schema.ts'
@@ -15,15 +16,17 @@ import { valueList } from '#app/database/value-list.ts'
 import { cachedFile } from '#app/platform/display/images.ts'
 import { files } from '#app/platform/storage/files.ts'
 
-/* Downloaded books stay when their server no longer has them, or is deleted: then they are books of this device. */
+/*
+ * Downloaded books stay when their server no longer has them, or is deleted: then they are books of this device. They keep
+ * their ids and the user's edits, and belong to the server again as soon as it lists them again.
+ */
 
 async function leaveServer(
   handle: Kysely<Database>,
   bookUuids: RawBuilder<string>,
   values: TableRowChange<'book'> = {},
 ): Promise<void> {
-  // The edited values are in the book itself, and an override for a deleted server would only undo later edits
-  await handle.deleteFrom('bookMetadataOverride').where('bookUuid', 'in', bookUuids).execute()
+  await noteFormerBooks(handle, bookUuids)
   await handle
     .updateTable('book')
     .set({ ...values, serverUuid: null })

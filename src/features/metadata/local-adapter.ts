@@ -1,6 +1,7 @@
 import { chosenCoverName, isChosenCover } from '#app/core/files/storage-layout.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { updateBook } from '#app/database/books/books.ts'
+import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import {
   type BookMetadataUpdate,
   clearMetadataOverride,
@@ -11,6 +12,7 @@ import {
 } from '#app/database/books/metadata.ts'
 import { type EntryBook, type EntrySource, getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { bookKeyOf } from '#app/database/links/book-keys.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -54,6 +56,12 @@ export const membersOf = ({ uuid, serverUuid, sources }: EntryBook): EditMember[
 
 const refresh = (dispatch: AppDispatch) =>
   void dispatch(localApi.util.invalidateTags(['Books', 'Creators', 'Series', 'Tags']))
+
+/** Also true for a book that stayed when its server was removed. */
+async function hasServerKey(bookUuid: string): Promise<boolean> {
+  const fields = await getBookKeyFields(bookUuid)
+  return !!fields && bookKeyOf(fields) !== null
+}
 
 const saveLocalBookMetadata = (bookUuid: string, update: BookMetadataUpdate): Promise<void> =>
   db.transaction().execute((transaction) => writeBookMetadata(transaction, bookUuid, update))
@@ -165,8 +173,8 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
         .filter(({ update }) => !localUpdateIsEmpty(update))
       if (!writes.length) return 'nothing'
       for (const { bookUuid, update } of writes) {
-        // An override from the time when the copy was linked would undo a plain edit
-        if (!hasServer && !(await hasMetadataOverride(bookUuid))) {
+        // An override from the time when the copy was linked would undo a plain edit, and so would its former server
+        if (!hasServer && !(await hasMetadataOverride(bookUuid)) && !(await hasServerKey(bookUuid))) {
           await saveLocalBookMetadata(bookUuid, update)
           continue
         }

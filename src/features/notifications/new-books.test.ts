@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { deleteServer } from '#app/database/servers/servers.ts'
+import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { checkForNewBooks } from '#app/startup/background-tasks.ts'
 import { store } from '#app/startup/store.ts'
@@ -65,7 +65,7 @@ test('only books that arrive after a follow are announced, once, and a backgroun
   await checkForNewBooks()
   expect(shown.splice(0)).toEqual(['New books added: 2 new books were added to Home and Work.'])
 
-  await deleteServer(homeServer.uuid)
+  await deleteServerWithDownloads(homeServer.uuid)
   const homeAgain = await addSignedInServer(home, { provider: 'storyteller_manual', name: 'Home' })
   expect(await sync(homeAgain)).toEqual([])
   home.addBook({ title: 'Ebb', authors: ['Ann Marsh'] })

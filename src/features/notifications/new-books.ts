@@ -3,7 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { hasFormatRow } from '#app/database/book-formats.ts'
 import { db } from '#app/database/handles.ts'
 import { ownKeySql } from '#app/database/links/book-keys.ts'
-import { adoptSeenKeys, claimNewBookKeys, hasSeededServer } from '#app/database/links/new-book-baseline.ts'
+import { claimNewBookKeys, hasSeededServer } from '#app/database/links/new-book-baseline.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { getServer } from '#app/database/servers/servers.ts'
@@ -81,7 +81,6 @@ async function evaluate(serverUuid: string): Promise<void> {
   if (!(await hasNotificationPermission())) return
 
   const seeded = await hasSeededServer(serverUuid)
-  if (!seeded) await adoptSeenKeys(serverUuid)
   const candidates = await readCandidates(serverUuid)
   if (!candidates.length) return
   const claimAll = () => claimNewBookKeys(candidates.map(({ bookKey }) => ({ bookKey, serverUuid })))

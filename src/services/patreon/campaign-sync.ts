@@ -1,5 +1,6 @@
 import { createBook, setBookAuthorsByNames } from '#app/database/books/books.ts'
 import { getBookByPatreonPostId } from '#app/database/books/lookups.ts'
+import { takeFormerBooks } from '#app/database/books/returning-books.ts'
 import { db } from '#app/database/handles.ts'
 import { setServerLastSyncedAt } from '#app/database/servers/servers.ts'
 import { withSourceLink } from '#app/features/serials/serial-kinds.ts'
@@ -35,12 +36,13 @@ const patreonSourceLink = (description: string | null, { url, name }: PatreonCam
 async function syncCampaignBook(serverUuid: string, campaign: PatreonCampaign): Promise<boolean> {
   const { name: title, creatorName } = campaign
   const patreonPostId = campaignKey(campaign.id)
+  const former = await takeFormerBooks(serverUuid, 'patreonPostId', [patreonPostId])
   const book = await getBookByPatreonPostId(serverUuid, patreonPostId)
   const description = patreonSourceLink(book?.description ?? null, campaign)
   if (!book) {
     await createBook(
       {
-        uuid: randomUUID(),
+        uuid: former.get(patreonPostId) ?? randomUUID(),
         title,
         description,
         serverUuid,

@@ -1,7 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { perfTimed } from '#app/core/performance/marks.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
-import { reattachOrphanedPositions } from '#app/database/positions/orphaned-positions.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { applyWaitingRows } from '#app/features/backup/listeners.ts'
 import { sourceSynced } from '#app/store/actions.ts'
@@ -35,8 +34,6 @@ export async function runPostSyncChain(
   dispatch: AppDispatch,
 ): Promise<void> {
   await runStep('applyPendingRestoreRows', () => applyWaitingRows(dispatch))
-  const positions = await runStep('reattachOrphanedPositions', reattachOrphanedPositions)
-  if (positions) logger.info(`[BookSync] reattached ${positions} orphaned position row(s)`)
   const links = await runStep(
     'reattachOrphanedLinks',
     reattachOrphanedLinks,
@@ -47,8 +44,7 @@ export async function runPostSyncChain(
   dispatch(sourceSynced({ serverUuid, provider }))
   void runStep('opdsIndexUpkeep', () => updateOpdsIndexes(dispatch))
 
-  const changes = [positions, links]
   const tags: Tag[] = [{ type: 'Lists', id: 'LIST' }, 'Books', 'BookLinks']
-  if (changes.some(Boolean)) dispatch(localApi.util.invalidateTags(tags))
+  if (links) dispatch(localApi.util.invalidateTags(tags))
   logger.debug(`[BookSync] post-sync chain done for ${serverUuid}`)
 }

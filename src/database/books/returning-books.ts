@@ -1,0 +1,106 @@
+import { sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import { getBookNamespaces, isNumber, keyIn, splitKey } from '#app/database/links/travelling-keys.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { adoptFormerServer, getServerIdentities } from '#app/database/servers/server-identity.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { replaceNotes } from './former-books.ts'
+
+/** The column that contains the books' ids on their server. */
+export type IdColumn = 'serverBookUuid' | 'opdsEntryId' | 'patreonPostId'
+
+/** Begins the `source` of books that a backup named. */
+const RESTORED = '*'
+
+/** Notes the uuids that a backup's books had, for when their servers are added. `keys` has their travelling keys. */
+export const noteRestoredBooks = (keys: ReadonlyMap<string, string>): Promise<void> =>
+  db.transaction().execute((transaction) =>
+    replaceNotes(
+      transaction,
+      [...keys].map(([bookUuid, key]) => {
+        const { id, namespace } = splitKey(key)
+        return { remoteId: id, source: RESTORED + (namespace ?? ''), bookUuid }
+      }),
+    ),
+  )
+
+/** Returns the uuids of the books that no server has any more, by the key with which they were synced. */
+export async function getFormerBookKeys(
+  namespaces: ReadonlyMap<string, string>,
+): Promise<Map<string, string>> {
+  const notes = await db
+    .selectFrom('formerBook')
+    .selectAll()
+    .where('remoteId', 'not like', '=%')
+    .where('bookUuid', 'not in', db.selectFrom('book').select('uuid').where('serverUuid', 'is not', null))
+    .execute()
+  const { formerServers } = await getPreferences()
+  return new Map(
+    notes.flatMap(({ remoteId, source, bookUuid }) => {
+      const namespace = source.startsWith(RESTORED)
+        ? source.slice(RESTORED.length)
+        : (namespaces.get(source) ?? formerServers[source]?.namespace)
+      const key = keyIn(namespace, remoteId)
+      return key ? [[key, bookUuid] as const] : []
+    }),
+  )
+}
+
+/** Returns where a server's former books can be noted, the surest first. */
+async function sourcesOf(serverUuid: string, namespace: string | undefined) {
+  const own = [serverUuid, RESTORED + (namespace ?? '')]
+  const identity = (await getServerIdentities()).get(serverUuid)
+  // Unique ids are recognised also if the server was added by an address that it didn't have here before
+  const elsewhere = Object.entries((await getPreferences()).formerServers).flatMap(([uuid, server]) =>
+    identity?.account && server.provider === identity.provider && server.account === identity.account
+      ? uuid
+      : [],
+  )
+  return { own, ofUniqueIds: [...own, ...elsewhere, ...(keyIn(namespace, 'x') === 'x' ? [RESTORED] : [])] }
+}
+
+/**
+ * Call this with the ids of a server's list before its books are looked up. Downloaded copies that had stayed when their
+ * book left belong to the server again. Returns the uuids that the other returning books had, by id. Don't call it
+ * within a transaction: it can change preferences, which wait for other writes.
+ */
+export async function takeFormerBooks(
+  serverUuid: string,
+  column: IdColumn,
+  ids: readonly string[],
+): Promise<Map<string, string>> {
+  await adoptFormerServer(serverUuid)
+  const former = new Map<string, string>()
+  if (!(await db.selectFrom('formerBook').select('bookUuid').limit(1).executeTakeFirst())) return former
+
+  const { own, ofUniqueIds } = await sourcesOf(serverUuid, (await getBookNamespaces()).get(serverUuid))
+  const notes = await db
+    .selectFrom('formerBook')
+    .leftJoin('book', 'book.uuid', 'formerBook.bookUuid')
+    .select(['remoteId', 'source', 'bookUuid', 'book.uuid as presentUuid'])
+    .where('remoteId', 'in', valueList(ids))
+    .where('source', 'in', valueList(ofUniqueIds))
+    .where('book.serverUuid', 'is', null)
+    .execute()
+  if (!notes.length) return former
+  const held = await db
+    .selectFrom('book')
+    .select(sql<string>`${sql.ref(column)}`.as('id'))
+    .where('serverUuid', '=', serverUuid)
+    .where(column, 'in', valueList(notes.map(({ remoteId }) => remoteId)))
+    .execute()
+  const isHeld = new Set(held.map(({ id }) => id))
+  const stayed: { uuid: string; id: string }[] = []
+  for (const [id, found] of Map.groupBy(notes, ({ remoteId }) => remoteId)) {
+    const sources = isNumber(id) ? own : ofUniqueIds
+    const note = sources.flatMap((source) => found.find((each) => each.source === source) ?? [])[0]
+    if (!note || isHeld.has(id)) continue
+    if (note.presentUuid) stayed.push({ uuid: note.presentUuid, id })
+    else former.set(id, note.bookUuid)
+  }
+  if (stayed.length)
+    await sql`update or ignore book set server_uuid = ${serverUuid}, ${sql.ref(column)} = value ->> 'id',
+        server_updated_at = null, removed_from_server_at = null, removed_from_server_name = null
+      from json_each(${JSON.stringify(stayed)}) where book.uuid = value ->> 'uuid'`.execute(db)
+  return former
+}
