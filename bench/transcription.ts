@@ -3,8 +3,10 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { range } from 'es-toolkit/math'
+import type { Clip } from '#app/lib/publication/manifests.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
 import { splitSentences } from '#app/lib/speech/sentences.ts'
+import { spokenClip } from '#app/platform/player/places.ts'
 import { openFolders } from '#host/folders.ts'
 import { RECOGNITION_MODEL } from '#host/recognition/model.ts'
 import { installModel } from '#host/speech/models.ts'
@@ -19,18 +21,35 @@ const VOICE = join(MODELS, 'en_US-joe-medium')
 const NOVEL = join(MODELS, '../samples/moby-dick.epub')
 const CHAPTER = 'OPS/chapter_001.xhtml'
 
-/** Returns the chapter as audio, read by a neural voice, and the times at which its sentences begin. */
+/** What narrators say before, between and after the chapters of a book. */
+const CREDITS = [
+  'This is a recording of Moby Dick, or, The Whale, by Herman Melville. It was read by Joe. We hope that you enjoy it.',
+  'You are listening to a free audiobook. Visit our website for more of them, or to read for us yourself. Now on with the story.',
+  'This was the first chapter of Moby Dick, by Herman Melville. Thank you for listening. The recording is in the public domain.',
+]
+const sentencesOf = (text: string) =>
+  splitSentences(text, 'en').map(({ start, end }) => text.slice(start, end).trim())
+
+/**
+ * Returns the chapter as audio, read by a neural voice, with credits and without two of its paragraphs; and when each of
+ * its sentences is said.
+ */
 async function record(markup: string) {
   const [voice] = VOICE_PACKAGES
   await installModel(voice!)
-  const texts = chapterParagraphTexts(markup).flatMap((paragraph) =>
-    splitSentences(paragraph, 'en').map(({ start, end }) => paragraph.slice(start, end).trim()),
-  )
+  const paragraphs = chapterParagraphTexts(markup)
+  const middle = paragraphs.length >> 1
+  const [opening, between, closing] = CREDITS
+  const read = [opening!, ...paragraphs.slice(0, 4), ...paragraphs.slice(5, middle)]
+  read.push(between!, ...paragraphs.slice(middle + 1), closing!)
+  const texts = read.flatMap(sentencesOf)
   const narrator = createSpeechProcess()
   const sentences = texts.map((text, at) => ({ id: `${at}`, text }))
   const { mp3, duration, times } = await narrator.run('record', { sentences, voiceId: voice!.voices[0]!.id })
   narrator.stop()
-  return { mp3, duration, starts: new Map(times.map(({ start }, at) => [texts[at]!, start])) }
+  const credits = CREDITS.flatMap(sentencesOf)
+  const said = times.map((time, at) => ({ ...time, text: texts[at]! }))
+  return { mp3, duration, said: said.filter(({ text }) => !credits.includes(text)) }
 }
 
 /** Measures the transcription of an audiobook with the real model, and the alignment of its ebook. */
@@ -50,7 +69,7 @@ export const transcription: Area = async function* () {
   const hub = await startModelHub(
     Object.fromEntries(served.map(([path, folder]) => [path, readFileSync(join(folder!, basename(path!)))])),
   )
-  const { mp3, duration, starts } = await record(readFileSync(join(ebook!, CHAPTER), 'utf8'))
+  const { mp3, duration, said } = await record(readFileSync(join(ebook!, CHAPTER), 'utf8'))
   writeFileSync(join(book!, 'one.mp3'), mp3)
 
   // Its modules need the folders when they are loaded
@@ -81,18 +100,33 @@ export const transcription: Area = async function* () {
     relativeUrl: 'one.mp3',
     maxChunks: 1,
   }
-  const placed = new Map<string, number>()
-  for (const minute of range(Math.ceil(duration / 60))) {
-    const { clips } = await ensureRange({ ...request, from: minute * 60, to: minute * 60 + 60 })
-    for (const { start, locator } of clips) placed.set(locator!.text!.highlight!, start)
-  }
-  const isRight = ([text, start]: [string, number]) => Math.abs(placed.get(text)! - start) < 1
-  const wrong = [...starts].filter((one) => !isRight(one)).length
+  const clips: Clip[] = []
+  for (const minute of range(Math.ceil(duration / 60)))
+    clips.push(...(await ensureRange({ ...request, from: minute * 60, to: minute * 60 + 60 })).clips)
+  // The player replaces a sentence that begins at the same second
+  const known = [...new Map(clips.map((clip) => [clip.start, clip])).values()].toSorted(
+    (a, b) => a.start - b.start,
+  )
+  const litAt = (second: number) => spokenClip(known, second)?.locator?.text?.highlight
+  const isLate = ({ text, start }: (typeof said)[number]) =>
+    !range(0, 11).some((tenth) => litAt(start + tenth / 10) === text)
   yield {
-    name: 'sentences of its ebook not within a second',
-    measured: (100 * wrong) / starts.size,
+    name: 'sentences of its ebook not lit within a second',
+    measured: (100 * said.filter(isLate).length) / said.length,
     atMost: 5,
     unit: '%',
+  }
+  const isWrong = (second: number) => {
+    const lit = litAt(second)
+    return (
+      !!lit && !said.some(({ text, start, end }) => text === lit && second > start - 1 && second < end + 1)
+    )
+  }
+  yield {
+    name: 'a sentence lit that isn’t said',
+    measured: range(0, duration * 10).filter((tenth) => isWrong(tenth / 10)).length / 10,
+    atMost: 0,
+    unit: 's',
   }
 
   // The listener jumps within a book that hasn't been transcribed

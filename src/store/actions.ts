@@ -103,6 +103,7 @@ export const playerTrackChanged = createAction<{
   follows?: boolean
 }>('playerTrackChanged')
 export const playerClipChanged = createAction<{ clip: Clip }>('playerClipChanged')
+export const playerClipEnded = createAction('playerClipEnded')
 export const playbackEnded = createAction('playbackEnded')
 export const nextTrackPressed = createAction('nextTrackPressed')
 export const prevTrackPressed = createAction('prevTrackPressed')

@@ -4,7 +4,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
-import { playbackEnded } from '#app/store/actions.ts'
+import { playbackEnded, playerClipChanged, playerClipEnded } from '#app/store/actions.ts'
 import { decideBookOpen, type MediaSessionOpenRequest } from './open-request.ts'
 import { applySleepTimerPlayback, armSleepTimer, armSleepUntil, type SleepTimer } from './sleep-timer.ts'
 import { hydrateNativeTrack } from './track-records.ts'
@@ -35,6 +35,8 @@ export type BookshelfState = {
   positionAnchor: { seconds: number }
   isBuffering: boolean
   isPlaying: boolean
+  /** The audio says something that isn't in the text, such as credits. */
+  isBetweenSentences: boolean
   currentTrack: PlayerTrack | null
   currentTrackIndex: number
   currentChapterIndex: number
@@ -69,6 +71,7 @@ const initialState: BookshelfState = {
   publicationOpenError: null,
   voduroSeedLocator: null,
   isBuffering: false,
+  isBetweenSentences: false,
   endedBookUuid: null,
   endedNonce: 0,
   playbackIssue: null,
@@ -251,6 +254,12 @@ export const bookshelfSlice = createSlice({
   },
   extraReducers: (builder) =>
     builder
+      .addCase(playerClipChanged, (state) => {
+        state.isBetweenSentences = false
+      })
+      .addCase(playerClipEnded, (state) => {
+        state.isBetweenSentences = true
+      })
       .addCase(playbackEnded, (state) => {
         state.endedBookUuid = state.currentlyPlayingBookUuid
         state.endedNonce++

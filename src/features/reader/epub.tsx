@@ -151,7 +151,7 @@ export function Epub({
           {...look}
           {...search.marked}
           {...volumeKeys}
-          isPlaying={audio.isNarrating}
+          isPlaying={audio.isNarrating && !audio.isBetweenSentences}
           highlights={highlights}
           bookmarks={bookmarking.bookmarks}
           onBookmarksShown={bookmarking.onBookmarksShown}

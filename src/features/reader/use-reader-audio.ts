@@ -50,6 +50,9 @@ export function useReaderAudio({
     (state) =>
       selectSpeakHighlight(state, bookUuid) ?? selectLinkedReadalongHighlight(state, bookUuid, playing),
   )
+  const isBetweenSentences = useAppSelector(
+    ({ bookshelf }) => bookshelf.isPlaying && bookshelf.isBetweenSentences,
+  )
 
   const audioBookUuid = voduroLinkedAudioUuid({
     format,
@@ -112,6 +115,7 @@ export function useReaderAudio({
     miniPlayer,
     docked: narrationMode && miniPlayer !== null,
     isNarrating: !!narrated || (playing && !!ownPlayer),
+    isBetweenSentences,
     ownAudioPlaying: playing || speakingBookUuid === bookUuid,
     playFromHere: hasRecording || speaks ? playFromHere : undefined,
     onDoubleTouch: (locator: Locator) => {

@@ -15,6 +15,8 @@ export type NativeEvents = {
   chapterChanged: { chapterIndex: number; chapterTitle: string; startTime: number; endTime: number }
   /** The sentence that is being spoken. */
   clipChanged: Clip
+  /** The audio says something that isn't in the text, or pauses for longer than between two sentences. */
+  clipEnded: undefined
   seeked: { position: number }
   /** The last track has ended. */
   playbackEnded: undefined

@@ -16,13 +16,24 @@ export function placeAfter(tracks: PlayerTrack[], { index, seconds }: Place, by:
   return { index, seconds: Math.max(0, at) }
 }
 
-export const isBefore = (a: Place, b: Place): boolean =>
-  a.index < b.index || (a.index === b.index && a.seconds < b.seconds)
-
 /** The index of the last start that isn't after `seconds`, or 0. */
 export function lastBegun(starts: number[], seconds: number): number {
   const next = starts.findIndex((start) => start > seconds)
   return next === -1 ? starts.length - 1 : Math.max(0, next - 1)
+}
+
+/** Seconds. A shorter pause belongs to the sentence before it. */
+const LONG_PAUSE = 1.5
+/** The second at which a sentence is over. `clips` are those of its track, in order. */
+export function endOfClip(clips: readonly Clip[], index: number): number {
+  const { end = Infinity } = clips[index]!
+  const next = clips[index + 1]?.start ?? Infinity
+  return next < end + LONG_PAUSE ? next : end
+}
+/** The sentence being spoken: none while the audio says something that isn't in the text, such as credits. */
+export function spokenClip(clips: readonly Clip[], seconds: number): Clip | null {
+  const index = clips.findLastIndex(({ start }) => start <= seconds)
+  return index >= 0 && seconds < endOfClip(clips, index) ? clips[index]! : null
 }
 
 /** The locator for a place in the audio. */

@@ -103,10 +103,9 @@ export const unload = operation(() => {
 })
 
 async function seekToPlace(to: Place) {
-  const from = trackPlayer.currentPlace()
   await trackPlayer.moveTo(to)
   reportPosition()
-  recordSeek(from)
+  recordSeek()
 }
 function reportPosition() {
   const position = trackPlayer.currentPlace().seconds

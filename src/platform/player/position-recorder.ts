@@ -1,8 +1,8 @@
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { service, serviceNow } from '#app/platform/bridge/device.ts'
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
-import { clipNow } from './clip-tracking.ts'
-import { isBefore, recordedLocator, type Place } from './places.ts'
+import { nearestClip } from './clip-tracking.ts'
+import { recordedLocator } from './places.ts'
 import { trackPlayer } from './track-player.ts'
 
 const host = service('player')
@@ -35,7 +35,7 @@ function buildRecord(at = Date.now()): Parameters<typeof host.notePlace> | null 
   if (!track) return null
   recorder.lastRecordedAt = at
   recorder.heardAt = at
-  const locator = recordedLocator(tracks, trackPlayer.currentPlace(), clipNow())
+  const locator = recordedLocator(tracks, trackPlayer.currentPlace(), nearestClip())
   const rewound = recorder.rewound
   recorder.rewound = false
   return [
@@ -70,14 +70,14 @@ export function recordSessionPosition(): void {
 }
 
 /** Records a place that the listener chose. It counts even if the book's stored position is further on. */
-export function recordSeek(from: Place): void {
+export function recordSeek(): void {
   if (!recorder.atStartPosition) {
     recorder.atStartPosition = true
     return recordSessionPosition()
   }
   // Playback starts exactly at a chosen place, without a rewind
   trackPlayer.setLastStop(0)
-  if (isBefore(trackPlayer.currentPlace(), from)) recorder.rewound = true
+  recorder.rewound = true
   recordPosition()
 }
 

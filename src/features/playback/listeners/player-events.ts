@@ -44,7 +44,7 @@ import {
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import type { NativeEvents } from '#app/platform/bridge/native-events.ts'
 import { clearMemoryCache } from '#app/platform/display/images.ts'
-import { playbackEnded, playerClipChanged, playPressed } from '#app/store/actions.ts'
+import { playbackEnded, playerClipChanged, playerClipEnded, playPressed } from '#app/store/actions.ts'
 import { eventLog, type PlaybackStore, runActiveCatchUp } from './catch-up.ts'
 import { sleepCommandAction } from './sleep-commands.ts'
 
@@ -151,6 +151,7 @@ function forwardPlayerEvents(store: PlaybackStore) {
     dispatch(audioChapterChanged(chapter))
   })
   listenAlways('clipChanged', (clip) => dispatch(playerClipChanged({ clip })))
+  listenAlways('clipEnded', () => dispatch(playerClipEnded()))
   listenAlways('playbackEnded', () => {
     eventLog.debug('playbackEnded')
     dispatch(playbackEnded())
