@@ -111,6 +111,7 @@ const PREFERENCE_SCOPES: Record<PreferenceName | 'lastRestoreId' | 'orphanedPosi
   autoDeleteOnlyCopies: 'device',
   icloudRestoredKeys: 'device',
   icloudLinkedKeys: 'device',
+  formerServers: 'device',
   // Rows that aren't preferences
   lastRestoreId: 'device',
   orphanedPositionsByKey: 'device',
