@@ -99,6 +99,14 @@ export const requeueInterruptedDownload = (target: DownloadTarget): Promise<bool
     sql`, download_progress = 0, download_failed_attempts = download_failed_attempts + 1`,
   )
 
+/** Queues the shows whose episodes were requested right before the app ended, and would wait for ever. */
+export async function queueForgottenEpisodes(): Promise<number> {
+  const { numAffectedRows } = await sql`update audiobook set download_status = 'QUEUED', download_progress = 0
+    where download_status in ('NONE', 'DOWNLOADED', 'ERROR')
+      and book_uuid in (select book_uuid from podcast_episode where download_status = 'WANTED')`.execute(db)
+  return Number(numAffectedRows ?? 0)
+}
+
 /** Queues a format in place of another copy's, which was wanted by the user or by a rule. */
 export const queueInPlaceOfCopy = (
   target: DownloadTarget,

@@ -1,9 +1,10 @@
 import { beforeAll, expect, test } from 'vitest'
+import { db } from '#app/database/handles.ts'
+import { loadBudgetState } from '#app/database/storage/download-budget.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import {
   getPodcastEpisodes,
-  podcastDownloadFootprint,
   type PodcastEpisodeFacts,
   replacePodcastEpisodes,
   setEpisodeDownloadStatus,
@@ -70,7 +71,17 @@ test('a new episode list keeps progress and downloads, and writes only what chan
     unplayedCount: 2,
     latestNewAt: 200,
   })
-  expect(await podcastDownloadFootprint(['show'])).toEqual(new Map([['show', { bytes: 10, manual: false }]]))
+
+  // One episode that the user wants to keep makes the whole show a download by hand
+  await db.updateTable('audiobook').set({ downloadStatus: 'DOWNLOADED' }).execute()
+  for (const [wish, origin] of [
+    ['auto', 'auto'],
+    ['needed', 'auto'],
+    ['manual', 'manual'],
+  ] as const) {
+    await setEpisodeDownloadStatus('show', ['ep 1/2'], 'DOWNLOADED', wish)
+    expect((await loadBudgetState([])).rows).toMatchObject([{ bookUuid: 'show', bytes: 10, origin }])
+  }
 })
 
 test('an episode that the server fetched again under another id keeps its progress and its file', async () => {
