@@ -5,12 +5,20 @@ import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { transactWithPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, Database, LinkOrigin } from '#app/database/schema.ts'
 import { withPreference } from '#app/database/servers/preferred-formats.ts'
+import { openPeopleTest } from '#app/database/servers/server-identity.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { linkKeySql } from './book-keys.ts'
+import { formerServerSql, linkKeySql } from './book-keys.ts'
 import { scheduleLinkPush, withTimes } from './link-outbox.ts'
-import { type LinkCandidate, planLink, planUnlink, type VetoPair, vetoPairKey } from './link-plans.ts'
+import {
+  type LinkCandidate,
+  type PeopleTest,
+  planLink,
+  planUnlink,
+  type VetoPair,
+  vetoPairKey,
+} from './link-plans.ts'
 import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
 import { electPrimary, selfHealGroups } from './primary-election.ts'
 
@@ -41,7 +49,7 @@ export const keyedBooks = (handle: Kysely<Database>) =>
   handle
     .selectFrom('book')
     .leftJoin('bookLink', 'bookLink.bookUuid', 'book.uuid')
-    .select(['book.uuid', linkKeySql.as('bookKey'), 'bookLink.groupUuid'])
+    .select(['book.uuid', linkKeySql.as('bookKey'), formerServerSql.as('formerServer'), 'bookLink.groupUuid'])
 
 async function touchGroup(handle: Kysely<Database>, groupUuid: string): Promise<void> {
   await handle
@@ -63,7 +71,7 @@ export async function absorbGroups(
   await handle.deleteFrom('bookGroup').where('uuid', 'in', uuids).execute()
 }
 
-async function readLinkPlan(handle: Kysely<Database>, candidates: LinkCandidate[]) {
+async function readLinkPlan(handle: Kysely<Database>, candidates: LinkCandidate[], areTwoPeople: PeopleTest) {
   const groupUuids = valueList(candidates.flatMap(({ groupUuid }) => groupUuid ?? []))
   const groups = await handle
     .selectFrom('bookGroup')
@@ -82,6 +90,7 @@ async function readLinkPlan(handle: Kysely<Database>, candidates: LinkCandidate[
     groupMembers: Map.groupBy(members, ({ groupUuid }) => groupUuid ?? ''),
     groupOrder: groups.map(({ uuid }) => uuid),
     vetoedPairKeys: await listVetoPairKeys(handle),
+    areTwoPeople,
   })
 }
 
@@ -94,12 +103,14 @@ export async function linkBooks(
 ): Promise<string> {
   const uuids = [...new Set(bookUuids)]
   if (uuids.length < 2) throw new Error('Linking needs at least two books')
+  const areTwoPeople = await openPeopleTest()
   const groupUuid = await transactWithPreferences(async (transaction, changeAlong) => {
     const books = await keyedBooks(transaction).where('book.uuid', 'in', valueList(uuids)).execute()
     if (books.length < uuids.length) throw new LinkTargetGoneError('book')
     const candidates = books.toSorted((a, b) => uuids.indexOf(a.uuid) - uuids.indexOf(b.uuid))
-    const plan = await readLinkPlan(transaction, candidates)
-    if (plan.vetoedPairs.length && origin !== 'manual') throw new LinkVetoedError(plan.vetoedPairs)
+    const plan = await readLinkPlan(transaction, candidates, areTwoPeople)
+    if ((plan.vetoedPairs.length && origin !== 'manual') || (plan.joinsTwoPeople && origin === 'auto'))
+      throw new LinkVetoedError(plan.vetoedPairs)
 
     const target = plan.targetGroupUuid ?? randomUUID()
     const createdAt = new Date().toISOString()
@@ -233,6 +244,20 @@ export async function setPinnedPrimary(groupUuid: string, bookUuid: string | nul
     .where('uuid', '=', groupUuid)
     .execute()
   await electPrimary(groupUuid)
+  scheduleLinkPush()
+}
+
+/** Makes the matcher's links of a book the user's own, so that no later change of its details undoes them. */
+export async function confirmLinks(bookUuid: string): Promise<void> {
+  const confirmed = await db
+    .updateTable('bookLink')
+    .set({ origin: 'manual' })
+    .where('origin', '=', 'auto')
+    .where('groupUuid', 'in', db.selectFrom('bookLink').select('groupUuid').where('bookUuid', '=', bookUuid))
+    .returning('groupUuid')
+    .execute()
+  if (!confirmed[0]) return
+  await touchGroup(db, confirmed[0].groupUuid)
   scheduleLinkPush()
 }
 

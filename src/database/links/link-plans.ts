@@ -11,7 +11,7 @@ export function splitVetoPairKey(key: string): VetoPair | null {
   return tab <= 0 || tab === key.length - 1 ? null : [key.slice(0, tab), key.slice(tab + 1)]
 }
 
-export type PlanMember = { uuid: string; bookKey: BookKey | null }
+export type PlanMember = { uuid: string; bookKey: BookKey | null; formerServer?: string | null }
 export type LinkCandidate = PlanMember & { groupUuid: string | null }
 export type LinkPlan = {
   /** Null: a new group is needed. */
@@ -19,7 +19,12 @@ export type LinkPlan = {
   absorbGroupUuids: string[]
   newMemberUuids: string[]
   vetoedPairs: VetoPair[]
+  /** The copies belong to two accounts of one server, so their places have nothing to do with each other. */
+  joinsTwoPeople: boolean
 }
+
+/** Takes the uuids of two servers, also of removed ones. */
+export type PeopleTest = (a: string | null, b: string | null) => boolean
 
 const keysOf = (members: Iterable<PlanMember>) => [...members].flatMap(({ bookKey }) => bookKey ?? [])
 
@@ -29,11 +34,16 @@ export function planLink(request: {
   /** Oldest first: the oldest group absorbs the others. */
   groupOrder: readonly string[]
   vetoedPairKeys: ReadonlySet<string>
+  areTwoPeople?: PeopleTest
 }): LinkPlan {
-  const { candidates, groupMembers, groupOrder, vetoedPairKeys } = request
+  const { candidates, groupMembers, groupOrder, vetoedPairKeys, areTwoPeople = () => false } = request
   const groups = groupOrder.filter((group) => candidates.some(({ groupUuid }) => groupUuid === group))
   const members = [...candidates, ...groups.flatMap((group) => groupMembers.get(group) ?? [])]
   const keys = keysOf(new Map(members.map((member) => [member.uuid, member])).values())
+  // What is in one group already stays there
+  const parts = new Set(
+    candidates.map((candidate) => groupMembers.get(candidate.groupUuid ?? '') ?? [candidate]),
+  )
   return {
     targetGroupUuid: groups[0] ?? null,
     absorbGroupUuids: groups.slice(1),
@@ -43,6 +53,12 @@ export function planLink(request: {
         .slice(at + 1)
         .filter((other) => vetoedPairKeys.has(vetoPairKey(key, other)))
         .map((other) => vetoPair(key, other)),
+    ),
+    joinsTwoPeople: [...parts].some((part, at) =>
+      [...parts]
+        .slice(at + 1)
+        .flat()
+        .some((b) => part.some((a) => areTwoPeople(a.formerServer ?? null, b.formerServer ?? null))),
     ),
   }
 }

@@ -2,11 +2,12 @@ import { type Kysely, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { Database } from '#app/database/schema.ts'
+import { openPeopleTest } from '#app/database/servers/server-identity.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { absorbGroups, keyedBooks } from './link-groups.ts'
-import { type LinkCandidate, planLink } from './link-plans.ts'
+import { type LinkCandidate, type PeopleTest, planLink } from './link-plans.ts'
 import { listVetoPairKeys } from './link-vetoes.ts'
 import { electPrimaries } from './primary-election.ts'
 
@@ -59,6 +60,7 @@ function joinPairs(
   pairs: readonly MatchedPair[],
   { books, groups }: Awaited<ReturnType<typeof readEntries>>,
   vetoedPairKeys: ReadonlySet<string>,
+  areTwoPeople: PeopleTest,
 ) {
   const outcome: MatchedLinks = { linked: 0, vetoed: 0, gone: 0, affected: [] }
   const newLinks: { book: LinkCandidate; reason: string; confidence: number }[] = []
@@ -77,8 +79,9 @@ function joinPairs(
       groupMembers: new Map(own.map(({ uuid, members }) => [uuid, members])),
       groupOrder: isMerge ? [...groups.keys()] : own.map(({ uuid }) => uuid),
       vetoedPairKeys,
+      areTwoPeople,
     })
-    if (plan.vetoedPairs.length) {
+    if (plan.vetoedPairs.length || plan.joinsTwoPeople) {
       outcome.vetoed++
       continue
     }
@@ -106,12 +109,18 @@ function joinPairs(
  * groups on weak evidence, or two groups that the user made.
  */
 export async function linkMatchedPairs(pairs: readonly MatchedPair[]): Promise<MatchedLinks> {
+  const areTwoPeople = await openPeopleTest()
   const result = await db.transaction().execute(async (transaction) => {
     const entries = await readEntries(
       transaction,
       pairs.flatMap(({ uuids }) => uuids),
     )
-    const { outcome, newLinks, merges } = joinPairs(pairs, entries, await listVetoPairKeys(transaction))
+    const { outcome, newLinks, merges } = joinPairs(
+      pairs,
+      entries,
+      await listVetoPairKeys(transaction),
+      areTwoPeople,
+    )
     const createdAt = new Date().toISOString()
     const newGroups = [...entries.groups.values()].filter(({ isStored }) => !isStored)
     await insertRows(

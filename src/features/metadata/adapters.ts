@@ -1,4 +1,6 @@
+import { isEqual } from 'es-toolkit/predicate'
 import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
+import { confirmLinks } from '#app/database/links/link-groups.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { loadProvider } from '#app/services/providers.ts'
@@ -23,6 +25,22 @@ async function editableServerCopies(book: EntryBook): Promise<EditTargetEntry[]>
 
 /** Without a scope, a server's book is edited on that server. */
 export async function metadataEditAdapterFor(
+  book: EntryBook,
+  scope?: EditScope,
+): Promise<MetadataEditAdapter | Refusal> {
+  const adapter = await findAdapter(book, scope)
+  if ('error' in adapter) return adapter
+  return {
+    ...adapter,
+    async save(original, draft, ...rest) {
+      // Automatic links are undone when the copies' details differ, but here the user corrects those of one book
+      if (!isEqual(original, draft)) await confirmLinks(book.uuid)
+      return adapter.save(original, draft, ...rest)
+    },
+  }
+}
+
+async function findAdapter(
   book: EntryBook,
   { onDevice, all }: EditScope = {},
 ): Promise<MetadataEditAdapter | Refusal> {

@@ -1,5 +1,7 @@
 import type { TimeSlicer } from '#app/core/idle.ts'
 import { vetoPairKey } from '#app/database/links/link-plans.ts'
+import { listVetoPairKeys } from '#app/database/links/link-vetoes.ts'
+import { openPeopleTest } from '#app/database/servers/server-identity.ts'
 import type { MatchCandidate } from './candidates.ts'
 import { coreTitle, normalizeAuthor } from './normalize.ts'
 import { fileNamedFor, sameTitle } from './titles.ts'
@@ -124,5 +126,14 @@ export function* pairsIn({ blocks }: IndexedCandidates): Generator<[MatchCandida
   }
 }
 
-export const isVetoed = (a: MatchCandidate, b: MatchCandidate, vetoes: ReadonlySet<string>): boolean =>
-  !!a.bookKey && !!b.bookKey && vetoes.has(vetoPairKey(a.bookKey, b.bookKey))
+/**
+ * Returns a function that tells whether two copies must not be linked by themselves: because the user has unlinked them,
+ * or because they belong to two people.
+ */
+export async function openApartTest() {
+  const [vetoes, areTwoPeople] = await Promise.all([listVetoPairKeys(), openPeopleTest()])
+  return (a: MatchCandidate, b: MatchCandidate): boolean =>
+    (!!a.bookKey && !!b.bookKey && vetoes.has(vetoPairKey(a.bookKey, b.bookKey))) ||
+    areTwoPeople(a.formerServer, b.formerServer)
+}
+export type ApartTest = Awaited<ReturnType<typeof openApartTest>>

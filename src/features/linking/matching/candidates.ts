@@ -1,10 +1,10 @@
 import { chunk } from 'es-toolkit/array'
 import { type SqlBool, sql } from 'kysely'
 import { createTimeSlicer, type TimeSlicer } from '#app/core/idle.ts'
-import { bookIsShow } from '#app/database/books/serials.ts'
+import { bookIsRoyalRoad, bookIsShow } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { all, one, record } from '#app/database/json-records.ts'
-import { linkKeySql } from '#app/database/links/book-keys.ts'
+import { formerServerSql, linkKeySql } from '#app/database/links/book-keys.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { coreTitle, separateNames } from './normalize.ts'
@@ -15,6 +15,8 @@ export type MatchCandidate = {
   uuid: string
   bookKey: string | null
   serverUuid: string | null
+  /** The same, also if the book stayed when its server was removed. */
+  formerServer: string | null
   serverName: string | null
   provider: ServerProvider | null
   serverColor: string | null
@@ -33,12 +35,22 @@ export type MatchCandidate = {
 
 const CANDIDATE_PAGE_SIZE = 200
 
-/** Patreon posts and podcast shows are never linked. */
-const linkableBooks = () =>
-  db
+/** Podcast shows and serials, which go on for years, are no copies of a book. A story that was unfollowed keeps its key. */
+const isLinkable = sql<SqlBool>`(book.patreon_post_id is null and not ${bookIsShow()} and not ${bookIsRoyalRoad()}
+  and coalesce(book.local_content_key, '') not like 'royal-road:%')`
+const linkableBooks = () => db.selectFrom('book').where(isLinkable)
+
+/** Returns the books that earlier versions linked by themselves, and this one never would. */
+export async function listWronglyLinked(): Promise<string[]> {
+  const books = await db
     .selectFrom('book')
-    .where('book.patreonPostId', 'is', null)
-    .where(sql<SqlBool>`not ${bookIsShow()}`)
+    .innerJoin('bookLink', 'bookLink.bookUuid', 'book.uuid')
+    .select('book.uuid')
+    .where('bookLink.origin', '=', 'auto')
+    .where(sql<SqlBool>`not ${isLinkable}`)
+    .execute()
+  return books.map(({ uuid }) => uuid)
+}
 
 const creatorNames = (role: 'aut' | 'nrt') =>
   sql<string[]>`(select json_group_array(name order by link.rowid) from book_to_creator link
@@ -57,6 +69,7 @@ const candidateQuery = () =>
       'book.uuid',
       linkKeySql.as('bookKey'),
       'book.serverUuid',
+      formerServerSql.as('formerServer'),
       'server.name as serverName',
       'server.provider',
       'server.color as serverColor',

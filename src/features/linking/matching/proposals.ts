@@ -3,14 +3,13 @@ import { pick } from 'es-toolkit/object'
 import { createTimeSlicer, type TimeSlicer, whenSettled } from '#app/core/idle.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
-import { listVetoPairKeys } from '#app/database/links/link-vetoes.ts'
 import { keepLatest } from '#app/lib/keep-latest.ts'
 import {
   blockingKeys,
   CrossFormatIndex,
   entryOf,
   indexCandidates,
-  isVetoed,
+  openApartTest,
   pairsIn,
 } from './candidate-index.ts'
 import {
@@ -47,7 +46,7 @@ async function computeLinkProposals(
   const [book] = await getMatchCandidatesByUuids([bookUuid], slicer)
   if (!book) return { proposals: [], rows: 0 }
   const others = await getMatchCandidatesByUuids(await slicer.wait(findMatchCandidateUuids(book)), slicer)
-  const vetoes = await slicer.wait(listVetoPairKeys())
+  const areApart = await slicer.wait(openApartTest())
   const index = new CrossFormatIndex()
   for (const candidate of [book, ...others]) index.addForDoubt(candidate)
 
@@ -57,7 +56,7 @@ async function computeLinkProposals(
     await slicer.breathe()
     if (entryOf(other) === entryOf(book) || !blockingKeys(other).some((key) => keys.includes(key))) continue
     const verdict = evaluatePair(book, other, {
-      vetoed: isVetoed(book, other, vetoes),
+      vetoed: areApart(book, other),
       doubtful: index.isDoubtful(book) || index.isDoubtful(other),
     })
     if (verdict.kind !== 'reject') found.push({ other, verdict })
@@ -120,11 +119,11 @@ export async function listAllLinkSuggestions(most = Infinity): Promise<LinkSugge
   const found: LinkSuggestion[] = []
   try {
     const indexed = await indexCandidates(await getAllMatchCandidates(slicer), slicer)
-    const vetoes = await slicer.wait(listVetoPairKeys())
+    const areApart = await slicer.wait(openApartTest())
     for (const [a, b] of pairsIn(indexed)) {
       await slicer.breathe()
       if (entryOf(a) === entryOf(b)) continue
-      const verdict = evaluatePair(a, b, { vetoed: isVetoed(a, b, vetoes), ...indexed.index.contextOf(a, b) })
+      const verdict = evaluatePair(a, b, { vetoed: areApart(a, b), ...indexed.index.contextOf(a, b) })
       if (verdict.kind !== 'reject') found.push({ a: summarize(a), b: summarize(b), verdict })
     }
   } finally {
