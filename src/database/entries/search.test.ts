@@ -63,6 +63,11 @@ test('a shared book is found by its ids, or by the words of its title', async ()
   const known = books.map((book) => ({ ...book, opdsEntryId: book.uuid }))
   const shared = { title: 'The Glass Harbour', author: null, serverBookUuid: 'none', opdsEntryId: 'war' }
   expect(matchSharedBook(known, shared)).toMatchObject([{ uuid: 'war' }])
+  // Another server's book can have the same number
+  const numbered = books.map((book) => ({ ...book, opdsEntryId: book.uuid === 'travel' ? '7' : '12' }))
+  const link = { ...shared, title: 'Glass Harbour', opdsEntryId: '12' }
+  expect(matchSharedBook(numbered, link)).toMatchObject([{ uuid: 'harbour' }])
+  expect(matchSharedBook(numbered, { ...link, opdsEntryId: '7', title: 'War' })).toEqual([])
 })
 
 test('a double name with two capitals is found however it is typed', async () => {

@@ -14,17 +14,14 @@ const stopWords = new Set(['a', 'an', 'and', 'the', 'of', 'or', 'to', 'in'])
 const wordsOf = (text: string) => fieldTokens(text).filter((word) => !stopWords.has(word))
 const withoutSubtitle = (title: string) => title.split(/:| - /, 1)[0]!
 
-/** The one book with the same id at its source, or else those whose names have all words of the title, best first. */
+/**
+ * The one book with the same id at its source, or else those whose names have all words of the title, best first. Many
+ * sources number their books, so a number counts only if the title fits, too.
+ */
 export function matchSharedBook<Book extends Candidate>(books: readonly Book[], shared: SharedBook): Book[] {
-  const { serverBookUuid, opdsEntryId } = shared
-  const same =
-    (serverBookUuid && books.find((book) => book.serverBookUuid === serverBookUuid)) ||
-    (opdsEntryId && books.find((book) => book.opdsEntryId === opdsEntryId))
-  if (same) return [same]
-
   const title = wordsOf(withoutSubtitle(shared.title))
   const author = wordsOf(shared.author ?? '')
-  return books
+  const named = books
     .flatMap((book) => {
       const tokens = fieldTokens([book.title, namesOf(book.authors), namesOf(book.series)].join(' '))
       const score = scoreField(tokens, title)
@@ -32,4 +29,11 @@ export function matchSharedBook<Book extends Candidate>(books: readonly Book[], 
     })
     .toSorted((a, b) => b.score - a.score)
     .map(({ book }) => book)
+
+  for (const column of ['serverBookUuid', 'opdsEntryId'] as const) {
+    const id = shared[column]
+    const same = id && (/\D/.test(id) ? books : named).find((book) => book[column] === id)
+    if (same) return [same]
+  }
+  return named
 }
