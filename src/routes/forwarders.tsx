@@ -1,6 +1,6 @@
 import { Redirect, useLocalSearchParams, useNavigation, useRouter } from 'expo-router'
 import { useEffect, useRef } from 'react'
-import { isShareableServer } from '#app/database/servers/shareable-servers.ts'
+import { isShareableServer } from '#app/database/servers/provider-facts.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 

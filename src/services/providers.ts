@@ -95,7 +95,7 @@ export type Provider = {
 
   /** Downloads a book. Without it, the source's books can't be downloaded. */
   download?: SourceDownloader
-  /** Reads and writes the reading position on the server. Its label must be in `PROGRESS_SYNC_LABELS`. */
+  /** Reads and writes the reading position on the server. `PROVIDER_FACTS` says that it has one. */
   progress?: ProgressSource
   highlights?: HighlightSync
   metadata?: MetadataSource

@@ -34,15 +34,17 @@ export function sizeBucket(bytes: unknown): string {
   )
 }
 
-const providerTags = new Map<string, string>([
-  ['storyteller_manual', 'storyteller'],
-  ['opds_manual', 'opds'],
-  ['plex_manual', 'plex'],
-  ['bookorbit_manual', 'bookorbit'],
-  ['audiobookshelf_manual', 'abs'],
-  ['patreon_manual', 'patreon'],
-  ['lectern_cloud', 'cloud'],
-] satisfies [ServerProvider, string][])
+const providerTags = new Map<string, string>(
+  Object.entries({
+    storyteller_manual: 'storyteller',
+    opds_manual: 'opds',
+    plex_manual: 'plex',
+    bookorbit_manual: 'bookorbit',
+    audiobookshelf_manual: 'abs',
+    patreon_manual: 'patreon',
+    lectern_cloud: 'cloud',
+  } satisfies Record<ServerProvider, string>),
+)
 
 /** A book without a server is "local". */
 export const providerTag = (provider: string | null | undefined): string =>

@@ -3,19 +3,10 @@ import { insertIfParentsExist, parentExists, wroteRow } from '#app/database/guar
 import { db } from '#app/database/handles.ts'
 import type { NewTableRow, ServerProvider, TableRow } from '#app/database/schema.ts'
 import { randomUUID } from '#app/platform/random.ts'
+import { PROVIDER_FACTS } from './provider-facts.ts'
 
 /** A part of a server's catalog that the user can switch on and off. */
 export type ServerLibrary = TableRow<'serverLibrary'>
-
-const STORYTELLER_LIBRARY = { key: 'storyteller', label: 'Storyteller library' }
-/** BookOrbit reports its libraries itself, and the hosted service has none. */
-const DEFAULT_LIBRARY: Partial<Record<ServerProvider, { key: string; label: string }>> = {
-  opds_manual: { key: 'opds', label: 'OPDS catalog' },
-  plex_manual: { key: 'plex-audiobooks', label: 'Plex audiobooks' },
-  audiobookshelf_manual: { key: 'audiobookshelf', label: 'Audiobookshelf library' },
-  storyteller_manual: STORYTELLER_LIBRARY,
-  patreon_manual: STORYTELLER_LIBRARY,
-}
 
 const selectLibraries = () =>
   db.selectFrom('serverLibrary').selectAll().orderBy('serverUuid').orderBy('label')
@@ -47,7 +38,7 @@ export async function ensureDefaultServerLibraries({
   serverUuid: string
   provider: ServerProvider
 }): Promise<ServerLibrary[]> {
-  const library = DEFAULT_LIBRARY[provider]
+  const library = PROVIDER_FACTS[provider].library
   if (!library) return []
   const existing = await listServerLibraries(serverUuid)
   if (existing.some(({ key }) => key === library.key)) return existing

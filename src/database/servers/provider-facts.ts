@@ -1,44 +1,138 @@
 import type { BookFormat, Flag, ServerProvider } from '#app/database/schema.ts'
 import type { TokenKind } from '#app/lib/token-header.ts'
 
-/* What the app knows of each kind of source without loading its code. */
-
-export const PROVIDER_DISPLAY_NAME: Record<ServerProvider, string> = {
-  lectern_cloud: 'Lectern Cloud',
-  storyteller_manual: 'Storyteller',
-  bookorbit_manual: 'BookOrbit',
-  audiobookshelf_manual: 'Audiobookshelf',
-  plex_manual: 'Plex',
-  opds_manual: 'OPDS',
-  patreon_manual: 'Patreon',
-}
-
-export const PROVIDER_ICON = {
-  lectern_cloud: 'waveform',
-  storyteller_manual: 'waveform',
-  bookorbit_manual: 'books.vertical',
-  audiobookshelf_manual: 'headphones',
-  plex_manual: 'headphones',
-  opds_manual: 'books.vertical',
-  patreon_manual: 'heart',
-} as const satisfies Record<ServerProvider, string>
-
-/**
- * The order in which copies of a book are preferred. Providers that aren't listed, and the device's own books, come
- * last.
+/*
+ * What the app knows of each kind of server without loading its code. A new kind is entered here, in `services/providers.ts`
+ * and where `Record<ServerProvider, …>` or a switch asks for it.
  */
-export const PROVIDER_ORDER: readonly ServerProvider[] = [
-  'lectern_cloud',
-  'storyteller_manual',
-  'bookorbit_manual',
-  'audiobookshelf_manual',
-  'plex_manual',
-  'opds_manual',
-]
-export function providerRank(provider: ServerProvider | null): number {
-  const rank = PROVIDER_ORDER.findIndex((each) => each === provider)
-  return rank < 0 ? PROVIDER_ORDER.length : rank
+
+export type StreamSource = {
+  formats: readonly BookFormat[]
+  /** The header that carries the token. Track addresses never do: the player keeps them on disk. */
+  auth: TokenKind
+  /** Stored track addresses must be moved to the server's current address before they are played. */
+  rehostsToCurrentHost: boolean
 }
+type ProviderFacts = {
+  name: string
+  icon: 'books.vertical' | 'headphones' | 'heart' | 'waveform'
+  /** The first server of its kind has this colour. Null: a neutral one. */
+  color: 'blue' | 'gold' | 'green' | 'indigo' | null
+  /** Copies of a book with a lower rank are preferred. The device's own books come last, with these that have none. */
+  rank: number | null
+  /** The part of its catalog that can be switched off. Null: the server reports its libraries itself, or has none. */
+  library: { key: string; label: string } | null
+  /** Null: its books must be downloaded. */
+  stream: StreamSource | null
+  /** It stores where a book was left. */
+  keepsPlaces: boolean
+  /** Every user has an account there, so a new device must sign in. */
+  needsLogin: boolean
+  /** The user's other devices add the server by themselves. */
+  isSynced: boolean
+  /** Another reader can add it from a link: not where each needs an account of their own. */
+  isShareable: boolean
+}
+
+const STORYTELLER_LIBRARY = { key: 'storyteller', label: 'Storyteller library' }
+
+export const PROVIDER_FACTS: Record<ServerProvider, ProviderFacts> = {
+  lectern_cloud: {
+    name: 'Lectern Cloud',
+    icon: 'waveform',
+    color: 'indigo',
+    rank: 0,
+    library: null,
+    stream: null,
+    keepsPlaces: false,
+    needsLogin: false,
+    isSynced: false,
+    isShareable: false,
+  },
+  storyteller_manual: {
+    name: 'Storyteller',
+    icon: 'waveform',
+    color: 'indigo',
+    rank: 1,
+    library: STORYTELLER_LIBRARY,
+    stream: { formats: ['audiobook'], auth: 'cookie', rehostsToCurrentHost: false },
+    keepsPlaces: true,
+    needsLogin: true,
+    isSynced: true,
+    isShareable: true,
+  },
+  bookorbit_manual: {
+    name: 'BookOrbit',
+    icon: 'books.vertical',
+    color: 'green',
+    rank: 2,
+    library: null,
+    stream: { formats: ['audiobook', 'readaloud'], auth: 'cookie', rehostsToCurrentHost: false },
+    keepsPlaces: true,
+    needsLogin: true,
+    isSynced: true,
+    isShareable: true,
+  },
+  audiobookshelf_manual: {
+    name: 'Audiobookshelf',
+    icon: 'headphones',
+    color: 'green',
+    rank: 3,
+    library: { key: 'audiobookshelf', label: 'Audiobookshelf library' },
+    stream: { formats: ['audiobook'], auth: 'cookie', rehostsToCurrentHost: false },
+    keepsPlaces: true,
+    needsLogin: true,
+    isSynced: true,
+    isShareable: true,
+  },
+  plex_manual: {
+    name: 'Plex',
+    icon: 'headphones',
+    color: 'gold',
+    rank: 4,
+    library: { key: 'plex-audiobooks', label: 'Plex audiobooks' },
+    stream: { formats: ['audiobook'], auth: 'plex', rehostsToCurrentHost: true },
+    keepsPlaces: true,
+    needsLogin: true,
+    isSynced: true,
+    isShareable: false,
+  },
+  opds_manual: {
+    name: 'OPDS',
+    icon: 'books.vertical',
+    color: 'blue',
+    rank: 5,
+    library: { key: 'opds', label: 'OPDS catalog' },
+    stream: null,
+    keepsPlaces: false,
+    needsLogin: false,
+    isSynced: true,
+    isShareable: true,
+  },
+  patreon_manual: {
+    name: 'Patreon',
+    icon: 'heart',
+    color: null,
+    rank: null,
+    library: STORYTELLER_LIBRARY,
+    stream: null,
+    keepsPlaces: false,
+    needsLogin: true,
+    isSynced: true,
+    isShareable: false,
+  },
+}
+
+/** Takes any text, such as that of a link. */
+export const isShareableServer = (provider: string): boolean =>
+  PROVIDERS.some((known) => known === provider && PROVIDER_FACTS[known].isShareable)
+
+/** In the order in which their copies of a book are preferred. */
+export const PROVIDERS = Object.keys(PROVIDER_FACTS) as ServerProvider[]
+const factsOf = (provider: AnyProvider): ProviderFacts | null => (provider ? PROVIDER_FACTS[provider] : null)
+
+export const providerRank = (provider: ServerProvider | null): number =>
+  factsOf(provider)?.rank ?? PROVIDERS.length
 
 /** The servers that the user sees as one source: all Plex servers together, any other server alone. */
 export const serversOfSource = <Server extends { provider: ServerProvider }>(
@@ -58,14 +152,14 @@ export function sortServersByProvider<Server extends Sortable>(servers: readonly
 
 type Named = { provider: ServerProvider; name?: string | null }
 export const getServerDisplayName = ({ name, provider }: Named): string =>
-  name?.trim() || PROVIDER_DISPLAY_NAME[provider]
+  name?.trim() || PROVIDER_FACTS[provider].name
 
 /** "Storyteller", then "Storyteller 2" and so on. */
 export function defaultServerName(provider: ServerProvider, servers: readonly Named[]): string {
   const taken = new Set(
     servers.filter((server) => server.provider === provider).map(({ name }) => name?.trim().toLowerCase()),
   )
-  const base = PROVIDER_DISPLAY_NAME[provider]
+  const base = PROVIDER_FACTS[provider].name
   let name = base
   for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${base} ${number}`
   return name
@@ -75,29 +169,9 @@ export function defaultServerName(provider: ServerProvider, servers: readonly Na
 export const speaksStoryteller = (provider: ServerProvider | null | undefined): boolean =>
   provider === 'storyteller_manual' || provider === 'lectern_cloud'
 
-export type StreamSource = {
-  provider: ServerProvider
-  formats: readonly BookFormat[]
-  /** The header that carries the token. Track addresses never do: the player keeps them on disk. */
-  auth: TokenKind
-  /** Stored track addresses must be moved to the server's current address before they are played. */
-  rehostsToCurrentHost: boolean
-}
-const STREAM_SOURCES: readonly StreamSource[] = [
-  {
-    provider: 'bookorbit_manual',
-    formats: ['audiobook', 'readaloud'],
-    auth: 'cookie',
-    rehostsToCurrentHost: false,
-  },
-  { provider: 'plex_manual', formats: ['audiobook'], auth: 'plex', rehostsToCurrentHost: true },
-  { provider: 'audiobookshelf_manual', formats: ['audiobook'], auth: 'cookie', rehostsToCurrentHost: false },
-  { provider: 'storyteller_manual', formats: ['audiobook'], auth: 'cookie', rehostsToCurrentHost: false },
-]
-
 type AnyProvider = ServerProvider | null | undefined
 export const streamSourceFor = (provider: AnyProvider): StreamSource | null =>
-  STREAM_SOURCES.find((source) => source.provider === provider) ?? null
+  factsOf(provider)?.stream ?? null
 export const providerStreams = (provider: AnyProvider, format: BookFormat): boolean =>
   streamSourceFor(provider)?.formats.includes(format) ?? false
 export const isStreamingNow = (book: {

@@ -1,5 +1,6 @@
 import type { ServerProvider } from '#app/database/schema.ts'
 import { legible, luminance } from '#app/lib/theme/legible-text.ts'
+import { PROVIDER_FACTS } from './provider-facts.ts'
 
 const SERVER_COLOR_PALETTE = {
   indigo: '#5856d6',
@@ -19,14 +20,6 @@ type ColorName = keyof typeof SERVER_COLOR_PALETTE
 export const NEUTRAL_SERVER_COLOR = '#8e8e93'
 const LIGHT_FILL_LUMINANCE = 0.35
 
-const PROVIDER_COLORS: Partial<Record<ServerProvider, ColorName>> = {
-  lectern_cloud: 'indigo',
-  storyteller_manual: 'indigo',
-  bookorbit_manual: 'green',
-  audiobookshelf_manual: 'green',
-  plex_manual: 'gold',
-  opds_manual: 'blue',
-}
 /** The providers' own colours come last, so that they stay free for their first server. */
 const ASSIGNMENT_ORDER: readonly ColorName[] = [
   'purple',
@@ -43,7 +36,7 @@ const ASSIGNMENT_ORDER: readonly ColorName[] = [
 ]
 
 export function providerDefaultColor(provider: ServerProvider | null | undefined): string {
-  const name = provider && PROVIDER_COLORS[provider]
+  const name = provider && PROVIDER_FACTS[provider].color
   return name ? SERVER_COLOR_PALETTE[name] : NEUTRAL_SERVER_COLOR
 }
 

@@ -1,9 +1,9 @@
-import { PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
+import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 
 /** Any record that says where a copy comes from. */
 type Sourced = { serverName?: string | null; provider?: string | null; serverUuid?: string | null }
 
-const PROVIDER_NAMES = new Map(Object.entries(PROVIDER_DISPLAY_NAME))
+const PROVIDER_NAMES = new Map(Object.entries(PROVIDER_FACTS).map(([provider, { name }]) => [provider, name]))
 export const THIS_DEVICE = 'This device'
 
 const providerNameOf = ({ provider }: Sourced) => PROVIDER_NAMES.get(provider ?? '')

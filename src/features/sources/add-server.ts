@@ -1,7 +1,7 @@
 import { ABS_ADD_ENABLED } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
-import { getServerDisplayName, PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
+import { getServerDisplayName, PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { getServers, type Server } from '#app/database/servers/servers.ts'
 import { isServerAddress, normalizeSourceUrl, readSourceUrl } from '#app/database/servers/sources.ts'
 import { clearServerReauth, markServerSyncError } from '#app/features/library/slice.ts'
@@ -42,7 +42,7 @@ function describeRefusal({ provider, sso }: NewServer, error: unknown): { step: 
   if (sso) return { step: 'single sign-on', title: `Couldn't sign in with ${sso.name}` }
   if (provider === 'opds_manual' && !(error instanceof WrongLoginError))
     return { step: 'check before add', title: "Couldn't find an OPDS feed" }
-  return { step: 'sign-in', title: `Couldn't sign in to ${PROVIDER_DISPLAY_NAME[provider]}` }
+  return { step: 'sign-in', title: `Couldn't sign in to ${PROVIDER_FACTS[provider].name}` }
 }
 
 /**
@@ -76,7 +76,7 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
   const { provider, name, sso } = form
   const baseUrl = normalizeSourceUrl(form.baseUrl)
   const { username, password } = withLoginOfUrl(form, form.baseUrl)
-  const source = PROVIDER_DISPLAY_NAME[provider]
+  const source = PROVIDER_FACTS[provider].name
   const uuid = randomUUID()
   if (!isServerAddress(baseUrl)) {
     void showAlert("Couldn't add server", 'Enter a valid address.')
@@ -154,7 +154,7 @@ export async function signInAgain(server: Server, form: SignInForm, dispatch: Ap
     logger.warn(`[ServerSignIn] ${server.provider} sign-in failed: ${syncErrorMessage(error)}`)
     void showAlert(
       `Couldn't sign in to ${getServerDisplayName(server)}`,
-      signInAdvice(error, PROVIDER_DISPLAY_NAME[server.provider]),
+      signInAdvice(error, PROVIDER_FACTS[server.provider].name),
     )
     return false
   }

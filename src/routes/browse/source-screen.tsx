@@ -1,11 +1,7 @@
 import { Stack, useLocalSearchParams } from 'expo-router'
 import { Fragment, type ReactNode, useMemo } from 'react'
 import { View } from 'react-native'
-import {
-  getServerDisplayName,
-  PROVIDER_DISPLAY_NAME,
-  PROVIDER_ORDER,
-} from '#app/database/servers/provider-facts.ts'
+import { getServerDisplayName, PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.ts'
 import {
   badgeFill,
   badgeForeground,
@@ -89,7 +85,7 @@ function useRouteSource() {
   const { server, isLoading } = useRouteServer()
   const localColor = useGetGlobalPreferencesQuery().data?.localLibraryColor
   const isLocal = params.uuid === LOCAL_SOURCE_PARAM
-  const preview = isLocal ? PROVIDER_ORDER.find((provider) => provider === params.preview) : undefined
+  const preview = isLocal ? PROVIDERS.find((provider) => provider === params.preview) : undefined
   const layout = sourceHomeLayout(preview ?? server?.provider ?? 'local')
   const source = {
     uuid: params.uuid,
@@ -101,7 +97,7 @@ function useRouteSource() {
     tagline: layout.tagline,
   }
   if (preview) {
-    const name = PROVIDER_DISPLAY_NAME[preview]
+    const name = PROVIDER_FACTS[preview].name
     return {
       ...source,
       title: name,
@@ -121,7 +117,7 @@ function useRouteSource() {
   return {
     ...source,
     title: getServerDisplayName(server),
-    badge: PROVIDER_DISPLAY_NAME[server.provider],
+    badge: PROVIDER_FACTS[server.provider].name,
     color: serverColorHex(server),
     tagline:
       server.enabled === 'false'

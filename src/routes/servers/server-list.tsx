@@ -2,7 +2,7 @@ import { skipToken } from '@reduxjs/toolkit/query'
 import { useMemo } from 'react'
 import { Pressable, View } from 'react-native'
 import Animated from 'react-native-reanimated'
-import { PROVIDER_DISPLAY_NAME, PROVIDER_ICON } from '#app/database/servers/provider-facts.ts'
+import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import {
   badgeFill,
   badgeForeground,
@@ -110,7 +110,7 @@ export function ConnectedServerRow({
         >
           <StatusDot status={status} />
         </View>
-        <Icon name={PROVIDER_ICON[provider]} size={18} className="text-muted-foreground" />
+        <Icon name={PROVIDER_FACTS[provider].icon} size={18} className="text-muted-foreground" />
         <View className="min-w-0 flex-1 gap-0.5">
           <Text numberOfLines={1}>{rowTitle(server)}</Text>
           {needsSignIn ? (
@@ -129,7 +129,7 @@ export function ConnectedServerRow({
           )}
         </View>
         <View className="items-end gap-1">
-          <Pill label={PROVIDER_DISPLAY_NAME[provider]} color={serverColorHex(server)} />
+          <Pill label={PROVIDER_FACTS[provider].name} color={serverColorHex(server)} />
           {status === 'disabled' && <Pill label="Disabled" color={NEUTRAL_SERVER_COLOR} />}
         </View>
         {!IS_ANDROID && <Icon name="chevron.right" size={16} className="text-muted-foreground -me-1" />}

@@ -1,7 +1,7 @@
 import { useCallback, useRef, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
-import { PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
+import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import type { LoginOptions } from '#app/features/sources/source-sign-in.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { loadProvider } from '#app/services/providers.ts'
@@ -27,7 +27,7 @@ export function useLoginOptions(provider: ServerProvider, url: string, logPrefix
         .catch((error: unknown) => {
           if (lastAsked.current?.url === address) lastAsked.current = null
           logger.info(
-            `${logPrefix} ${PROVIDER_DISPLAY_NAME[provider]} sign-in options unavailable: ${syncErrorMessage(error)}`,
+            `${logPrefix} ${PROVIDER_FACTS[provider].name} sign-in options unavailable: ${syncErrorMessage(error)}`,
           )
           return undefined
         })

@@ -1,6 +1,6 @@
 import { maxBy } from 'es-toolkit/array'
 import type { ServerProvider } from '#app/database/schema.ts'
-import { PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
+import { PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.ts'
 import { countOf } from '#app/lib/format.ts'
 
 type SyncError = { message: string; at: number }
@@ -16,15 +16,8 @@ export type SyncStatusRow = {
   indexedCount?: number
 }
 
-/** The hosted service isn't here, because it has its own row. */
-const LISTED_PROVIDERS: readonly ServerProvider[] = [
-  'storyteller_manual',
-  'bookorbit_manual',
-  'audiobookshelf_manual',
-  'plex_manual',
-  'opds_manual',
-  'patreon_manual',
-]
+/** The hosted service has its own row. */
+const LISTED_PROVIDERS = PROVIDERS.filter((provider) => provider !== 'lectern_cloud')
 
 const latest = (times: (number | null)[]) => Math.max(0, ...times.map((time) => time || 0)) || null
 
@@ -52,7 +45,7 @@ export const syncStatusRows = (
     if (!own.length) return []
     return {
       provider,
-      label: PROVIDER_DISPLAY_NAME[provider],
+      label: PROVIDER_FACTS[provider].name,
       lastSyncedAt: latest(own.map(({ lastSyncedAt }) => lastSyncedAt)),
       browseOnly: false,
       syncing: own.some(({ uuid }) => syncs.serversSyncing.includes(uuid)),

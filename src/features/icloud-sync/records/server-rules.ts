@@ -1,19 +1,12 @@
 import { isPlainObject } from 'es-toolkit/predicate'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
-import type { ServerProvider } from '#app/database/schema.ts'
+import { PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import type { Snapshot } from './pass-helpers.ts'
 
-export const AUTH_REQUIRED_PROVIDERS: readonly ServerProvider[] = [
-  'storyteller_manual',
-  'plex_manual',
-  'audiobookshelf_manual',
-  'bookorbit_manual',
-  'patreon_manual',
-]
-const syncableProviders: readonly ServerProvider[] = [...AUTH_REQUIRED_PROVIDERS, 'opds_manual']
+const syncableProviders = PROVIDERS.filter((provider) => PROVIDER_FACTS[provider].isSynced)
 
 type SyncedLibrary = { enabled: boolean; indexEnabled: boolean; key: string; label: string }
 /**
@@ -39,7 +32,7 @@ export type SyncedServer = Pick<
 }
 
 export const isSyncableServer = ({ managed, provider }: Server): boolean =>
-  managed !== 'true' && provider !== 'lectern_cloud'
+  managed !== 'true' && PROVIDER_FACTS[provider].isSynced
 
 /** Servers are compared by this text, so the order of its properties is fixed. */
 export const encodeSyncedServer = (server: SyncedServer): string =>

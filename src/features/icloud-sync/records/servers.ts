@@ -12,6 +12,7 @@ import {
   upsertPrimaryServerConnection,
 } from '#app/database/servers/connections.ts'
 import { insertServerLibraryIfServerExists } from '#app/database/servers/libraries.ts'
+import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import {
   createServer,
   findServer,
@@ -46,7 +47,6 @@ import {
   sortedUnion,
 } from './pass-helpers.ts'
 import {
-  AUTH_REQUIRED_PROVIDERS,
   decodeSyncedServer,
   describeLocalServer,
   encodeSyncedServer,
@@ -181,7 +181,7 @@ async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: Ap
   await createServer({ ...columns, uuid, managed: 'false', enabled: `${enabled}` })
   await upsertPrimaryServerConnection({ serverUuid: uuid, url: synced.baseUrl })
   await applySyncedServer(uuid, synced, dispatch)
-  const needsLogin = enabled && AUTH_REQUIRED_PROVIDERS.includes(synced.provider)
+  const needsLogin = enabled && PROVIDER_FACTS[synced.provider].needsLogin
   if (needsLogin) dispatch(markServerNeedsReauth(uuid))
   logger.info(
     `[icloud-sync] created synced server "${synced.name ?? synced.baseUrl}" (${synced.provider})${needsLogin ? ', needs login' : ''}`,
@@ -191,7 +191,7 @@ async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: Ap
 /** Marks servers that need a login again after a restart; otherwise Home would be empty without a reason. */
 async function markServersAwaitingFirstLogin(servers: readonly Server[], dispatch: AppDispatch) {
   for (const server of servers) {
-    if (!AUTH_REQUIRED_PROVIDERS.includes(server.provider) || server.enabled === 'false') continue
+    if (!PROVIDER_FACTS[server.provider].needsLogin || server.enabled === 'false') continue
     if (server.lastSyncedAt) continue
     // A source that can't return its token reports that itself
     const hasToken = await accessTokenOf(server).then(Boolean, () => true)

@@ -15,7 +15,7 @@ import {
   type PositionRow,
 } from '#app/database/positions/positions.ts'
 import { getPreferences } from '#app/database/preferences.ts'
-import { PROGRESS_SYNC_LABELS } from '#app/database/servers/progress-labels.ts'
+import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { timeHere } from '#app/features/positions/place-rules.ts'
@@ -96,8 +96,9 @@ async function listServerBooks(uuids: string[]): Promise<ServerBook[]> {
     const fields = await getBookServerFields(bookUuid)
     const serverBookUuid = fields?.serverBookUuid ?? fields?.opdsEntryId
     const server = fields?.serverUuid ? await findServer(fields.serverUuid) : undefined
-    const label = server && PROGRESS_SYNC_LABELS[server.provider]
-    if (serverBookUuid && label) books.push({ bookUuid, server, serverBookUuid, label })
+    if (!serverBookUuid || !server) continue
+    const { keepsPlaces, name: label } = PROVIDER_FACTS[server.provider]
+    if (keepsPlaces) books.push({ bookUuid, server, serverBookUuid, label })
   }
   return books
 }
@@ -235,8 +236,7 @@ async function pushTo(candidates: SyncCandidate[], device: SyncPlace): Promise<s
 async function syncEntry(uuids: string[], { pull = true, openBookUuid, isAsked = () => true }: PassOptions) {
   const entry = { uuids, bookRow: memoize(getBookRow) }
   const key = entryKey(uuids)
-  const before = pull ? await readDevicePlace(uuids) : null
-  if (before) stays.set(key, stayWhenAsked(before, stays.get(key)))
+  if (pull) stays.set(key, stayWhenAsked(await readDevicePlace(uuids), stays.get(key)))
   const books = await listServerBooks(uuids)
   const connected = await connectCopies(entry, books.filter(isAsked))
   const candidates = await Promise.all(connected.map(readCandidate))

@@ -84,7 +84,7 @@ function planProbe({ provider, url }: ProbeRequest): ProbePlan {
       const head = { url, auth: true, method: 'HEAD' } as const
       return { liveness: [head, { url, auth: true }], credential: head }
     }
-    default:
+    case 'patreon_manual':
       return { liveness: [{ url }] }
   }
 }
