@@ -11,6 +11,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { readiumSpeak } from '#app/platform/speech/speak.ts'
 import { warmUpVoice } from '#app/platform/speech/synthesis.ts'
 import type { NowPlayingCard } from '#app/platform/speech/voices.ts'
+import { voduroEndOfBookReached } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { SpeakSession } from './session.ts'
@@ -118,6 +119,7 @@ export async function startSpeaking(request: SpeakRequest, { dispatch, getState 
       onPlayingChanged: (playing) => dispatch(speakPlayingChanged({ playing })),
       onEnded() {
         logger.info('[speak] reached the end of the book')
+        dispatch(voduroEndOfBookReached({ bookUuid: request.bookUuid }))
         void stopSpeaking(dispatch)
       },
       onFailed: fail,
