@@ -21,7 +21,7 @@ export type RecordedPosition = {
   locator: string
   timestamp: number
   totalProgression: number | null
-  /** Reached by going back on purpose. */
+  /** Chosen by the listener: it counts even if the book's stored place is further on. */
   rewound?: boolean
 }
 /** Positions that couldn't be stored on a full disk. This process keeps them after the page was closed. */

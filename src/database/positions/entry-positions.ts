@@ -37,10 +37,12 @@ export const entryHasPosition = (): RawBuilder<SqlBool> =>
 /** When it was last read, in milliseconds. */
 export const entryPositionTimestamp = (): RawBuilder<number | null> =>
   sql`(select max(${time}) from ${realPositions()})`
+/** Linked copies settle together. The one that was read was so before. */
+const lastReadFirst = sql`order by ${time} desc, position.timestamp`
 /** How far it was read then, 0 to 1. */
 export const entryPositionProgress = (): RawBuilder<number | null> =>
-  sql`(select ${progressOf(place)} from ${realPositions()} order by ${time} desc limit 1)`
+  sql`(select ${progressOf(place)} from ${realPositions()} ${lastReadFirst} limit 1)`
 export const entryPositionQuery = (): RawBuilder<EntryPosition | null> =>
   sql`(select json_object('uuid', position.uuid, 'bookUuid', position.book_uuid,
       'createdAt', position.created_at, 'locator', ${place}, 'timestamp', ${time})
-    from ${realPositions()} order by ${time} desc limit 1)`
+    from ${realPositions()} ${lastReadFirst} limit 1)`

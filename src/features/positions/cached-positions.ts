@@ -17,10 +17,12 @@ import {
   audioTrackChanged,
   isPlayingChanged,
   playerSessionRecovered,
+  voduroSeedResolved,
 } from '#app/features/playback/bookshelf-slice.ts'
-import { readBook } from '#app/features/playback/cached-reads.ts'
+import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
 import {
   getAudioBookUuid,
+  getCurrentlyPlayingBookUuid,
   getCurrentlyPlayingFormat,
   getIsPlaying,
   getListeningBookUuid,
@@ -29,6 +31,7 @@ import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { playbackEnded } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { isAtEnd } from './place-rules.ts'
 import { storeRecordedPositions } from './recorded-positions.ts'
 
 /* Keeps the positions in the query cache up to date, after every written row. */
@@ -134,11 +137,30 @@ function showInBooks(dispatch: AppDispatch, row: PositionRow): void {
   })
 }
 
+/**
+ * An open book that was finished elsewhere begins again here. Its reader must get the first page before it learns of the
+ * row, which would take it to the last one.
+ */
+async function beginAgain(dispatch: AppDispatch, row: PositionRow): Promise<void> {
+  const { bookUuid } = row
+  try {
+    const [first] = await readBookPositions(dispatch, { bookUuid, format: 'ebook' })
+    if (first) dispatch(voduroSeedResolved({ bookUuid, locator: first }))
+  } finally {
+    showInBooks(dispatch, (await getBookPosition(bookUuid)) ?? row)
+  }
+}
+
 /** Updates all cached results after every written row. */
 function followRows(dispatch: AppDispatch): void {
   const waiting = new Map<string, PositionRow>()
-  onPlacesWritten((rows) => {
-    for (const row of rows) showInBooks(dispatch, row)
+  const isOpen = (bookUuid: string) =>
+    dispatch((_dispatch, getState) => getCurrentlyPlayingBookUuid(getState()) === bookUuid)
+  onPlacesWritten((rows, isFromElsewhere) => {
+    for (const row of rows)
+      if (isFromElsewhere && isAtEnd(parseLocator(row.locator)) && isOpen(row.bookUuid))
+        void beginAgain(dispatch, row)
+      else showInBooks(dispatch, row)
     // Later, as the shelves are hidden and must not slow down the page turn
     if (!waiting.size)
       setTimeout(() => {

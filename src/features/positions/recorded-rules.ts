@@ -12,7 +12,7 @@ export type RecordedPosition = {
   totalProgression: number | null
   settledLocator?: string
   settledAt?: number
-  /** The listener moved back on purpose. */
+  /** The listener chose it, also if that was back. */
   rewound?: boolean
 }
 type PlannedWrite = { locator: string; timestamp: number; settle: boolean }

@@ -5,14 +5,20 @@ import { logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
 import { recordSpot } from '#app/database/positions/position-history.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
 import { getBookDuration, getTracks } from '#app/features/playback/selectors.ts'
 import type { Store } from '#app/features/positions/places.ts'
 import { SENTENCE_SEEK_NUDGE } from '#app/features/positions/position-writes.ts'
+import { projectSpotInto } from '#app/features/positions/project-spot.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
 import { getSpokenLanguage } from '#app/features/transcripts/queries.ts'
 import { errorText } from '#app/lib/error-text.ts'
-import { audioLocatorAtTrackTime } from '#app/lib/publication/locator-fractions.ts'
+import {
+  audioLocatorAtTrackTime,
+  audioSeekOf,
+  locatorFraction,
+} from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { placeAfter } from '#app/platform/player/places.ts'
@@ -111,13 +117,26 @@ export async function keepSpotBeforeMove(bookUuid: string, tracks: readonly Play
   }
 }
 
-/** Returns the same fraction of the loaded audio, for when no sentence was found. */
-export function seekTargetAtFraction(
-  { getState }: Store,
-  fraction: number | null | undefined,
-): SeekTarget | null {
-  const tracks = getTracks(getState())
-  const bookSeconds = audiobookSecondsAt(fraction, getBookDuration(getState()))
+/**
+ * Returns about where the loaded audiobook speaks a place of its ebook, for when no sentence was found: by the chapters,
+ * else at the same share of the book.
+ */
+export async function seekTargetNear(
+  { dispatch, getState }: Store,
+  {
+    ebookBookUuid,
+    audioBookUuid,
+    locator,
+  }: { ebookBookUuid: string; audioBookUuid: string; locator: Locator },
+): Promise<SeekTarget | null> {
+  const tracks = tracksOf(getTracks(getState()), audioBookUuid)
+  const target = await readBook(dispatch, audioBookUuid)
+  const spot = { sourceBookUuid: ebookBookUuid, sourceLocator: locator, kind: 'audio' } as const
+  const place = target && (await projectSpotInto({ ...spot, target, format: 'audiobook' }))
+  const seek = place && audioSeekOf(place)
+  if (seek && tracks.some(({ relativeUri }) => relativeUri === seek.relativeUri))
+    return { relativeUri: seek.relativeUri, seconds: seek.position }
+  const bookSeconds = audiobookSecondsAt(locatorFraction(locator), getBookDuration(getState()))
   if (bookSeconds === null) return null
   const { index, seconds } = placeAfter(tracks, { index: 0, seconds: 0 }, bookSeconds)
   return { relativeUri: tracks[index]!.relativeUri, seconds }

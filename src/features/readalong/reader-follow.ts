@@ -10,7 +10,7 @@ import { followPlace, type Store } from '#app/features/positions/places.ts'
 import type { ListenerApi } from '#app/features/transcripts/recognizer.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
-import { audioLocatorAtTrackTime, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
+import { audioLocatorAtTrackTime } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import {
   bookDoubleTapped,
@@ -32,7 +32,7 @@ import {
   playAt,
   readPlayerBookSeconds,
   type SeekTarget,
-  seekTargetAtFraction,
+  seekTargetNear,
 } from './linked-seek.ts'
 import { linkedReadalongSentenceCleared, linkedSearchChanged } from './slice.ts'
 
@@ -133,7 +133,8 @@ export function startReaderFollowListeners(): void {
       if (!play && state.linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
       // Only the latest move counts: `pause` ends a cancelled effect
       store.cancelActiveListeners()
-      const playNear = () => playAt(seekTargetAtFraction(store, locatorFraction(locator)))
+      const spot = { ebookBookUuid: bookUuid, audioBookUuid, locator }
+      const playNear = async () => playAt(await seekTargetNear(store, spot))
       const { target, isLate } = isChosen
         ? await findChosen(store, bookUuid, audioBookUuid, locator, play ? playNear : undefined)
         : { target: await findTurned(store, bookUuid, audioBookUuid, locator), isLate: false }

@@ -90,9 +90,9 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
     logReport(locator, input, playing)
     setShown(locator)
     if (!isLastPage) hasReadLastPage.current = false
+    const { initial, turned } = tracker.classify(locator, propLocatorOnPage, timestamp)
     // During playback the stored place follows the narration
     if (playing) return
-    const { initial, turned } = tracker.classify(locator, propLocatorOnPage, timestamp)
     if (isLastPage && turned) hasReadLastPage.current = true
     dispatch(bookLocatorChanged({ bookUuid, locator, timestamp, initial, turned, format }))
   }

@@ -1,11 +1,13 @@
+import { debounce } from 'es-toolkit/function'
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
-import { getNewestProgressChangeAt } from '#app/database/positions/positions.ts'
+import { getNewestProgressChangeAt, onPlacesWritten } from '#app/database/positions/positions.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { useIsFocused, useIsNotBackground } from '#app/ui/layout/focus-hooks.ts'
 
 /** The player stores its position shortly after it starts or stops. */
 const PLAYBACK_SETTLE_MS = 1000
+const PLACE_SETTLE_MS = 300
 
 type Options = {
   shelvesReadAt: number | undefined
@@ -34,7 +36,15 @@ export function useHomeShelvesProgressRefresh({ shelvesReadAt, refetch, listenin
   })
 
   useEffect(() => {
-    if (inView) check()
+    if (!inView) return
+    check()
+    // The place of a book whose reader has just closed settles a moment later
+    const checkSoon = debounce(() => check(), PLACE_SETTLE_MS)
+    const stop = onPlacesWritten(checkSoon)
+    return () => {
+      stop()
+      checkSoon.cancel()
+    }
   }, [inView])
   useEffect(() => {
     const timer = setTimeout(() => check(), PLAYBACK_SETTLE_MS)

@@ -22,12 +22,12 @@ import {
   playAt,
   readPlayerBookSeconds,
   type SeekTarget,
-  seekTargetAtFraction,
+  seekTargetNear,
 } from '#app/features/readalong/linked-seek.ts'
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
-import { isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { progressSyncedFromSibling } from '#app/store/actions.ts'
@@ -111,7 +111,8 @@ async function findLastSecond(
       if (sentence) return sentence
     }
   // The reader has just moved there. Until the sentence is found, near it is better than the old position
-  if (page && isSearching) return seekTargetAtFraction(store, locatorFraction(page))
+  if (page && ebookUuid && isSearching)
+    return seekTargetNear(store, { ebookBookUuid: ebookUuid, audioBookUuid: bookUuid, locator: page })
   // For a page that the recording lacks, the row only contains its share of the text
   if (page && status === 'ready') return null
   return findStoredSecond({ dispatch: store.dispatch, bookUuid, format }, book, tracks)

@@ -78,11 +78,11 @@ export const serversAnswered = (bookUuid: string): Promise<unknown> =>
 
 /** Does the same for a session that continues, possibly from the last run. */
 export async function askServersBeforePlaying(store: Store, bookUuid: string): Promise<void> {
-  const row = await getBookPosition(bookUuid)
-  // No position on a server can be sufficiently newer
-  if (!row || Date.now() - Math.max(row.timestamp, row.settledAt ?? 0) < MIN_LEAD_MS) return
   if (!asked.has(bookUuid)) void ask(store, bookUuid)
-  await serversAnswered(bookUuid)
+  const row = await getBookPosition(bookUuid)
+  // After a short pause, a newer position is unlikely, and may move the book when it arrives
+  if (row && Date.now() - Math.max(row.timestamp, row.settledAt ?? 0) >= MIN_LEAD_MS)
+    await serversAnswered(bookUuid)
 }
 
 /** Sends positions that a server couldn't receive, repeatedly until it answers. */

@@ -113,11 +113,14 @@ const hasOnlyGoneOn = (place: SyncPlace, stay: Stay | undefined): stay is Stay =
   stay !== undefined &&
   Math.abs(place.fraction - stay.fraction) < BRIEF_FRACTION &&
   place.at - stay.askedAt < BRIEF_MS
+/** A book that was never read: any other place is newer. */
+const BEFORE_READING: Pick<SyncPlace, 'fraction' | 'at'> = { fraction: 0, at: 1 }
 /** Returns where the user is when the servers are asked again. */
-export const stayWhenAsked = (place: SyncPlace, stay: Stay | undefined, now = Date.now()): Stay =>
-  hasOnlyGoneOn(place, stay)
-    ? { ...stay, askedAt: now }
-    : { fraction: place.fraction, at: place.at, askedAt: now }
+export function stayWhenAsked(place: SyncPlace | null, stay: Stay | undefined, now = Date.now()): Stay {
+  if (place && hasOnlyGoneOn(place, stay)) return { ...stay, askedAt: now }
+  const { fraction, at } = place ?? BEFORE_READING
+  return { fraction, at, askedAt: now }
+}
 /**
  * Returns the place with the time at which it was read before the servers were asked. Otherwise a press on Play would
  * make it newer than the further place of another device, which a slow server tells late, and one that can't be reached
