@@ -1,14 +1,14 @@
 import { sumBy } from 'es-toolkit/math'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
+import { downloadFailureReason, isDownloadActive } from '#app/features/library/download-status.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { getRequestedFormats } from './create-downloads.ts'
 import type { CreateJob } from './create-jobs.ts'
 import type { ServerBookFacts } from './create-machine.ts'
 import { UPLOAD_FORMATS } from './create-plan.ts'
 import { hasServerFile, refreshServerBook } from './server-book.ts'
-
-const MAX_DOWNLOAD_ATTEMPTS = 3
 
 /** The local copies whose files the job uploads, the ebook first. */
 export const holdersOf = (job: CreateJob) =>
@@ -23,7 +23,7 @@ const readHolders = (job: CreateJob) =>
       holder,
       row: await db
         .selectFrom(holder.format)
-        .select(['downloadStatus', 'downloadProgress', 'downloadFailedAttempts', 'fileSizeBytes'])
+        .select(['downloadStatus', 'downloadProgress', 'downloadLastError', 'fileSizeBytes'])
         .where('bookUuid', '=', holder.bookUuid)
         .executeTakeFirst(),
     })),
@@ -36,17 +36,16 @@ export async function localFacts(job: CreateJob) {
   const all = await readHolders(job)
   const missing = all.filter(({ row }) => row?.downloadStatus !== 'DOWNLOADED')
   const percentLeft = sumBy(missing, ({ row }) => 100 - (row?.downloadProgress ?? 0))
+  const requested = missing.length ? await getRequestedFormats(job) : new Set()
+  const idle = missing.filter(({ row }) => !isDownloadActive(row?.downloadStatus))
+  // A copy that was deleted will never be downloaded, and one whose download has ended was asked for already
+  const failed = idle.find(({ row, holder }) => !row || requested.has(holder.format))
   return {
     missing: missing.map(({ holder }) => holder),
-    /** Neither downloaded nor downloading. */
-    pending: missing
-      .filter(({ row }) => row?.downloadStatus !== 'DOWNLOADING' && row?.downloadStatus !== 'QUEUED')
-      .map(({ holder }) => holder),
-    // A copy that was deleted will never be downloaded
-    failed: missing.some(
-      ({ row }) =>
-        !row || (row.downloadStatus === 'ERROR' && row.downloadFailedAttempts >= MAX_DOWNLOAD_ATTEMPTS),
-    ),
+    pending: idle.map(({ holder }) => holder),
+    failed: failed !== undefined,
+    /** For the user; null when it isn't known. */
+    failureReason: downloadFailureReason(failed?.row?.downloadLastError),
     progress: all.length ? 1 - percentLeft / (all.length * 100) : 1,
   }
 }

@@ -17,6 +17,8 @@ export type CreateJobFacts = {
   downloadFailed: boolean
   /** Null when the server couldn't be reached. */
   server: ServerBookFacts | null
+  /** The user has removed the server from the app. */
+  serverRemoved?: boolean
 }
 export type CreateJobDecision = {
   state: CreateJobState
@@ -40,6 +42,11 @@ const ALIGNMENT_FAILURES: Partial<Record<string, string>> = {
   STOPPED: 'Alignment was stopped on the server.',
 }
 
+/** Deleted there, or without its files. */
+const isGone = (server: ServerBookFacts | null) => server && !server.hasEbook && !server.hasAudiobook
+const BOOK_GONE = fail('The server no longer has this book.')
+const ENDED: readonly CreateJobState[] = ['done', 'failed', 'canceled']
+
 const RULES: Record<CreateJobState, (job: Job, facts: CreateJobFacts) => CreateJobDecision> = {
   downloading(_, { downloadFailed, filesOnDevice }) {
     if (downloadFailed) return fail('A download did not finish.')
@@ -53,8 +60,9 @@ const RULES: Record<CreateJobState, (job: Job, facts: CreateJobFacts) => CreateJ
       ? go('registering', 'poll-server')
       : fail('The server did not add the uploaded files to a book.')
   },
-  uploaded: afterRegistering,
+  uploaded: (job, { server }) => (isGone(server) ? BOOK_GONE : afterRegistering(job)),
   aligning(job, { server }) {
+    if (isGone(server)) return BOOK_GONE
     if (job.processRequestedAt === null) return go('aligning', 'process')
     if (server?.readaloudStatus === 'ALIGNED') return go('done', 'notify')
     // Servers report a paused job as stopped
@@ -67,7 +75,10 @@ const RULES: Record<CreateJobState, (job: Job, facts: CreateJobFacts) => CreateJ
 }
 
 /** Returns the next state of a job, and what to do there. */
-export const decide = (job: Job, facts: CreateJobFacts): CreateJobDecision => RULES[job.state](job, facts)
+export const decide = (job: Job, facts: CreateJobFacts): CreateJobDecision =>
+  facts.serverRemoved && !ENDED.includes(job.state)
+    ? fail('Its server was removed from this app.')
+    : RULES[job.state](job, facts)
 
 /** Returns the state in which a failed or canceled job continues. */
 export function retryState(job: Job): CreateJobState {

@@ -1,17 +1,22 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import {
   getLocalBookArchiveUrl,
   getLocalBookExtractedUrl,
   setBookStorageDir,
 } from '#app/core/files/storage-layout.ts'
+import { updateBook } from '#app/database/books/books.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { updatePreference } from '#app/database/preferences.ts'
+import { deleteServer } from '#app/database/servers/servers.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { store } from '#app/startup/store.ts'
-import { narrated } from '../../../test/books.ts'
+import { narrated, novel } from '../../../test/books.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { addAlignment } from '../../../test/servers/storyteller-alignment.ts'
@@ -146,6 +151,68 @@ test.each([
   expect(aligner.uploads).toHaveLength(3)
   expect(peer.received('POST /api/v2/books/:id/process')).toHaveLength('processRequestedAt' in left ? 0 : 1)
   expect((await getBook(bookUuid))?.sources).toHaveLength(2)
+})
+
+async function addBookElsewhere() {
+  const elsewhere = await startStoryteller()
+  onTestFinished(() => elsewhere.stop())
+  const { uuid: on } = await addSignedInServer(elsewhere)
+  elsewhere.addBook({ uuid: bookUuid, title: 'Elsewhere', ebook: novel() })
+  await updateBook(bookUuid, { serverUuid: on, serverBookUuid: bookUuid })
+  await db.updateTable('ebook').set({ downloadStatus: 'NONE' }).where('bookUuid', '=', bookUuid).execute()
+  await files.deleteAsync(getLocalBookArchiveUrl(bookUuid, 'ebook'))
+  return elsewhere
+}
+const FILES = 'GET /api/v2/books/:id/files'
+
+test('a book that can’t be downloaded is requested once, and ends the job with the reason', async () => {
+  const elsewhere = await addBookElsewhere()
+  const stopRefusing = elsewhere.fail(FILES, { reply: { status: 404 } })
+  await create()
+  await expect.poll(() => getDownloadStatus({ bookUuid, format: 'ebook' })).toBe('ERROR')
+  for (let pass = 0; pass < 3; pass++) await advanceAll(dispatch)
+  expect(await job()).toMatchObject({
+    state: 'failed',
+    error: 'A download did not finish. The server no longer has this file.',
+  })
+  expect(elsewhere.received(FILES)).toHaveLength(1)
+
+  stopRefusing()
+  await updatePreference('downloadLimit', { bytes: 10 })
+  onTestFinished(() => updatePreference('downloadLimit', { bytes: null }))
+  await act('retry')
+  expect(await job()).toMatchObject({ state: 'failed', error: 'Your download limit is full.' })
+  await updatePreference('downloadLimit', { bytes: null })
+  await act('retry')
+  await expect.poll(() => getDownloadStatus({ bookUuid, format: 'ebook' })).toBe('DOWNLOADED')
+  await advanceAll(dispatch)
+  expect((await job()).uploadedAt).not.toBeNull()
+})
+
+test('a job that is cancelled leaves the user’s own download alone', async () => {
+  const elsewhere = await addBookElsewhere()
+  const held = Promise.withResolvers<void>()
+  elsewhere.fail(FILES, { until: held.promise })
+  const request = { bookUuid, format: 'ebook' } as const
+  await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request)).unwrap()
+  await create()
+  await act('cancel')
+  held.resolve()
+  await expect.poll(() => getDownloadStatus(request)).toBe('DOWNLOADED')
+})
+
+test.each(['server', 'book'])('a job whose %s is gone ends, and another can begin', async (gone) => {
+  await create()
+  await advanceAll(dispatch)
+  expect(await job()).toMatchObject({ state: 'aligning' })
+  const { targetServerBookUuid, uuid } = await job()
+  if (gone === 'book') peer.books.delete(targetServerBookUuid)
+  else await deleteServer(serverUuid)
+  await advanceAll(dispatch)
+  expect(await job()).toMatchObject({ state: 'failed', error: expect.stringContaining(gone) as string })
+  if (gone === 'server') return
+  await create()
+  expect((await job()).uuid).not.toBe(uuid)
 })
 
 test("a paused job outlasts the server's stop, and can be resumed and moved to the front", async () => {
