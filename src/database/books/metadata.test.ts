@@ -143,8 +143,8 @@ test('what a reader edits wins over the server until it is undone', async () => 
   expect(await creditsOf(book)).toMatchObject([{ name: 'Jane' }])
 
   await clearMetadataOverride(book)
-  expect(await columnsOf(book)).toEqual({ title: 'Emma', subtitle: 'A Novel', description: 'New' })
-  expect(await tagsOf(book)).toMatchObject([{ name: 'Old' }])
+  expect(await columnsOf(book)).toEqual(synced)
+  expect(await tagsOf(book)).toMatchObject([{ name: 'Server' }])
   expect(await hasMetadataOverride(book)).toBe(false)
 })
 

@@ -1,3 +1,5 @@
+import { pickBy } from 'es-toolkit/object'
+import { isEmptyObject, isEqual } from 'es-toolkit/predicate'
 import { type Kysely, sql } from 'kysely'
 import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
@@ -10,8 +12,8 @@ import { setSeries, setTags } from './series-and-tags.ts'
 
 /*
  * The user's edits of a server's book are stored separately, and override later values from the server. Triggers of the
- * table `book` protect the edited columns, and each import keeps the edited lists of names. Undoing restores the old
- * values.
+ * table `book` protect the edited columns, and each import keeps the edited lists of names. Undoing restores what the
+ * server said last (`base`).
  */
 
 type Lists = Pick<BookMetadata, 'authors' | 'narrators' | 'series' | 'tags'>
@@ -86,14 +88,72 @@ export async function clearMetadataOverride(bookUuid: string): Promise<void> {
   markFilesShelfDirty()
 }
 
-/** For imports, in their own transaction, once they have replaced the people, series or tags of these books. */
+async function readLists(handle: Kysely<Database>, bookUuid: string): Promise<Lists> {
+  const people = await handle
+    .selectFrom('bookToCreator')
+    .innerJoin('creator', 'creator.uuid', 'creatorUuid')
+    .select(['name', 'role'])
+    .where('bookUuid', '=', bookUuid)
+    .orderBy(sql`book_to_creator.rowid`)
+    .execute()
+  const namesOf = (role: string) => people.flatMap((person) => (person.role === role ? [person.name] : []))
+  const series = await handle
+    .selectFrom('bookToSeries')
+    .innerJoin('series', 'series.uuid', 'seriesUuid')
+    .select(['name', 'position'])
+    .where('bookUuid', '=', bookUuid)
+    .orderBy('featured', 'desc')
+    .execute()
+  const tags = await handle
+    .selectFrom('bookToTag')
+    .innerJoin('tag', 'tag.uuid', 'tagUuid')
+    .select('name')
+    .where('bookUuid', '=', bookUuid)
+    .execute()
+  return { authors: namesOf('aut'), narrators: namesOf('nrt'), series, tags: tags.map(({ name }) => name) }
+}
+
+/**
+ * For imports, in their own transaction, once they have replaced the people, series or tags of these books. The replaced
+ * lists are what undoing the edit restores.
+ */
 export async function reapplyMetadataOverrides(
   handle: Kysely<Database>,
   bookUuids: readonly string[],
 ): Promise<void> {
   if (!bookUuids.length) return
-  for (const { bookUuid, fields } of await overrides(handle, bookUuids).execute())
-    await writeBookMetadata(handle, bookUuid, { ...fieldsToUpdate(parseFields(fields)), columns: {} })
+  for (const stored of await overrides(handle, bookUuids).execute()) {
+    const { columns: _, ...edited } = fieldsToUpdate(parseFields(stored.fields))
+    const lists = pickBy(edited, (list) => list !== undefined)
+    if (isEmptyObject(lists)) continue
+    const held = await readLists(handle, stored.bookUuid)
+    // The others weren't part of this import
+    const replaced = pickBy(held, (list, name) => name in lists && !isEqual(list, lists[name]))
+    await renewBase(handle, stored, replaced)
+    await writeBookMetadata(handle, stored.bookUuid, { ...lists, columns: {} })
+  }
+}
+
+type Override = { bookUuid: string; fields: unknown; base: unknown }
+async function renewBase(
+  handle: Kysely<Database>,
+  { bookUuid, fields, base }: Override,
+  values: BookMetadata,
+): Promise<void> {
+  const edited = parseFields(fields)
+  const renewed = pickBy(values, (_, field) => field in edited)
+  if (isEmptyObject(renewed)) return
+  await handle
+    .updateTable('bookMetadataOverride')
+    .set({ base: JSON.stringify({ ...parseFields(base), ...renewed }) })
+    .where('bookUuid', '=', bookUuid)
+    .execute()
+}
+
+/** After the book's server has taken these values, too: undoing the edit on this device keeps them. */
+export async function noteServerMetadata(bookUuid: string, values: BookMetadata): Promise<void> {
+  const stored = await overrides(db, [bookUuid]).executeTakeFirst()
+  if (stored) await renewBase(db, stored, values)
 }
 
 export async function hasMetadataOverride(bookUuids: string | readonly string[]): Promise<boolean> {

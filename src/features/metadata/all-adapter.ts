@@ -1,6 +1,8 @@
+import { pickBy } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { httpStatusOf } from '#app/core/reporting/noise.ts'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
+import { noteServerMetadata, updateToFields } from '#app/database/books/metadata.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { DEVICE } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -144,6 +146,7 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
       for (const { bookUuid } of draft.formatIdentifiers ?? []) buildCopyUpdate(onDevice, draft, bookUuid)
 
       const saved = [THIS_DEVICE]
+      const taken: EditTargetEntry[] = []
       const failures: Failure[] = []
       for (const target of targets) {
         const { adapter, name, original: own } = target
@@ -151,12 +154,22 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
           if (!own) throw new Error(target.loadError ?? 'not loaded')
           const next = draftForTarget(target, own, original, draft)
           const outcome = await adapter.save(own, next, dispatch, adapter.coverWithSave ? covers : undefined)
-          if (outcome === 'saved') saved.push(name)
+          if (outcome !== 'saved') continue
+          saved.push(name)
+          taken.push(target)
         } catch (error) {
           failures.push(failureOf(target, name, error, false))
         }
       }
       await local.save(onDevice, draft, dispatch)
+      for (const { bookUuid, adapter } of taken) {
+        const writable = adapter.writes ?? adapter.supports
+        const values = updateToFields(buildCopyUpdate(onDevice, draft, bookUuid))
+        await noteServerMetadata(
+          bookUuid,
+          pickBy(values, (_, field) => writable.has(field === 'isbn13' ? 'isbn-13' : field)),
+        )
+      }
       const coverApart = targets.filter((target) => target.original && !target.adapter.coverWithSave)
       if (covers) failures.push(...(await sendCovers(coverApart, covers, dispatch, ' (cover)')))
       if (!failures.length) return 'saved'
