@@ -559,7 +559,9 @@ test('a press in the middle calls the menus, two tell the place, and notes open 
   // A double click in the middle of the second line, which is the first sentence
   const line = await boxOf('narrow')
   await page.mouse.dblclick(195, line.y + line.height / 2)
-  expect((await next('onDoubleTouch')).locations.fragments).toEqual(['s10'])
+  const { locations, text } = await next('onDoubleTouch')
+  expect(locations.fragments).toEqual(['s10'])
+  expect(text.highlight).toMatch(/the narrow road.*\.$/)
   expect(await heard('onMiddleTouch')).toBe(0)
 
   await open('novel', {
