@@ -113,6 +113,9 @@ export async function closePublication(bookUuid: string): Promise<void> {
 /** No reader is kept warm by the native side. */
 export const getCachedNavigatorBookId = (): null => null
 
+/** What waits until a screen retains a publication. */
+const awaitingRetention = new Map<string, PromiseWithResolvers<void>>()
+
 /** For a screen that needs the publication to stay as it is. Returns the function that releases it. */
 export function retainPublication(bookUuid: string): () => void {
   const count = (by: number) => {
@@ -122,6 +125,8 @@ export function retainPublication(bookUuid: string): () => void {
   }
   let held = true
   count(1)
+  awaitingRetention.get(bookUuid)?.resolve()
+  awaitingRetention.delete(bookUuid)
   return () => {
     if (held) count(-1)
     held = false
@@ -130,6 +135,14 @@ export function retainPublication(bookUuid: string): () => void {
 /** Without a book: whether any is retained. */
 export const isPublicationRetained = (bookUuid?: string): boolean =>
   bookUuid === undefined ? retained.size > 0 : retained.has(bookUuid)
+
+/** Resolves once a screen shows the publication. */
+export async function untilPublicationRetained(bookUuid: string): Promise<void> {
+  if (isPublicationRetained(bookUuid)) return
+  const waiting = awaitingRetention.get(bookUuid) ?? Promise.withResolvers<void>()
+  awaitingRetention.set(bookUuid, waiting)
+  await waiting.promise
+}
 
 /** The place that a link of the book leads to; found once for each book and link. */
 export async function locateLink(bookUuid: string, link: { href: string }): Promise<Locator | null> {

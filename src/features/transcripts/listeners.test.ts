@@ -291,10 +291,7 @@ describe('a loaded audiobook', () => {
     await load('heard', { ebook: true })
     await expect.poll(() => asked.mock.calls.length).toBeGreaterThan(0)
     expect(align).not.toHaveBeenCalled()
-    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml' }
     onTestFinished(retainPublication('heard'))
-    const timestamp = Date.now()
-    store.dispatch(bookLocatorChanged({ bookUuid: 'heard', format: 'ebook', locator, timestamp }))
     await expect.poll(() => align.mock.calls.length).toBeGreaterThan(0)
   })
 
