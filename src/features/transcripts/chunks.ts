@@ -8,12 +8,15 @@ export const AHEAD_CHUNKS = 10
 
 export type Chunk = { track: number; chunk: number }
 
-/** Returns a key for an audio file that stays the same when the token or the server address in its URI changes. */
+/**
+ * Returns a key for an audio file that stays the same when the token or the server in its URI changes. It is the whole
+ * path on a server, as some servers call every file "content", or every episode "audio.mp3".
+ */
 export function trackKeyOf(uri: string): string {
   const path = uri.split(/[?#]/, 1)[0]!
-  // Every Plex part is called "file", so the part's number distinguishes them
+  // Between the number of a Plex part and its name is the time of its last change
   const part = /\/library\/parts\/(\d+)\/[^/]+\/(file\.[^/]*)$/.exec(path)
-  return part ? `${part[1]}-${part[2]}` : decodeUriOrKeep(path.slice(path.lastIndexOf('/') + 1))
+  return part ? `${part[1]}-${part[2]}` : decodeUriOrKeep(path.replace(/^https?:\/\/[^/]*\/|^.*\//i, ''))
 }
 
 export const isLocalTrack = ({ uri }: { uri: string }): boolean =>
