@@ -342,6 +342,18 @@ test('the first words of a page stay on it, however the text is set', async () =
   await page.setViewportSize(tablet)
   await soon(visibleText).toContain(words)
 
+  // Neither does a place that was jumped to, in the middle of its page, which stays the book's position
+  await page.setViewportSize(phone)
+  await set({ locator: { href: 'EPUB/chapter-2.xhtml', type: '', locations: { progression: 0.31 } } })
+  await soon(async () => (await next('onLocatorChange')).locations.progression).toBeCloseTo(0.31, 2)
+  const above = await firstWords()
+  for (const fontScale of [1.4, 1.7, 1.1]) {
+    await set({ fontScale })
+    await page.waitForTimeout(300)
+    await soon(visibleText, `jumped, ${fontScale}`).toContain(above)
+  }
+  expect(await heard('onLocatorChange')).toBe(0)
+
   // A larger page begins earlier. A book that opens on one keeps its position, even when a bar appears
   await page.evaluate(() => view.close())
   await page.evaluate(([uuid, more]) => view.open(uuid, more), [folders.get('novel')!, { locator }] as const)
@@ -549,6 +561,50 @@ test('words can be selected, coloured and found again by a press', async () => {
   for (const lineHeight of [1.4, 1.5]) {
     await set({ lineHeight })
     await soon(gaps).toEqual([0])
+  }
+})
+
+test('a mouse selects only what it passes, also in the margins, between columns and outside the page', async () => {
+  /** Returns the number of selected lines, and of those that aren't on the page. */
+  const selected = async () =>
+    (await shown())[0]!.evaluate(() => {
+      const { clientWidth, clientHeight } = document.documentElement
+      const lines = [...getSelection()!.getRangeAt(0).getClientRects()].filter(({ width }) => width > 1)
+      const elsewhere = lines.filter(
+        ({ left, right, top, bottom }) =>
+          right <= 0 || left >= clientWidth || bottom <= 0 || top >= clientHeight,
+      )
+      return { lines: lines.length, elsewhere: elsewhere.length }
+    })
+  for (const [name, size] of [
+    ['novel', phone],
+    ['novel', tablet],
+    ['rightToLeft', phone],
+    ['vertical', phone],
+  ] as const) {
+    await page.evaluate(() => view.close())
+    await page.setViewportSize(size)
+    await open(name)
+    await turn()
+    const { width, height } = size
+    for (const [x, y] of [
+      [width - 4, 300],
+      [4, 300],
+      [width / 2 + 4, 300],
+      [width + 20, 300],
+      [-20, 300],
+      [width / 3, height - 4],
+    ] as const) {
+      await page.mouse.move(width / 3, 320)
+      await page.mouse.down()
+      await page.mouse.move(x, y, { steps: 4 })
+      await page.mouse.up()
+      const { text } = (await next('onSelection')).locator
+      expect(text.highlight, `${name} to ${x}, ${y}`).not.toBe('')
+      expect(await selected(), `${name} to ${x}, ${y}`).toMatchObject({ elsewhere: 0 })
+      await (await shown())[0]!.evaluate(() => getSelection()!.removeAllRanges())
+      await next('onSelection')
+    }
   }
 })
 

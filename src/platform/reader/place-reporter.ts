@@ -13,7 +13,7 @@ type Options = {
   isAtEnd: (pane: Pane) => boolean
   /** The position at which the app opens the book. */
   first: Locator | null
-  /** Called before each report, also if the page is still the same. */
+  /** Called before the event of each report, also if the page is still the same. */
   onReport: () => void
   /** Called when another page is reported. */
   onNewPage: (chapter: number) => void
@@ -37,6 +37,16 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
     const page = locator && pane?.documents.find(({ chapter }) => chapter === chapterOf(book, locator))
     return page ? pane!.isShown(page, charactersOf(locator, page.doc, page.text)[0]) : false
   }
+  /**
+   * Returns whether a bookmark belongs to the page: it is on it, or at the place that was reported for it, which larger
+   * type can move to the next page.
+   */
+  function isBookmarkOfPage(locator: Locator): boolean {
+    if (isShown(locator)) return true
+    const page = reported?.pane === current() ? reported?.pane.documents[0] : undefined
+    if (!page || chapterOf(book, locator) !== reported!.chapter) return false
+    return charactersOf(locator, page.doc, page.text)[0] === reported!.character
+  }
   /** Returns the id of the first sentence on the page, in a chapter with narration. */
   function spokenFragments(pane: Pane, page: PageDocument, from: number): string[] {
     if (!book.manifest.readingOrder[page.chapter]!.properties?.mediaOverlay) return []
@@ -49,10 +59,10 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
     const pane = current()
     // A hidden view has no position
     if (!pane || closed || !root.clientWidth) return
-    onReport()
     const page = pane.documents[0]
     if (!page) {
       reported = undefined
+      onReport()
       events.locatorChange({
         ...locatorAt(book, pane.section.chapters[0]!, undefined, 0),
         propLocatorOnPage: false,
@@ -62,8 +72,11 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
     }
     const { chapter } = page
     const character = pane.pageStart()
-    if (reported?.pane === pane && reported.chapter === chapter && reported.character === character) return
+    const isKnown =
+      reported?.pane === pane && reported.chapter === chapter && reported.character === character
     reported = { pane, chapter, character }
+    onReport()
+    if (isKnown) return
     onNewPage(chapter)
     const fragments = spokenFragments(pane, page, character)
     const isRequested = isShown(requested)
@@ -81,6 +94,7 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
 
   return {
     isShown,
+    isBookmarkOfPage,
     /** Remembers a position that the app requests, to tell the app when it is on the reported page. */
     request(locator: Locator) {
       requested = locator

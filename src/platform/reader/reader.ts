@@ -219,7 +219,7 @@ export async function openReader(
   const ribbon = bookmarkRibbon(() => events.bookmarksActivate())
   function updateRibbon() {
     ribbon.style.top = `${settings.topMargin}px`
-    const shown = marks.bookmarks.filter(reporter.isShown)
+    const shown = marks.bookmarks.filter(reporter.isBookmarkOfPage)
     // The bars would cover most of it
     ribbon.hidden = menusUp || !shown.length
     events.bookmarksShown(shown)

@@ -1,5 +1,6 @@
 import { picture } from '#app/lib/publication/text-writer.ts'
 import { hideNotes } from '#app/platform/reader/document/hidden-notes.ts'
+import { xhtml } from '#app/platform/reader/document/sanitize.ts'
 import { type Flow, type Page, pageIn, pageRules } from './columns.ts'
 import { breakTallBlocks, fillFirstPage, fitLines, fitTallPictures, joinBreaks } from './line-fitting.ts'
 import {
@@ -37,6 +38,7 @@ export async function layOutChapter(
   const [before, after, pages] = [sheet(), sheet(), sheet()]
   doc.head.prepend(before)
   doc.head.append(after, pages)
+  doc.documentElement.append(doc.createElementNS(xhtml, 'lectern-end'))
   /** A hidden view has no size, so that of the window is used. */
   const viewSize = () => ({
     width: container.clientWidth || innerWidth,
@@ -91,17 +93,19 @@ export async function layOutChapter(
   /** Centres vertical text that doesn't fill the page, which would otherwise leave all free space on one side. */
   function centerLines() {
     const { style } = doc.body
-    style.paddingBlockStart = '1px'
+    style.removeProperty('padding-block-start')
     const rects = [...text.rangeOf(0, text.text.length).getClientRects()].filter(({ width }) => width)
     const left = Math.min(...rects.map((rect) => rect.left))
     const right = Math.max(...rects.map((rect) => rect.right))
     const beside = Math.abs((left + right - page.width) / 2)
     const isOnePage = rects.every(({ top }) => top < page.height)
-    style.paddingBlockStart = isOnePage ? `${1 + beside}px` : ''
+    if (isOnePage) style.setProperty('padding-block-start', `${page.gap / 2 + beside}px`, 'important')
   }
   const fit = () => {
     if (scrolled) {
-      fitWideParts(doc, vertical ? page.height : doc.body.clientWidth, Infinity)
+      const { paddingLeft, paddingRight } = doc.defaultView!.getComputedStyle(doc.body)
+      const margins = parseFloat(paddingLeft) + parseFloat(paddingRight)
+      fitWideParts(doc, vertical ? page.height : doc.body.clientWidth - margins, Infinity)
       return fitLines(doc, vertical)
     }
     const column = page.width / page.columns - page.gap

@@ -57,13 +57,14 @@ export function pageRules(
     'box-sizing': 'border-box',
     margin: 0,
     border: 0,
-    padding: `0 ${gap / 2}px`,
+    padding: 0,
   }
+  const beside = (space: string) => ({ 'padding-left': space, 'padding-right': space })
   if (scrolled) {
     const size = vertical ? { height: '100%', overflow: 'auto hidden' } : { overflow: 'hidden auto' }
-    const widest = vertical ? 'none' : `${maxColumnWidth}px`
+    const margins = vertical ? {} : beside(`max(${gap / 2}px, (100% - ${maxColumnWidth}px) / 2)`)
     return `:root { ${important({ ...root, ...size })} }
-body { ${important({ ...free, margin: 'auto', 'max-width': widest })} }
+:root > body { ${important({ ...free, margin: 'auto', ...margins })} }
 .lectern-scrolls { max-block-size: none !important }`
   }
   const pictures = vertical
@@ -74,18 +75,17 @@ body { ${important({ ...free, margin: 'auto', 'max-width': widest })} }
     width: `${width}px`,
     height: `${height}px`,
     columns: `${columns} auto`,
-    'column-gap': `${vertical ? 0 : gap}px`,
+    'column-gap': 0,
     'column-fill': 'auto',
     overflow: 'hidden',
   })} }
 /* so that the last page can be turned to as a whole, however little stands on it */
-:root::after { ${important({
-    content: "''",
+lectern-end { ${important({
     display: 'block',
     clear: 'both',
-    'break-before': 'column',
-    'block-size': `${columns * (vertical ? width - gap : height)}px`,
+    'block-size': `${columns * (vertical ? width : height)}px`,
   })} }
 body { ${important({ ...free, margin: 0 })} }
+:root > body { ${important({ ...beside(`${gap / 2}px`), 'box-decoration-break': vertical ? 'clone' : 'slice' })} }
 img, svg, video { ${important({ ...pictures, 'object-fit': 'contain', 'break-inside': 'avoid', 'box-sizing': 'border-box' })} }`
 }

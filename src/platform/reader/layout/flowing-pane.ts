@@ -30,13 +30,12 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   let page = 0
   /** By how many pages the text is shifted while a finger or an animation moves it. */
   let offset = 0
-  /** The page's first character, after it has been requested. It stays on the page whenever the layout changes. */
+  /** The page's first character, once it has been looked up. It stays on the page whenever the layout changes. */
   let firstCharacter: number | undefined
-  /**
-   * The character with which `goTo` was called. It may be below the start of the page, and is valid until a page is
-   * turned.
-   */
+  /** The character with which `goTo` was called, until a page is turned. It can be below the start of the page. */
   let requested: number | undefined
+  /** The character that is reported for the page: the requested one, or else the first. */
+  let reported: number | undefined
   /** Where `relayout` has scrolled the text, to distinguish the browser's event from the user's scrolling. */
   let scrolledTo: number | undefined
   const start = () => (scrolled ? strip.start() : page * size())
@@ -54,11 +53,10 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     return found
   }
   function pageStart(): number {
-    if (firstCharacter !== undefined) return firstCharacter
+    if (reported !== undefined) return reported
     firstCharacter = findFirstCharacter()
-    if (requested !== undefined && requested > firstCharacter && isShown(requested))
-      firstCharacter = requested
-    return firstCharacter
+    const isBelowStart = requested !== undefined && requested > firstCharacter && isShown(requested)
+    return (reported = isBelowStart ? requested! : firstCharacter)
   }
 
   const pageOf = ({ middle }: { middle: number }) => Math.floor(middle / size())
@@ -67,29 +65,32 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   const lastPage = () => (knownLastPage ??= pageOf({ middle: strip.lastMiddle() }))
   function showPage(next: number) {
     page = next
-    firstCharacter = requested = undefined
+    firstCharacter = requested = reported = undefined
     strip.moveTo(start())
   }
   function goTo(character: number): void {
     if (character === Infinity) return scrolled ? strip.moveTo(strip.end()) : showPage(lastPage())
     showNoteAround(text.rangeOf(character, character + 1).startContainer)
-    knownLastPage = firstCharacter = scrolledTo = undefined
+    knownLastPage = firstCharacter = reported = scrolledTo = undefined
     // The chapter's first character is shown with everything above it
     const extent = character ? strip.extentFrom(character) : { from: 0, middle: 0 }
     strip.bringIntoBox(character)
     // Nothing after it is visible: the place is after the last letter, or the whole view is hidden
     if (!extent && container.clientWidth) goTo(Infinity)
-    else if (!extent) firstCharacter = character
+    else if (!extent) reported = character
     else if (scrolled) strip.moveTo(extent.from)
     else {
       showPage(pageOf(extent))
       requested = character
     }
   }
-  /** Shows the page with this character after the layout has changed. */
-  function stayAt(character: number) {
-    goTo(character)
-    firstCharacter = character
+  /** The character that must stay on the page. While the view is hidden, only the requested one is known. */
+  const keptCharacter = () => firstCharacter ?? reported
+  /** Shows the page with the kept character after the layout has changed. */
+  function stay() {
+    const before = [firstCharacter, reported] as const
+    goTo(keptCharacter()!)
+    if (before[0] !== undefined) [firstCharacter, reported] = before
     scrolledTo = strip.start()
   }
   const canTurn = (step: 1 | -1) =>
@@ -97,7 +98,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
 
   // ---- what moves the text without a turn
   const onTextMoved = () => {
-    firstCharacter = scrolledTo = undefined
+    firstCharacter = reported = scrolledTo = undefined
     onMoved(pane)
   }
   /** While another screen covers the view, it has no position, and the browser forgets how far it was scrolled. */
@@ -114,19 +115,25 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     }
   })
   if (!scrolled)
-    followSelection(document, (character, pagesAtMost = Infinity) => {
-      const extent = strip.extentFrom(character)
-      const pagesTo = extent ? pageOf(extent) - page : 0
-      if (!pagesTo) return
-      showPage(page + Math.sign(pagesTo) * Math.min(pagesAtMost, Math.abs(pagesTo)))
-      onTextMoved()
+    followSelection(document, {
+      show(character) {
+        const extent = strip.extentFrom(character)
+        if (!extent || pageOf(extent) === page) return
+        showPage(pageOf(extent))
+        onTextMoved()
+      },
+      turnTowards({ clientX }) {
+        const x = frame.offsetLeft + clientX
+        const side = x < 0 ? -1 : x >= container.clientWidth ? 1 : 0
+        if (side && pane.turn(direction === 'rtl' ? (-side as 1 | -1) : side)) onTextMoved()
+      },
     })
   // The text gets longer when a video or font loads late
   const sizeObserver = new ResizeObserver(() => {
     knownLastPage = undefined
     isHidden = !container.clientWidth
-    if (firstCharacter !== undefined && !scrolled && !offset && !isHidden && !isShown(firstCharacter))
-      stayAt(firstCharacter)
+    const kept = keptCharacter()
+    if (kept !== undefined && !scrolled && !offset && !isHidden && !isShown(kept)) stay()
   })
   sizeObserver.observe(doc.body)
 
@@ -152,9 +159,9 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
             strip.moveTo((page + share) * size())
           },
     relayout(layoutSettings) {
-      const character = pageStart()
+      pageStart()
       layout.update(layoutSettings)
-      stayAt(character)
+      stay()
     },
     close() {
       clearTimeout(scrollTimer)

@@ -1,16 +1,18 @@
+import { clamp } from 'es-toolkit/math'
 import type { PageDocument } from './pane.ts'
 
-/** How long a selection must be held at the page's edge before the page turns. */
+/** How long a selection must be held beyond the view's edge before the page turns. */
 const HOLD_MS = 700
 
-/**
- * Turns to the page that holds the focus, or the moving end of a selection. `show` turns to the page with a character, if
- * it isn't shown already.
- */
-export function followSelection(
-  { doc, text }: PageDocument,
-  show: (character: number, pagesAtMost?: number) => void,
-): void {
+type Needs = {
+  /** Turns to the page with a character, if it isn't shown already. */
+  show: (character: number) => void
+  /** Turns the page for a selection that is held beyond the view's edge. Does nothing for a point inside the view. */
+  turnTowards: (point: { clientX: number }) => void
+}
+
+/** Turns to the page that holds the focus, or the moving end of a selection. */
+export function followSelection({ doc, text }: PageDocument, { show, turnTowards }: Needs): void {
   /** The character at the moving end of the selection. */
   const selectedCharacter = () => {
     const selection = doc.getSelection()
@@ -20,22 +22,56 @@ export function followSelection(
     const isAtEnd = !collapsed && endContainer === focusNode && endOffset === focusOffset
     return text.characterAt(focusNode, focusOffset) - (isAtEnd ? 1 : 0)
   }
-  let held = false
-  let keyed = false
-  let waiting: ReturnType<typeof setTimeout>
-  doc.addEventListener('pointerdown', () => {
-    held = true
-    keyed = false
-  })
-  for (const type of ['pointerup', 'pointercancel']) doc.addEventListener(type, () => (held = false))
-  doc.addEventListener('keydown', () => (keyed = true))
-  doc.addEventListener('keyup', () => (keyed = false))
   doc.addEventListener('selectionchange', () => {
-    clearTimeout(waiting)
-    const character = selectedCharacter()
-    if (character === undefined) return
-    if (keyed) show(character)
-    else if (held) waiting = setTimeout(() => held && show(character, 1), HOLD_MS)
+    const character = keyed ? selectedCharacter() : undefined
+    if (character !== undefined) show(character)
   })
+  let keyed = false
+  doc.addEventListener('keydown', () => (keyed = true))
+  for (const type of ['keyup', 'pointerdown']) doc.addEventListener(type, () => (keyed = false))
   doc.addEventListener('focusin', ({ target }) => show(text.characterAt(target as Node, 0)))
+
+  /** The last event of a mouse that drags a selection out of the frame. */
+  let outside: MouseEvent | undefined
+  let waiting: ReturnType<typeof setTimeout>
+  const isOutside = ({ clientX, clientY }: MouseEvent) => {
+    const { clientWidth, clientHeight } = doc.documentElement
+    return clientX < 0 || clientY < 0 || clientX >= clientWidth || clientY >= clientHeight
+  }
+  /**
+   * Moves the selection's end back to the page. The other pages are right beside it, so the browser selects their text
+   * after each event, and while the mouse rests also before each frame.
+   */
+  function keepOnPage() {
+    const selection = doc.getSelection()
+    if (!outside || !selection || selection.isCollapsed) return
+    const { clientWidth, clientHeight } = doc.documentElement
+    // The very edge belongs to the page before
+    const caret = doc.caretPositionFromPoint?.(
+      clamp(outside.clientX, 1, clientWidth - 1),
+      clamp(outside.clientY, 1, clientHeight - 1),
+    )
+    if (!caret || (caret.offsetNode === selection.focusNode && caret.offset === selection.focusOffset)) return
+    selection.extend(caret.offsetNode, caret.offset)
+  }
+  const onFrame = () => {
+    if (!outside) return
+    keepOnPage()
+    doc.defaultView?.requestAnimationFrame(onFrame)
+  }
+  doc.addEventListener('mousemove', (event) => {
+    clearTimeout(waiting)
+    const wasOutside = outside !== undefined
+    outside = event.buttons & 1 && isOutside(event) ? event : undefined
+    if (!outside) return
+    if (!wasOutside) doc.defaultView?.requestAnimationFrame(onFrame)
+    waiting = setTimeout(() => turnTowards(event), HOLD_MS)
+  })
+  doc.addEventListener('mouseup', () => {
+    clearTimeout(waiting)
+    setTimeout(() => {
+      keepOnPage()
+      outside = undefined
+    })
+  })
 }
