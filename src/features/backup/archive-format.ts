@@ -67,6 +67,8 @@ export type BookKeyMap = ReadonlyMap<string, string>
 
 export type BackupManifest = {
   deviceKind?: string
+  /** The device that made the backup, as the synced folder knows it. */
+  deviceId?: string
   version: number
   createdAt: string
   appVersion: string
@@ -78,9 +80,11 @@ export type BackupManifest = {
 
 export const buildBackupManifest = ({
   deviceKind,
+  deviceId,
   ...members
 }: Omit<BackupManifest, 'version'>): BackupManifest => ({
   ...(deviceKind && { deviceKind }),
+  ...(deviceId && { deviceId }),
   version: CURRENT_BACKUP_VERSION,
   ...members,
 })
@@ -88,10 +92,21 @@ export const buildBackupManifest = ({
 /** Reads a manifest. It may come from another device: fields of the wrong type count as missing. */
 export function readManifest(value: unknown): BackupManifest | null {
   if (!isRecord(value)) return null
-  const { deviceKind, version, createdAt, appVersion, buildVariant, categories, counts, encrypted } = value
+  const {
+    deviceKind,
+    deviceId,
+    version,
+    createdAt,
+    appVersion,
+    buildVariant,
+    categories,
+    counts,
+    encrypted,
+  } = value
   const text = (member: unknown) => (typeof member === 'string' ? member : '')
   return {
     ...(text(deviceKind) && { deviceKind: text(deviceKind) }),
+    ...(text(deviceId) && { deviceId: text(deviceId) }),
     version: typeof version === 'number' ? version : 0,
     createdAt: text(createdAt),
     appVersion: text(appVersion),

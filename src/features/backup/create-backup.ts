@@ -1,5 +1,6 @@
 import { partition } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
+import { getDeviceIdentity } from '#app/features/icloud-sync/cloud-records.ts'
 import { version } from '#app/platform/build-facts.ts'
 import { deviceModel } from '#app/platform/device-facts.ts'
 import { archives } from '#app/platform/storage/archives.ts'
@@ -64,6 +65,7 @@ export const createBackup = (
     report('writing')
     const manifest = buildBackupManifest({
       deviceKind: deviceModel(),
+      deviceId: (await getDeviceIdentity())?.deviceId,
       createdAt: new Date(createdAtMs).toISOString(),
       appVersion: version || 'unknown',
       buildVariant: 'release',

@@ -110,11 +110,15 @@ export async function deleteICloudBackup(name: string): Promise<void> {
   await deleteDriveBackup(sidecarNameFor(name))
 }
 
-/** Deletes old backups. Backups of all devices count together. */
+/**
+ * Deletes old backups. The newest of each device stay: otherwise a second computer with few books would delete those of
+ * the main one. Backups of earlier versions don't name their device, and count as those of one more.
+ */
 async function pruneICloudBackups(keep: number, justUploaded: string): Promise<void> {
   if (keep <= 0) return
   let deleted = 0
-  for (const name of selectBackupsToPrune(await listICloudBackups(), keep, justUploaded))
+  const ofDevices = Map.groupBy(await listICloudBackups(), ({ manifest }) => manifest?.deviceId)
+  for (const name of [...ofDevices.values()].flatMap((own) => selectBackupsToPrune(own, keep, justUploaded)))
     try {
       await deleteICloudBackup(name)
       deleted++
@@ -127,7 +131,7 @@ async function pruneICloudBackups(keep: number, justUploaded: string): Promise<v
 type MirrorResult = { status: 'uploaded' | 'unavailable' | 'empty' } | { status: 'failed'; message: string }
 
 /**
- * Uploads a backup and keeps the newest `keep` on the drive. An empty library is never uploaded, because it would
+ * Uploads a backup and keeps the newest `keep` of this device on the drive. An empty library is never uploaded, because it would
  * replace a full one.
  */
 export async function mirrorBackupToICloud(
