@@ -617,6 +617,9 @@ type FormerBookTable = {
   /** The server's uuid. "*" if a backup named the book, with the server's namespace if the id is a number. */
   source: string
   bookUuid: string
+  /** The covers that the user chose. */
+  ebookCover: string | null
+  audiobookCover: string | null
 }
 
 type LinkInputStampTable = {

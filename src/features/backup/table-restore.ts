@@ -107,14 +107,14 @@ export async function insertCheckedRows(
 }
 
 /**
- * Returns the backup's books whose files are on this device, with their folders. They stay downloaded: a book that was
- * imported here could never be downloaded again.
+ * Returns the backup's books whose files are on this device. They stay downloaded: a book that was imported here could
+ * never be downloaded again.
  */
-async function findBooksWithFiles(handle: Handle, dump: TableDump) {
+async function findBooksWithFiles(handle: Handle, dump: TableDump): Promise<string[]> {
   const restored = new Set(textsOf(dump.book, 'uuid'))
   const books = await handle
     .selectFrom('book')
-    .select(['uuid', 'ebookCoverLocalPath', 'audiobookCoverLocalPath'])
+    .select('uuid')
     .where(
       'uuid',
       'in',
@@ -126,7 +126,7 @@ async function findBooksWithFiles(handle: Handle, dump: TableDump) {
       )})`,
     )
     .execute()
-  return new Map(books.filter(({ uuid }) => restored.has(uuid)).map((book) => [book.uuid, book]))
+  return books.flatMap(({ uuid }) => (restored.has(uuid) ? uuid : []))
 }
 
 type Staying = { booksWithFiles: string[]; unknownBooks: string[] }
@@ -191,13 +191,18 @@ export async function restoreTables(
   await withoutForeignKeys(async (transaction) => {
     await takeBackupUuids(transaction, dump, bookKeys)
     const booksWithFiles = await findBooksWithFiles(transaction, dump)
-    const here = await transaction.selectFrom('book').select(['uuid', 'storageDir']).execute()
-    const folders = new Map(here.map(({ uuid, storageDir }) => [uuid, storageDir]))
-    // Books on this device keep their folder. The others get one when the index of folders is read
-    const folderOf = ({ uuid, storageDir }: Row) =>
-      folders.get(String(uuid)) ?? (isBookFolder(storageDir, uuid) ? storageDir : null)
+    const here = await transaction
+      .selectFrom('book')
+      .select(['uuid', 'storageDir', 'ebookCoverLocalPath', 'audiobookCoverLocalPath'])
+      .execute()
+    const present = new Map(here.map((book) => [book.uuid, book]))
+    // Books on this device keep their folder and their covers. The others get a folder when the index of folders is read
+    const placesOf = ({ uuid, storageDir }: Row) => {
+      const book = present.get(String(uuid))
+      return { ...book, storageDir: book?.storageDir ?? (isBookFolder(storageDir, uuid) ? storageDir : null) }
+    }
     const unknownBooks = await findUnknownBooks(transaction, dump, bookKeys)
-    const staying = { booksWithFiles: [...booksWithFiles.keys()], unknownBooks }
+    const staying = { booksWithFiles, unknownBooks }
     for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, staying)
     // Books in the backup keep their uuids, so nothing must be remapped
     const givenBooks = new Set(textsOf(dump.book, 'uuid'))
@@ -212,12 +217,7 @@ export async function restoreTables(
     for (const table of tables)
       for (const page of chunk(dump[table] ?? [], ROWS_AT_ONCE)) {
         let rows = stripDeviceLocalState(table, page)
-        if (table === 'book')
-          rows = rows.map((row) => ({
-            ...row,
-            storageDir: folderOf(row),
-            ...booksWithFiles.get(String(row.uuid)),
-          }))
+        if (table === 'book') rows = rows.map((row) => ({ ...row, ...placesOf(row) }))
         const isRemapped = !!index && isBookScopedTable(table)
         if (index && isRemapped) {
           const split = partitionBookScopedRows(rows, keysOfRows, index)
