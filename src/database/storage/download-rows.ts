@@ -167,6 +167,10 @@ export function adoptDownloadedFormat(
       where ${sql.table(table)}.book_uuid = ${toBookUuid}
         and source.book_uuid = ${fromBookUuid} and source.download_status = 'DOWNLOADED'`.execute(transaction)
     if (!adopted.numAffectedRows) return false
+    // Its file has moved with the audio
+    if (table === 'audiobook')
+      await sql`update or replace audiobook_transcript set book_uuid = ${toBookUuid}
+        where book_uuid = ${fromBookUuid}`.execute(transaction)
     await resetDownloadRows(transaction, fromBookUuid, table)
     return true
   })

@@ -15,7 +15,9 @@ import {
 import { getStatuses, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { adoptBookCovers, moveBookFormatFiles } from '#app/database/storage/book-files.ts'
 import { adoptDownloadedFormat } from '#app/database/storage/download-rows.ts'
+import { getKeptBooks } from '#app/database/storage/kept-books.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { narrationOf } from '#app/features/narration/queries.ts'
 import { UPLOAD_FORMATS, type UploadFormat } from '#app/features/readalouds/create-plan.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { buildMergedPosition } from './payload.ts'
@@ -70,6 +72,12 @@ async function migrateStatus(books: readonly BookRow[], mergedUuid: string): Pro
   return !!status
 }
 
+/** Files stay where they are being recorded, transcribed or uploaded, and a text stays with its generated audio. */
+async function formatsNeededHere({ uuid }: BookRow): Promise<readonly UploadFormat[]> {
+  if ((await getKeptBooks('swap', [])).get(uuid) === 'atWork') return UPLOAD_FORMATS
+  return (await narrationOf(uuid)).readaloudGenerated ? ['ebook'] : []
+}
+
 async function moveDownload(from: string, to: string, format: UploadFormat): Promise<boolean> {
   if (!(await moveBookFormatFiles(from, to, format))) return false
   let adopted = false
@@ -115,8 +123,9 @@ export async function finalizeMerge(
   const movedFormats: UploadFormat[] = []
   // Moving a book's files onto themselves would delete them
   for (const book of sourceBooks.filter(({ uuid }) => uuid !== mergedUuid)) {
+    const needed = await formatsNeededHere(book)
     for (const format of UPLOAD_FORMATS) {
-      if (book[format]?.downloadStatus !== 'DOWNLOADED') continue
+      if (book[format]?.downloadStatus !== 'DOWNLOADED' || needed.includes(format)) continue
       if (
         await moveDownload(book.uuid, mergedUuid, format).catch(
           warnOf(`${format} move failed for ${book.uuid}`),

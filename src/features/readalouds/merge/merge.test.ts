@@ -11,6 +11,8 @@ import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { addBookToList, createList, getListBookUuids } from '#app/database/shelves/reading-lists.ts'
+import { getKeptBooks } from '#app/database/storage/kept-books.ts'
+import { type GeneratedReadaloud, markGeneratedReadaloudComplete } from '#app/features/readalouds/queries.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
@@ -19,7 +21,7 @@ import { json } from '../../../../test/servers/base.ts'
 import { addAlignment } from '../../../../test/servers/storyteller-alignment.ts'
 import { startStoryteller, type StorytellerServer } from '../../../../test/servers/storyteller.ts'
 import { addBooks } from '../../../../test/small-library.ts'
-import { swapListMemberships } from './finalize.ts'
+import { finalizeMerge, swapListMemberships } from './finalize.ts'
 import { type MergeFlowState, runMerge } from './merge.ts'
 
 let peer: StorytellerServer
@@ -102,6 +104,32 @@ test('what was made of a copy on the same server goes to the merged book', async
     lists: [{ name: 'Later' }],
     position: { locator: { locations: { totalProgression: 0.4, fragments: ['t=90'] } } },
   })
+})
+
+test('generated audio is not uploaded, and its text stays with it; nothing is deleted during a merge', async () => {
+  const recording = { audioManifest: {}, epubManifest: {}, positions: [], clips: [] }
+  await markGeneratedReadaloudComplete(ebook, recording as unknown as GeneratedReadaloud)
+  const held = Promise.withResolvers<void>()
+  const MERGE = 'POST /api/v2/books/merge'
+  peer.fail(MERGE, { until: held.promise, reply: json({ message: 'Busy' }, 409) })
+  const merging = merge()
+  await expect.poll(() => peer.received(MERGE), { timeout: 9000 }).toHaveLength(1)
+  const kept = async () => (await getKeptBooks('limit', [])).get(audio)
+  expect(await kept()).toBe('atWork')
+  held.resolve()
+  await merging
+  expect(await kept()).toBe('onlyCopy')
+  expect(aligner.uploads).toHaveLength(2)
+
+  const merged = randomUUID()
+  await addBooks({ [merged]: { ebook: 'NONE', audiobook: 'NONE' } })
+  setBookStorageDir(merged, `Books/${merged}`)
+  const { movedFormats } = await finalizeMerge(
+    [(await getBookRow(ebook))!, (await getBookRow(audio))!],
+    merged,
+  )
+  expect(movedFormats).toEqual(['audiobook'])
+  expect(await files.exists(getLocalBookArchiveUrl(ebook, 'ebook'))).toBe(true)
 })
 
 test("a merge that the server refuses shows the server's words, and moves nothing", async () => {

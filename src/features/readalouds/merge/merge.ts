@@ -6,6 +6,7 @@ import type { BookRow } from '#app/database/books/book-query.ts'
 import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { getBookUploadAssets } from '#app/database/books/upload-assets.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
+import { holdFiles } from '#app/database/storage/kept-books.ts'
 import { isTimeoutLikeUploadError } from '#app/features/readalouds/upload/errors.ts'
 import { uploadWithSessionRenewal } from '#app/features/readalouds/upload/upload.ts'
 import { isRecord } from '#app/lib/is-record.ts'
@@ -180,6 +181,7 @@ function failureText(error: unknown): string {
 /** Uploads the copies, makes the server merge them, and moves this device's data to the merged book. Never rejects. */
 export async function runMerge(run: MergeRun): Promise<void> {
   const { dispatch, sourceBooks, serverUuid, publish, signal } = run
+  const release = holdFiles(sourceBooks.map(({ uuid }) => uuid))
   activateKeepAwake(KEEP_AWAKE_TAG)
   try {
     // Lists of books lack some details
@@ -203,6 +205,7 @@ export async function runMerge(run: MergeRun): Promise<void> {
 
     publish({ stage: 'finalize' })
     const stoppedPlayback = await pauseIfPlayingSource(run)
+    release()
     const report = await finalizeMerge(sourceBooks, mergedBookUuid)
     const holders = sourceBooks.flatMap((book) =>
       getMergeFormats(book).map((format) => ({
@@ -218,6 +221,7 @@ export async function runMerge(run: MergeRun): Promise<void> {
     logger.warn(`[merge-upload] failed: ${failureText(error)}`)
     publish({ stage: 'review', uploadStats: null, pollingAttempt: 0, error: failureText(error) })
   } finally {
+    release()
     deactivateKeepAwake(KEEP_AWAKE_TAG)
   }
 }
