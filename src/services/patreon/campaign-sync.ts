@@ -1,4 +1,4 @@
-import { createBook, setBookAuthorsByNames } from '#app/database/books/books.ts'
+import { createBook, setBookAuthorsByNames, updateBook } from '#app/database/books/books.ts'
 import { getBookByPatreonPostId } from '#app/database/books/lookups.ts'
 import { takeFormerBooks } from '#app/database/books/returning-books.ts'
 import { db } from '#app/database/handles.ts'
@@ -32,12 +32,24 @@ function membershipRowsForSync(decided: MembershipRow[], idsWithBooks: readonly 
 const patreonSourceLink = (description: string | null, { url, name }: PatreonCampaign) =>
   url ? withSourceLink(description, url, `${name} on Patreon`) : description
 
+/** Gives the server the book that an earlier version left without one when Patreon was removed. */
+async function adoptDetachedBook(serverUuid: string, patreonPostId: string): Promise<void> {
+  const detached = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where('patreonPostId', '=', patreonPostId)
+    .where('serverUuid', 'is', null)
+    .executeTakeFirst()
+  if (detached) await updateBook(detached.uuid, { serverUuid })
+}
+
 /** Returns true when the book was created or changed. */
 async function syncCampaignBook(serverUuid: string, campaign: PatreonCampaign): Promise<boolean> {
   const { name: title, creatorName } = campaign
   const patreonPostId = campaignKey(campaign.id)
   const former = await takeFormerBooks(serverUuid, 'patreonPostId', [patreonPostId])
-  const book = await getBookByPatreonPostId(serverUuid, patreonPostId)
+  const findBook = () => getBookByPatreonPostId(serverUuid, patreonPostId)
+  const book = (await findBook()) ?? (await adoptDetachedBook(serverUuid, patreonPostId).then(findBook))
   const description = patreonSourceLink(book?.description ?? null, campaign)
   if (!book) {
     await createBook(

@@ -175,6 +175,18 @@ test('a serial that was finished gets further chapters, also where finished book
   expect((await getBookRow(bookUuid))?.status?.name).toBe('Reading')
 })
 
+test.each(['now', 'by an earlier version'])('a serial goes on after Patreon was removed %s', async (when) => {
+  campaign.publish('One')
+  const bookUuid = await download()
+  await dispatch(logoutPatreon.initiate()).unwrap()
+  if (when !== 'now') await db.deleteFrom('formerBook').execute()
+  serverUuid = (await login().unwrap()).serverUuid
+  await syncCampaigns(serverUuid)
+  expect(await getPatreonCampaignBookUuid(serverUuid, '7')).toBe(bookUuid)
+  campaign.publish('Two')
+  expect(await announced()).toEqual(['Two'])
+})
+
 test('pictures come into the book, and are fetched again when one was missing', async () => {
   const body = png(9, 9, [0, 0, 0], [9, 9, 9])
   site.route('/a.png', () => ({ headers: { 'content-type': 'image/png' }, body }))
