@@ -1,6 +1,7 @@
 import { useIsFocused, useNavigation, useRoute, useRouter } from 'expo-router'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
+import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
 import { useListRecentlyEngagedBooksQuery } from '#app/features/library/index-endpoints.ts'
 import {
   HOME_HREF,
@@ -83,7 +84,8 @@ export function RootIndex() {
           ? { bookUuid: playing, format: playingFormat }
           : null,
       openMediaSession: settings.openMediaSession,
-      isFinished: (uuid) => engaged.some((book) => book.uuid === uuid && book.status?.name === 'Completed'),
+      isFinished: (uuid) =>
+        engaged.some((book) => entryHoldsCopy(book, uuid) && book.status?.name === 'Completed'),
       readaloudOpensIn: settings.readaloudTapOpensIn,
     })
   const yielded = leftTop || linkArrived

@@ -53,6 +53,7 @@ beforeAll(async () => {
   ])
   await insertRows(db, 'readaloud', [{ ...readaloud, bookUuid: 'bare', audioManifest: tracks(undefined) }])
   await setBookStatuses('tracks', (await getStatusByName('Completed')).uuid)
+  await setBookStatuses('copy', (await getStatusByName('Reading')).uuid)
   const marks = ['book', 'book', 'copy', 'tracks'].map((bookUuid, at) => ({
     uuid: `${at}`,
     bookUuid,
@@ -81,7 +82,7 @@ beforeAll(async () => {
   )
 })
 
-test('statistics know each entry once, with the audio of its copies', async () => {
+test('statistics know each entry once, with all that its copies have', async () => {
   setLinkingMode(true)
   const { books, ...counts } = await getLibraryStatsSource()
   const byUuid = Object.fromEntries(books.map(({ uuid, ...book }) => [uuid, book]))
@@ -89,21 +90,20 @@ test('statistics know each entry once, with the audio of its copies', async () =
     book: {
       title: 'Salt &amp; Ember',
       audioSeconds: 700,
-      statusName: null,
-      statusUpdatedAt: null,
-      authors: [{ name: 'Zoe' }],
-      narrators: [{ name: 'Wren' }],
-      series: [],
+      copies: expect.arrayContaining(['copy', 'gone']),
+      statusName: 'Reading',
+      authors: [{ name: 'Ada' }, { name: 'Zoe' }],
+      narrators: [{ name: 'Lark' }, { name: 'Wren' }],
+      series: [{ name: 'The Salt' }],
     },
     tracks: expect.objectContaining({
       title: '[1984]',
       audioSeconds: 30.4,
       statusName: 'Completed',
-      statusUpdatedAt: expect.any(String),
     }),
     bare: expect.objectContaining({ audioSeconds: 0 }),
   })
-  expect(counts).toEqual({ highlightCount: 3, bookmarkCount: 1 })
+  expect(counts).toEqual({ highlightCount: 4, bookmarkCount: 2 })
 
   setLinkingMode(false)
   const apart = await getLibraryStatsSource()

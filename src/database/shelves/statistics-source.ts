@@ -1,21 +1,24 @@
 import { sql } from 'kysely'
-import { creditedNames } from '#app/database/books/book-details.ts'
+import { inSeries, status } from '#app/database/books/book-details.ts'
+import { parseCopies } from '#app/database/entries/copies.ts'
 import { libraryEntries } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
 import { all, columns, record } from '#app/database/json-records.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { secondsOfTracks } from './listening-time.ts'
 
-/* The data for the statistics of the library. Of linked copies only the length of their audio counts. */
+/* The data for the statistics of the library. Linked copies count as the one book that the library shows. */
 
 type Named = { name: string }
 export type LibraryStatsBook = {
   uuid: string
+  /** All linked copies. Reading time is recorded for the copy that was used. */
+  copies: string[]
   title: string
   /** 0 without audio. */
   audioSeconds: number
   statusName: string | null
-  statusUpdatedAt: string | null
   authors: Named[]
   narrators: Named[]
   series: Named[]
@@ -29,7 +32,7 @@ export type LibraryStatsSource = {
 
 const longest = (format: 'readaloud' | 'audiobook') =>
   sql`(select max(duration_seconds) from ${sql.table(format)} where book_uuid in ${entryMemberUuids()})`
-/** Returns the length from the list of tracks, because a book that was never opened may have no other */
+/** Returns the length from the list of tracks, because a book that was never opened may have no other. */
 const ofTracks = (format: 'readaloud' | 'audiobook', manifest: string) =>
   sql`(select max(${secondsOfTracks(sql.ref(manifest))}) from ${sql.table(format)}
     where book_uuid in ${entryMemberUuids()})`
@@ -42,32 +45,49 @@ const audioSeconds = () =>
     sql`0`,
   ])})`
 
-const countOn = (table: 'highlight' | 'bookmark') =>
-  sql<number>`(select count(*) from ${sql.table(table)}
-    where book_uuid in ${libraryEntries().select('book.uuid')})`
+const countOn = (table: 'highlight' | 'bookmark') => {
+  const books = libraryEntries().select('book.uuid')
+  return sql<number>`(select count(*) from ${sql.table(table)} where book_uuid in ${
+    linkingEnabled() ? sql`(select member_uuid from book_entry_member where book_uuid in ${books})` : books
+  })`
+}
+/** Also copies whose server is switched off. */
+const copyUuids = () =>
+  linkingEnabled()
+    ? sql`(select json_group_array(member_uuid) from book_entry_member where book_uuid = book.uuid)`
+    : sql`'[]'`
+/** The names as each copy writes them. */
+const names = (role: 'aut' | 'nrt') =>
+  all(
+    record(columns('creator', ['name'])),
+    sql`(select distinct creator.name from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
+      where credit.book_uuid in ${entryMemberUuids()} and credit.role = ${sql.lit(role)} order by creator.name) creator`,
+  )
 
 export async function getLibraryStatsSource(): Promise<LibraryStatsSource> {
   const [books, counts] = await Promise.all([
     libraryEntries()
-      .leftJoin('bookToStatus', 'bookToStatus.bookUuid', 'book.uuid')
-      .leftJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
       .select([
         'book.uuid',
+        copyUuids().as('copies'),
         'book.title',
         audioSeconds().as('audioSeconds'),
-        'status.name as statusName',
-        'bookToStatus.updatedAt as statusUpdatedAt',
-        creditedNames('aut').as('authors'),
-        creditedNames('nrt').as('narrators'),
-        all(
-          record(columns('series', ['name'])),
-          sql`book_to_series link join series on series.uuid = link.series_uuid where link.book_uuid = book.uuid`,
-        ).as('series'),
+        status().as('status'),
+        names('aut').as('authors'),
+        names('nrt').as('narrators'),
+        all(record(columns('series', ['name'])), inSeries(true)).as('series'),
       ])
       .execute(),
     db
       .selectNoFrom([countOn('highlight').as('highlightCount'), countOn('bookmark').as('bookmarkCount')])
       .executeTakeFirstOrThrow(),
   ])
-  return { books, ...counts }
+  return {
+    books: books.map(({ status: read, copies, ...book }) => ({
+      ...book,
+      copies: parseCopies(copies),
+      statusName: read?.name ?? null,
+    })),
+    ...counts,
+  }
 }

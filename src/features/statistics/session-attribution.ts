@@ -4,7 +4,7 @@ import { countsTime } from '#app/features/history/session-time.ts'
 import { most, secondsBy, secondsOf, total } from './totals.ts'
 
 type Session = Pick<ReadingSessionRow, 'bookUuid' | 'format' | 'seconds' | 'avgSpeed'>
-type Book = Pick<LibraryStatsBook, 'uuid' | 'title' | 'authors' | 'narrators'>
+type Book = Pick<LibraryStatsBook, 'uuid' | 'copies' | 'title' | 'authors' | 'narrators'>
 type Ranked = { name: string; seconds: number }
 
 export type SessionAttribution = {
@@ -26,14 +26,14 @@ function savedSeconds({ seconds, avgSpeed }: Session): number {
 }
 const longest = (ranked: readonly Ranked[]) => most(ranked, ({ seconds }) => seconds)
 
-/** Sums up the reading time by author, narrator and title. Sessions on linked copies count only for the total. */
+/** Sums up the reading time by author, narrator and title. Sessions on linked copies count for their book. */
 export function attributeSessions(sessions: readonly Session[], books: readonly Book[]): SessionAttribution {
   const counted = sessions.filter(countsTime)
   const listened = counted.filter(isListening)
 
-  const known = new Map(books.map((book) => [book.uuid, book]))
+  const known = new Map(books.flatMap((book) => [book.uuid, ...book.copies].map((uuid) => [uuid, book])))
   const byBook = (some: readonly Session[]) =>
-    [...secondsBy(some, ({ bookUuid }) => bookUuid)].map(([uuid, seconds]) => ({
+    [...secondsBy(some, ({ bookUuid }) => known.get(bookUuid)?.uuid ?? bookUuid)].map(([uuid, seconds]) => ({
       book: known.get(uuid),
       seconds,
     }))
