@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { inSeries, status } from '#app/database/books/book-details.ts'
-import { parseCopies } from '#app/database/entries/copies.ts'
+import { ofEntry, parseCopies } from '#app/database/entries/copies.ts'
 import { libraryEntries } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
 import { all, columns, record } from '#app/database/json-records.ts'
@@ -61,7 +61,7 @@ const names = (role: 'aut' | 'nrt') =>
   all(
     record(columns('creator', ['name'])),
     sql`(select distinct creator.name from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
-      where credit.book_uuid in ${entryMemberUuids()} and credit.role = ${sql.lit(role)} order by creator.name) creator`,
+      where ${ofEntry('credit.bookUuid')} and credit.role = ${sql.lit(role)} order by creator.name) creator`,
   )
 
 export async function getLibraryStatsSource(): Promise<LibraryStatsSource> {
