@@ -187,6 +187,7 @@ test('a serial that is followed on two computers stays one, with the place from 
     if (own) await addBooks({ [own]: { localContentKey: 'royal-road:42' } })
     await follow(own)
     await restoreBackup(name)
+    expect((await getPreferences()).showRoyalRoad).toBe(true)
     expect(await db.selectFrom('royalRoadFiction').select('bookUuid').execute()).toEqual([
       { bookUuid: 'serial' },
     ])

@@ -2,6 +2,7 @@ import { noop } from 'es-toolkit/function'
 import { omit } from 'es-toolkit/object'
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { updatePreference } from '#app/database/preferences.ts'
 import { readBeforeRestore } from '#app/features/icloud-sync/records/after-restore.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { archives } from '#app/platform/storage/archives.ts'
@@ -115,6 +116,10 @@ export const restoreBackup = (
       throw error
     })
     await finishRestore(() => report('logins'))
+    // These switches stay on their device. While one is off, restored serials are hidden and get no new chapters
+    if (dump.royalRoadFiction?.length) await updatePreference('showRoyalRoad', true)
+    if (dump.server?.some(({ provider }) => provider === 'patreon_manual'))
+      await updatePreference('showPatreon', true)
     logger.info(`[backup] restored ${name} (v${manifest.version})`)
     return { manifest, deferredRowCount: countDeferredRows(deferred) }
   })
