@@ -3,6 +3,7 @@ import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
+import { hasHiddenKey, hideAddressKeys } from '#app/lib/address-keys.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import type { Snapshot } from './pass-helpers.ts'
 
@@ -34,10 +35,13 @@ export type SyncedServer = Pick<
 export const isSyncableServer = ({ managed, provider }: Server): boolean =>
   managed !== 'true' && PROVIDER_FACTS[provider].isSynced
 
+/** The address without what lets others in: a login, or the key of a catalog's personal address. */
+const openAddress = (address: string) => hideAddressKeys(withoutUrlLogin(address))
+
 /** Servers are compared by this text, so the order of its properties is fixed. */
 export const encodeSyncedServer = (server: SyncedServer): string =>
   JSON.stringify({
-    baseUrl: withoutUrlLogin(server.baseUrl),
+    baseUrl: openAddress(server.baseUrl),
     color: server.color,
     libraries: server.libraries
       .toSorted((a, b) => (a.key < b.key ? -1 : 1))
@@ -62,7 +66,7 @@ export function decodeSyncedServer(text: unknown): SyncedServer | null {
   if (typeof value?.baseUrl !== 'string' || !provider) return null
   const libraries: unknown[] = Array.isArray(value.libraries) ? value.libraries : []
   return {
-    baseUrl: withoutUrlLogin(value.baseUrl),
+    baseUrl: openAddress(value.baseUrl),
     provider,
     color: textOrNull(value.color),
     name: textOrNull(value.name),
@@ -87,8 +91,15 @@ export function decodeSyncedServer(text: unknown): SyncedServer | null {
   }
 }
 
+/** Returns whether the record of an earlier version shows the key of a personal address. */
+export function hasOpenKey(recordValue: unknown): boolean {
+  const address = textOrNull(decodeJsonObject(recordValue)?.baseUrl)
+  return address !== null && hideAddressKeys(address) !== address
+}
+
 const comparableUrl = (url: string) => url.replace(/\/+$/, '').toLowerCase()
-export const isSameAddress = (a: string, b: string): boolean => comparableUrl(a) === comparableUrl(b)
+export const isSameAddress = (a: string, b: string): boolean =>
+  comparableUrl(openAddress(a)) === comparableUrl(openAddress(b))
 
 /**
  * Returns the same server if the user has also added it on this device. A Plex machine has an entry for each of its
@@ -170,7 +181,8 @@ export function reconcileServer(
   if (deletedAt !== undefined && deletedAt >= remote.updatedAt) return 'push-tombstone'
   // A newer version may have written it
   if (!remote.server) return 'noop'
-  if (local === null) return 'create-local'
+  // A personal address must be typed here, too; then the two are matched
+  if (local === null) return hasHiddenKey(remote.server.baseUrl) ? 'noop' : 'create-local'
   const remoteChanged = encodeSyncedServer(remote.server) !== (snapshot?.value ?? local)
   if (!remoteChanged) return localChanged ? 'push' : 'noop'
   return !snapshot || remote.updatedAt > snapshot.timestamp ? 'apply' : 'push'

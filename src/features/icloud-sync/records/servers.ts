@@ -36,6 +36,7 @@ import {
   invalidateServerToken,
   readLoginScope,
 } from '#app/features/sources/server-credentials.ts'
+import { hasHiddenKey } from '#app/lib/address-keys.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
@@ -50,6 +51,7 @@ import {
   decodeSyncedServer,
   describeLocalServer,
   encodeSyncedServer,
+  hasOpenKey,
   isSameAddress,
   isSyncableServer,
   LASTING_COLUMNS,
@@ -130,7 +132,7 @@ async function switchIndex(
 /** Adds an address that another device uses. The user must switch it on here before the login is sent to it. */
 async function offerAddress({ uuid: serverUuid, provider, baseUrl }: Server, typed: string): Promise<void> {
   const url = normalizeSourceUrl(typed)
-  if (provider === 'plex_manual' || !URL.canParse(url)) return
+  if (provider === 'plex_manual' || !URL.canParse(url) || hasHiddenKey(typed)) return
   // Before it is one of the server's addresses, which determine where a login of an earlier version may be sent
   await readLoginScope(serverUuid)
   const known = await listServerConnections(serverUuid)
@@ -240,6 +242,15 @@ export async function syncServersOnce(dispatch: AppDispatch) {
       server: decodeSyncedServer(record.value),
       updatedAt: numberOf(record.updatedAt),
       deletedAt: numberOf(record.deletedAt),
+    }
+    if (remote?.server && hasOpenKey(record?.value)) {
+      remote.updatedAt++
+      const value = encodeSyncedServer(remote.server)
+      await putRecord(serverSyncRecordName(id), 'Server', {
+        value,
+        updatedAt: remote.updatedAt,
+        deletedAt: 0,
+      })
     }
     const server = localServerFor(id, remote?.server)
     if (server) tombstones.delete(id)
