@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { db } from '#app/database/handles.ts'
+import { speakRequested, speakSentenceChanged, speakStopped } from '#app/features/narration/speak/slice.ts'
 import {
   audioBufferingChanged,
   audioPositionChanged,
@@ -48,6 +49,14 @@ test('reading counts from page to page, until nobody turns them', async () => {
   expect(await at(379, turn('a'))).toEqual(['a readaloud 0-199: 199', 'a readaloud 379-379: 0'])
   expect(await at(979, closed)).toEqual(['a readaloud 0-199: 199', 'a readaloud 379-979: 180'])
   expect(await at(980, closed)).toHaveLength(2)
+})
+
+test('what a voice reads aloud counts too', async () => {
+  const locator = place.locator
+  await at(0, speakRequested({ bookUuid: 'a', locator }))
+  expect(await at(0, speakSentenceChanged({ locator }))).toEqual(['a ebook 0-0: 0'])
+  expect(await at(20, speakSentenceChanged({ locator }))).toEqual(['a ebook 0-20: 20'])
+  await at(20, speakStopped())
 })
 
 test('another book is another session; pages that turn while it plays are none', async () => {

@@ -1,6 +1,7 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { extendReadingSession, startReadingSession } from '#app/database/shelves/reading-sessions.ts'
+import { speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
 import { getIsPlaying } from '#app/features/playback/selectors.ts'
 import {
   bookDoubleTapped,
@@ -16,7 +17,14 @@ import { creditForGap, type HeldSession, shouldWrite, startsNewSession } from '.
 /** The row is a promise, so that pages that are turned while it is written belong to the same session. */
 let held: (HeldSession & { row: Promise<string> }) | null = null
 
-const someoneReads = isAnyOf(bookLocatorChanged, bookDoubleTapped, navItemPressed, bookmarkPressed)
+const someoneReads = isAnyOf(
+  bookLocatorChanged,
+  bookDoubleTapped,
+  navItemPressed,
+  bookmarkPressed,
+  // A voice reads also while the reader is closed
+  speakSentenceChanged,
+)
 
 export function startHistoryListeners(): void {
   startListeningTimeListener()
@@ -24,7 +32,7 @@ export function startHistoryListeners(): void {
   startAppListening({
     matcher: someoneReads,
     async effect({ payload }, api) {
-      const { bookUuid } = payload
+      const bookUuid = 'bookUuid' in payload ? payload.bookUuid : api.getState().speak.bookUuid
       if (getIsPlaying(api.getState()) || !bookUuid) return
       const now = Date.now()
       const format = 'format' in payload ? payload.format : 'ebook'

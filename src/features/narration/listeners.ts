@@ -1,19 +1,17 @@
-import { isAnyOf } from '@reduxjs/toolkit'
+import { type Action, isAnyOf } from '@reduxjs/toolkit'
 import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
 import { getList, isBookInAutoGenerateList } from '#app/database/shelves/reading-lists.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
-import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { bookDeleted, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import { getCurrentTrack } from '#app/features/playback/selectors.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
 import { files } from '#app/platform/storage/files.ts'
 import {
-  bookLocatorChanged,
-  bookmarkPressed,
   ebookDownloadFinished,
   migrationsComplete,
-  navItemPressed,
   playbackEnded,
   ttsGenerationCancelRequested,
   ttsGenerationFailed,
@@ -25,12 +23,13 @@ import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { getStreamedNarrationJobs, narrationLacksEnd } from './queries.ts'
 import { narrationWaitsForRoom } from './slice.ts'
 import {
+  isReaderJump,
+  requestAtNextPlace,
   speakPauseRequested,
   speakRateRequested,
   speakRequested,
   speakResumeRequested,
   speakSkipRequested,
-  speakStopped,
   speakStopRequested,
 } from './speak/slice.ts'
 
@@ -40,50 +39,42 @@ const ROOM_TO_CONTINUE_BYTES = 10 * 2 ** 20
 const NO_ROOM_NOTICE = 'Your disk is full. Generating audio continues once there is free space.'
 const NO_ROOM_NOTICE_MS = 10_000
 
-const isReaderMove = isAnyOf(navItemPressed, bookmarkPressed, bookLocatorChanged)
-
 const live = () => import('./speak/live.ts')
 const generation = () => import('./generation.ts')
 const requests = () => import('./requests.ts')
+
+const { deleteBook } = bookDownloadEndpoints.endpoints
+/** Returns the book that was deleted, or lost a download. */
+function removedBookOf(action: Action): string | null {
+  if (bookDeleted.match(action)) return action.payload.bookUuid
+  return deleteBook.matchFulfilled(action) ? action.meta.arg.originalArgs.bookUuid : null
+}
 
 function startSpeakListeners(): void {
   startAppListening({
     actionCreator: speakRequested,
     effect: async ({ payload }, store) => (await live()).startSpeaking(payload, store),
   })
-  /** The position to which the reader has moved since the voice was paused. */
-  let nextPlace: Locator | null = null
   startAppListening({
-    predicate: isReaderMove,
-    effect(action, store) {
-      const { bookUuid, locator } = action.payload
-      // Turning a page, or following the voice, isn't a jump
-      if (bookLocatorChanged.match(action) && !action.payload.chosen) return
+    matcher: isReaderJump,
+    effect({ payload: { bookUuid, locator } }, store) {
       const { speak } = store.getState()
-      if (speak.bookUuid !== bookUuid) return
-      if (speak.status === 'paused') nextPlace = locator
-      else if (speak.status !== 'error') store.dispatch(speakRequested({ bookUuid, locator }))
+      if (speak.bookUuid === bookUuid && (speak.status === 'playing' || speak.status === 'preparing'))
+        store.dispatch(speakRequested({ bookUuid, locator }))
     },
   })
   startAppListening({
-    matcher: isAnyOf(speakRequested, speakStopped),
-    effect: () => void (nextPlace = null),
+    actionCreator: speakPauseRequested,
+    effect: async () => (await live()).currentSession()?.pause(),
   })
   startAppListening({
-    matcher: isAnyOf(speakPauseRequested, speakResumeRequested),
+    matcher: isAnyOf(speakResumeRequested, speakSkipRequested),
     async effect(action, store) {
-      const { bookUuid } = store.getState().speak
-      if (speakResumeRequested.match(action) && nextPlace && bookUuid) {
-        store.dispatch(speakRequested({ bookUuid, locator: nextPlace }))
-        return
-      }
+      const elsewhere = requestAtNextPlace(store.getState())
+      if (elsewhere) return void store.dispatch(elsewhere)
       const session = (await live()).currentSession()
-      await (speakPauseRequested.match(action) ? session?.pause() : session?.resume())
+      await (speakSkipRequested.match(action) ? session?.skip(action.payload.delta) : session?.resume())
     },
-  })
-  startAppListening({
-    actionCreator: speakSkipRequested,
-    effect: async ({ payload }) => (await live()).currentSession()?.skip(payload.delta),
   })
   startAppListening({
     actionCreator: speakRateRequested,
@@ -96,9 +87,20 @@ function startSpeakListeners(): void {
   startAppListening({
     actionCreator: isPlayingChanged,
     async effect({ payload }, store) {
-      if (!payload.isPlaying || store.getState().speak.status === 'idle') return
+      const { status } = store.getState().speak
+      if (!payload.isPlaying || status === 'idle') return
       const { currentSession, stopSpeaking } = await live()
-      if (currentSession()) await stopSpeaking(store.dispatch, false)
+      if (currentSession() || status === 'error') await stopSpeaking(store.dispatch, false)
+    },
+  })
+  startAppListening({
+    predicate: (action, { speak }) => !!speak.bookUuid && removedBookOf(action) === speak.bookUuid,
+    async effect(_, store) {
+      const bookUuid = store.getState().speak.bookUuid!
+      const book = await getBook(bookUuid)
+      const hasText = [book?.ebook, book?.readaloud].some((text) => text?.downloadStatus === 'DOWNLOADED')
+      if (!hasText && store.getState().speak.bookUuid === bookUuid)
+        await (await live()).stopSpeaking(store.dispatch)
     },
   })
 }

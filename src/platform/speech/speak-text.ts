@@ -37,7 +37,7 @@ export async function openBookText(bookUuid: string, from: Locator) {
 
   async function blocksOf(chapter: number): Promise<SpeakTextBlock[]> {
     const { href, type, title } = manifest.readingOrder[chapter]!
-    const markup = /html/.test(type) ? await publications.getResource(bookUuid, { href }).catch(() => '') : ''
+    const markup = /html/.test(type) ? await publications.getResource(bookUuid, { href }) : ''
     const texts = chapterParagraphTexts(markup)
     const length = sumBy(texts, (text) => text.length + 1)
     const start = chapter === first ? findStartOffset(texts.join(' '), from) : 0
@@ -74,8 +74,15 @@ export async function openBookText(bookUuid: string, from: Locator) {
   let held: SpeakTextBlock[] = []
   return {
     language: manifest.metadata.language,
+    /** Passes over chapters that can't be read. Rejects when none is left, as the files of the book may be gone. */
     async nextBlocks(count: number) {
-      while (!held.length && chapters.length) held = await blocksOf(chapters.shift()!)
+      let failure: unknown
+      while (!held.length && chapters.length)
+        held = await blocksOf(chapters.shift()!).catch((error: unknown) => {
+          failure = error
+          return []
+        })
+      if (failure && !held.length) throw failure
       return { blocks: held.splice(0, count), done: !held.length && !chapters.length }
     },
   }

@@ -1,6 +1,7 @@
-import { createAction, createSlice, type PayloadAction } from '@reduxjs/toolkit'
+import { createAction, createSlice, isAnyOf, type PayloadAction } from '@reduxjs/toolkit'
 import { clamp } from 'es-toolkit/math'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { bookLocatorChanged, bookmarkPressed, navItemPressed } from '#app/store/actions.ts'
 
 /** An ebook that a voice of the device reads aloud. */
 export type SpeakState = {
@@ -11,6 +12,8 @@ export type SpeakState = {
   voiceName: string | null
   rate: number
   error: string | null
+  /** Where the user has gone in the text while the voice was paused. It goes on there. */
+  nextPlace: Locator | null
   /** The selection at which the session started, if there was one. */
   selection: Locator | null
   firstSpoken: Locator | null
@@ -22,6 +25,7 @@ const initialSpeakState: SpeakState = {
   voiceName: null,
   rate: 1,
   error: null,
+  nextPlace: null,
   selection: null,
   firstSpoken: null,
 }
@@ -30,6 +34,11 @@ export const SPEAK_RATE_MIN = 0.5
 export const SPEAK_RATE_MAX = 2
 export const clampSpeakRate = (rate: number): number =>
   Number.isFinite(rate) ? clamp(Math.round(rate * 20) / 20, SPEAK_RATE_MIN, SPEAK_RATE_MAX) : 1
+
+const isReaderMove = isAnyOf(navItemPressed, bookmarkPressed, bookLocatorChanged)
+/** Turning a page, or following the voice, isn't a jump. */
+export const isReaderJump = (action: unknown): action is ReturnType<typeof navItemPressed> =>
+  isReaderMove(action) && !(bookLocatorChanged.match(action) && !action.payload.chosen)
 
 const isOver = ({ status }: SpeakState) => status === 'idle' || status === 'error'
 
@@ -72,6 +81,10 @@ export const speakSlice = createSlice({
     },
     speakStopped: () => initialSpeakState,
   },
+  extraReducers: (builder) =>
+    builder.addMatcher(isReaderJump, (state, { payload: { bookUuid, locator } }) => {
+      if (state.bookUuid === bookUuid && state.status === 'paused') state.nextPlace = locator
+    }),
 })
 export const {
   speakRequested,
@@ -93,6 +106,10 @@ export const speakPauseRequested = createAction('speak/speakPauseRequested')
 export const speakResumeRequested = createAction('speak/speakResumeRequested')
 export const speakSkipRequested = createAction<{ delta: number }>('speak/speakSkipRequested')
 export const speakStopRequested = createAction('speak/speakStopRequested')
+
+/** Returns the request with which a paused voice goes on elsewhere, if the user has gone there. */
+export const requestAtNextPlace = ({ speak: { bookUuid, nextPlace } }: { speak: SpeakState }) =>
+  bookUuid && nextPlace ? speakRequested({ bookUuid, locator: nextPlace }) : null
 
 export const selectSpeak = ({ speak }: { speak: SpeakState }): SpeakState => speak
 export const selectSpeakHighlight = ({ speak }: { speak: SpeakState }, bookUuid: string): Locator | null =>
