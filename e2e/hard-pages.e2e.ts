@@ -218,13 +218,16 @@ test('lines that justifying would tear apart are ragged', async () => {
 <blockquote class="torn"><span style="display: block">One line</span><span style="display: block">and another</span></blockquote>
 <p class="torn" style="margin: 0 5em">Words</p><p class="torn">See https://example.org/reports/harbour.</p>
 <p class="whole">${words}</p><img src="pic.png" alt="" style="float: left; width: 60%; height: 5em"/><p class="torn">${words}</p>
-<p class="whole" style="clear: both">${words}<br/>${words}</p>`,
+<p class="whole" style="clear: both">${words}<br/>${words}</p>
+<section>${['breeding', 'mixing', 'stirring', 'rain.'].map((end) => `<p class="torn">Lines that are longer than the page of a telephone, ${end}</p>`).join('')}</section>
+<section>${['Yes.', '“No?”', 'But—'].map((end) => `<p class="whole">Talk that is as short as verse, and goes on and on and on. ${end}</p>`).join('')}</section>
+<p class="torn">${'I celebrate myself, and sing myself, and what I assume you shall assume, for every atom belonging to me,<br/>'.repeat(3)}as good</p>`,
     { props: { textAlign: 'justify' } },
   )
   const aligned = (selector: string) =>
     frame.locator(selector).evaluateAll((all) => all.map((one) => getComputedStyle(one).textAlign))
-  expect(await aligned('.torn')).toEqual(Array(6).fill('start'))
-  expect(await aligned('.whole')).toEqual(Array(2).fill('justify'))
+  expect(await aligned('.torn')).toEqual(Array(11).fill('start'))
+  expect(await aligned('.whole')).toEqual(Array(5).fill('justify'))
 })
 
 test('vertical text stands in the middle where its book says so', async () => {

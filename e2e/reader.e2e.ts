@@ -462,7 +462,7 @@ test('the page goes along with the focus, a selection, and what is brought into 
   await page.mouse.move(phone.width + 10, 300, { steps: 4 })
   await next('onLocatorChange')
   await page.mouse.up()
-  expect((await next('onSelection')).locator.text.highlight).toMatch(/lines.*lines/)
+  expect((await next('onSelection')).locator.text.highlight).toMatch(/lines[^]*lines/)
   await page.mouse.click(200, 300)
 
   // A picture that loads late doesn't push words off the page

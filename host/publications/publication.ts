@@ -1,7 +1,7 @@
 import { type ChapterText, readChapter } from '#app/lib/publication/chapter-text.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { findWords, lettersOf, picture } from '#app/lib/publication/text-writer.ts'
+import { findWords, lettersOf, toPlainText } from '#app/lib/publication/text-writer.ts'
 import { folderUri } from '../folders.ts'
 import { flatEntries, readContents } from './contents.ts'
 import { type BookFiles, filesIn } from './files.ts'
@@ -56,6 +56,13 @@ function withTitles(readingOrder: Chapter[], toc: ContentsEntry[]): Chapter[] {
   })
 }
 
+/** Joins what was found in several variants of a text. */
+function inTextOrder(found: Iterable<readonly [start: number, end: number, ...unknown[]]>[]) {
+  const ends = new Map<number, number>()
+  for (const matched of found) for (const [start, end] of matched) if (!ends.has(start)) ends.set(start, end)
+  return found.length > 1 ? [...ends].toSorted(([a], [b]) => a - b) : [...ends]
+}
+
 export type Publication = ReturnType<typeof readPublication>
 
 /** Opens a book. Its chapters are read only when something needs their text. */
@@ -73,29 +80,35 @@ export function readPublication(folder: string, files = filesOf(folder)) {
         text = readChapter(isProtected ? '' : files.text(href))
       } catch {
         // Missing or unreadable: the rest of the book still works
-        text = { text: '', places: new Map() }
+        text = { text: '', textWithoutReadings: '', places: new Map() }
       }
       texts.set(href, text)
     }
     return text
   }
-  const searchables = new Map<string, Searchable>()
-  function searchChapter(chapter: number, sought: string) {
+  /** The chapter's text, and if it has pronunciations beside Asian characters, also without them. */
+  function variantsOf(chapter: number): string[] {
+    const { text, textWithoutReadings } = textOf(chapter)
+    return text === textWithoutReadings ? [text] : [text, textWithoutReadings]
+  }
+  const searchables = new Map<string, Searchable[]>()
+  function searchChapter(chapter: number, sought: string): [start: number, end: number][] {
     const { href } = readingOrder[chapter]!
-    const letters = searchables.get(href) ?? searchable(textOf(chapter).text)
-    searchables.set(href, letters)
-    return matches(letters, sought)
+    const variants = searchables.get(href) ?? variantsOf(chapter).map(searchable)
+    searchables.set(href, variants)
+    return inTextOrder(variants.map((letters) => matches(letters, sought)))
   }
   const atOffset = (chapter: number, offset: number, fragment?: string, text?: Locator['text']) =>
     places.at(chapter, offset / (textOf(chapter).text.length || 1), fragment, text)
 
   function quoted(chapter: number, start: number, end: number): Locator {
-    const { text } = textOf(chapter)
-    const line = (from: number, to: number) =>
-      text.slice(from, to).replaceAll(picture, '').replace(/\s+/g, ' ').toWellFormed()
+    const { text, textWithoutReadings } = textOf(chapter)
+    const line = (from: number, to: number, whole = textWithoutReadings) =>
+      toPlainText(whole.slice(from, to)).replace(/\s+/g, ' ').toWellFormed()
     return atOffset(chapter, start, undefined, {
       before: line(Math.max(0, start - contextLength), start),
-      highlight: line(start, end),
+      // A pronunciation can be searched for as well
+      highlight: line(start, end) || line(start, end, text),
       after: line(end, end + contextLength),
     })
   }
@@ -143,9 +156,8 @@ export function readPublication(folder: string, files = filesOf(folder)) {
     quotations({ href }: { href: string }, words: string): Locator[] {
       const chapter = chapterOf(href)
       if (chapter === undefined) return []
-      return [...findWords(lettersOf(textOf(chapter).text), words)].map(([start, end]) =>
-        quoted(chapter, start, end),
-      )
+      const found = variantsOf(chapter).map((text) => findWords(lettersOf(text), words))
+      return inTextOrder(found).map(([start, end]) => quoted(chapter, start, end))
     },
     search(query: string): Locator[] {
       const sought = searchable(query.trim()).letters

@@ -1,8 +1,18 @@
 import { Tokenizer } from 'htmlparser2'
-import { blockElements, picture, pictureElements, textWriter, unreadElements } from './text-writer.ts'
+import {
+  blockElements,
+  picture,
+  pictureElements,
+  readingElements,
+  textWriter,
+  unreadElements,
+} from './text-writer.ts'
 
-/** A chapter as its reader sees it, with the place of every element that has an id. */
-export type ChapterText = { text: string; places: Map<string, number> }
+/**
+ * A chapter as its reader sees it, with the place of every element that has an id. `textWithoutReadings` has soft hyphens
+ * in place of the pronunciations beside Asian characters.
+ */
+export type ChapterText = { text: string; textWithoutReadings: string; places: Map<string, number> }
 
 /** Reads the markup token by token, without building a tree: broken or deep nesting does no harm. */
 export function readChapter(markup: string): ChapterText {
@@ -14,13 +24,14 @@ export function readChapter(markup: string): ChapterText {
   /** The element that is being skipped, and how many of its kind are open within each other. */
   let hidden = ''
   let depth = 0
+  let isReading = false
 
   const nameAt = (start: number, end: number) => {
     const name = markup.slice(start, end).toLowerCase()
     return name.slice(name.indexOf(':') + 1)
   }
   function add(text: string) {
-    if (!hidden) writer.add(text)
+    if (!hidden) writer.add(text, isReading)
   }
   function beginTag(isEmpty: boolean) {
     if (hidden) {
@@ -40,6 +51,9 @@ export function readChapter(markup: string): ChapterText {
       onopentagname(start, end) {
         tag = nameAt(start, end)
         if (!hidden && blockElements.has(tag)) writer.beginLine()
+        // HTML allows to omit the closing tags
+        if (tag === 'rb' || blockElements.has(tag)) isReading = false
+        if (readingElements.has(tag)) isReading = true
       },
       onattribname: (start, end) => {
         attribute = markup.slice(start, end)
@@ -58,6 +72,7 @@ export function readChapter(markup: string): ChapterText {
         const name = nameAt(start, end)
         if (!hidden && blockElements.has(name)) writer.beginLine()
         if (name === hidden && --depth === 0) hidden = ''
+        if (name === 'ruby' || readingElements.has(name)) isReading = false
       },
       ontext: (start, end) => add(markup.slice(start, end)),
       ontextentity: (code) => add(String.fromCodePoint(code)),
@@ -70,7 +85,7 @@ export function readChapter(markup: string): ChapterText {
   )
   tokens.write(markup)
   tokens.end()
-  return { text: writer.text(), places }
+  return { text: writer.text(), textWithoutReadings: writer.textWithoutReadings(), places }
 }
 
 /** A chapter's words alone, one line for each block. */

@@ -10,6 +10,8 @@ export const blockElements: ReadonlySet<string> = new Set(
 /** These count as one character, whatever they hold. */
 export const pictureElements: ReadonlySet<string> = new Set(['img', 'svg', 'video', 'audio', 'math', 'hr'])
 export const unreadElements: ReadonlySet<string> = new Set(['head', 'script', 'style', 'template', 'title'])
+/** They contain the pronunciation of the characters beside them, in small letters ("furigana"), and its brackets. */
+export const readingElements: ReadonlySet<string> = new Set(['rt', 'rp'])
 
 /** The text with single blanks and without soft hyphens, as whether a word has these depends on the browser. */
 const asRead = (text: string) => text.replaceAll('\u00AD', '').replace(/[ \t\n\r\f]+/g, ' ')
@@ -22,6 +24,8 @@ export const wordsOf = (text: string) => asRead(text).replace(/^ | $/g, '')
  */
 export function textWriter() {
   const parts: string[] = []
+  /** The indexes of the parts that are pronunciations. */
+  const readings = new Set<number>()
   let length = 0
   /** What separates the last word from the next one. */
   let gap = ''
@@ -31,21 +35,30 @@ export function textWriter() {
     next,
     beginLine: () => void (gap = '\n'),
     /** Returns the place and length of the added words, if there are any. */
-    add(text: string): { start: number; size: number } | undefined {
+    add(text: string, isReading = false): { start: number; size: number } | undefined {
       const read = asRead(text)
       if (read.startsWith(' ')) gap ||= ' '
       const words = wordsOf(read)
       if (!words) return
       const start = next()
       if (length) parts.push(gap)
+      if (isReading) readings.add(parts.length)
       parts.push(words)
       length = start + words.length
       gap = read.endsWith(' ') ? ' ' : ''
       return { start, size: words.length }
     },
     text: () => parts.join(''),
+    /**
+     * Returns the text with soft hyphens in place of the pronunciations. Like blanks, they don't count as letters, and all
+     * other characters keep their offsets.
+     */
+    textWithoutReadings: () =>
+      parts.map((part, index) => (readings.has(index) ? '\u00AD'.repeat(part.length) : part)).join(''),
   }
 }
+/** Removes what stands for pronunciations and pictures, so that a passage can be shown or copied. */
+export const toPlainText = (text: string) => text.replace(/[\u00AD\uFFFC]/g, '')
 
 /** A text without blanks and pictures, and the offset of each letter in the original. */
 export type Letters = { letters: string; places: Uint32Array }
@@ -60,13 +73,16 @@ export function lettersOf(text: string): Letters {
   }
   return { letters: parts.join(''), places }
 }
-/** Finds every occurrence of these words, whatever blanks are between them: other systems write them differently. */
+/**
+ * Finds every occurrence of these words, whatever blanks are between them: other systems write them differently. `at` is
+ * the index in `letters`.
+ */
 export function* findWords(
   { letters, places }: Letters,
   words: string,
-): Generator<[from: number, to: number]> {
+): Generator<[from: number, to: number, at: number]> {
   const sought = lettersOf(words).letters
   if (!sought) return
   for (let at = letters.indexOf(sought); at >= 0; at = letters.indexOf(sought, at + sought.length))
-    yield [places[at]!, places[at + sought.length - 1]! + 1]
+    yield [places[at]!, places[at + sought.length - 1]! + 1, at]
 }

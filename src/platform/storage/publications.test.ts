@@ -84,6 +84,18 @@ test('positions number the whole book, and links, hits and pages agree with them
   ])
 })
 
+test('Japanese words are found without the pronunciations beside them, and these alone', async () => {
+  const body =
+    '<p><ruby>山路<rp>（</rp><rt>やまみち</rt><rp>）</rp></ruby>を登りながら、<ruby>窮<rt>きゅう<rb>屈</rb><rt>くつ</ruby>だ。</p>'
+  const { uuid } = await open(epub({ title: 'Ruby', pages: [{ name: 'one', body }] }))
+  const found = async (query: string) =>
+    (await publications.search(uuid, query)).map(({ text }) => [text!.highlight, text!.after])
+  expect(await found('山路を登り')).toEqual([['山路を登り', 'ながら、窮屈だ。']])
+  expect(await found('窮屈だ')).toEqual([['窮屈だ', '。']])
+  expect(await found('窮')).toEqual([['窮', '屈だ。']])
+  expect(await found('やまみち')).toEqual([['やまみち', 'を登りながら、窮屈だ。']])
+})
+
 test('a book has as many positions as kilobytes of packed text, whoever unpacked it, each with its own number', async () => {
   const folder = `${cacheDirectory}wordy/`
   // Letters that hardly pack, and markup that packs to nothing

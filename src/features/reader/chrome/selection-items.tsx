@@ -131,7 +131,7 @@ export function useSelectionItems({
       caption: 'Search',
       tapLabel: 'reading.search_text',
       icon: <Icon name="magnifyingglass" size={24} />,
-      onPress: closeAnd(() => onSearchText(text)),
+      onPress: closeAnd(() => onSearchText(text.replace(/\s+/g, ' '))),
     },
   ]
   return offered.filter((item) => !!item)

@@ -38,11 +38,24 @@ test('a quote is found, however its blanks, line breaks and soft hyphens are wri
   const { doc, page, device } = read('<p>Deep in the <b>mud</b>.</p><p id="x">  Nobody an\u00ADswered.</p>')
   const from = page.text.indexOf('mud')
   const words = quote(page, from, page.text.length)
-  expect(words.highlight).toBe('mud. Nobody answered.')
+  expect(words.highlight).toBe('mud.\nNobody answered.')
   for (const highlight of [words.highlight, 'mud.Nobody answered.', 'mud.\n\n Nobody an\u00ADswered.'])
     expect(findQuote(page, { highlight }, 0)).toEqual([from, page.text.length])
   const start = page.text.indexOf('Nobody')
   expect([device.places.get('x'), page.characterAt(doc.getElementById('x')!, 0)]).toEqual([start, start])
+})
+
+test('a passage is quoted without pronunciations, and found by it, also among others that lack them', () => {
+  const { page, device } = read(
+    '<p>とても窮屈だ。</p><p>ひどく<ruby>窮屈<rp>(</rp><rt>きゅうくつ</rt><rp>)</rp></ruby>だ。</p><p>少し窮屈だ。</p>',
+  )
+  expect(page.textWithoutReadings).toBe(device.textWithoutReadings)
+  const [from, to] = [page.text.indexOf('窮屈('), page.text.indexOf('。\n少し')]
+  const words = quote(page, from, to)
+  expect(words).toEqual({ before: 'とても窮屈だ。 ひどく', highlight: '窮屈だ', after: '。 少し窮屈だ。' })
+  expect(findQuote(page, words, 0)).toEqual([from, to])
+  // Stored by other readers
+  expect(findQuote(page, { highlight: '窮屈(きゅうくつ)だ' }, 0)).toEqual([from, to])
 })
 
 test('a sentence is found as a voice reads it, without note marks and readings', () => {

@@ -54,6 +54,12 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
     return selection && !selection.isCollapsed && selection.toString().trim() ? selection.getRangeAt(0) : null
   }
 
+  const charactersIn = ({ startContainer, startOffset, endContainer, endOffset }: Range) =>
+    [
+      page.text.characterAt(startContainer, startOffset),
+      page.text.characterAt(endContainer, endOffset),
+    ] as const
+
   let pointerDown = false
   let reported = false
   let wasSelected = false
@@ -65,12 +71,10 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
       return
     }
     const box = boxOf(page, [...range.getClientRects()], listener.viewRect())
-    const { text } = page
-    const from = text.characterAt(range.startContainer, range.startOffset)
-    const to = text.characterAt(range.endContainer, range.endOffset)
+    const [from, to] = charactersIn(range)
     if (!box || to <= from) return
     reported = true
-    listener.select({ ...box, page, from, to, text: quote(text, from, to) })
+    listener.select({ ...box, page, from, to, text: quote(page.text, from, to) })
   }
   let waiting: ReturnType<typeof setTimeout>
   doc.addEventListener('selectionchange', () => {
@@ -119,10 +123,15 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
     const point = boxOf(page, [new DOMRect(clientX, clientY, 1, 1)], view)
     if (point) listener.press({ x: point.x, y: point.y, page, target, clientX, clientY })
   })
-  // Removes the soft hyphens that `hyphenate` has added
+  // Removes the soft hyphens that `hyphenate` has added, and the pronunciations beside Asian characters
   doc.addEventListener('copy', (event) => {
-    const copied = doc.getSelection()?.toString() ?? ''
-    if (!copied.includes('\u00AD')) return
+    const range = selectionOf()
+    if (!range) return
+    const { text } = page
+    const [from, to] = charactersIn(range)
+    const hasReadings = text.text.slice(from, to) !== text.textWithoutReadings.slice(from, to)
+    const copied = hasReadings ? quote(text, from, to).highlight : doc.getSelection()!.toString()
+    if (!hasReadings && !copied.includes('\u00AD')) return
     event.clipboardData?.setData('text/plain', copied.replaceAll('\u00AD', ''))
     event.preventDefault()
   })

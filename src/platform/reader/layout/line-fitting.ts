@@ -26,14 +26,46 @@ function countBreaks(doc: Document): Map<Element | null, number> {
   return counts
 }
 const holdsBlocks = (block: Element) => block.querySelector(blocks) !== null
+
+/** In characters. Lines of verse are rarely longer than the second, and nearly all lines below the first are verse. */
+const verseLength = { usual: 80, longest: 200 }
+const sentenceEnd = /[.!?…:—–。！？]["'”’»」』)\]]*$/
+/** Returns whether many lines end within a sentence, as paragraphs never do. */
+const breakSentences = (lines: string[]) =>
+  lines.filter((line) => !sentenceEnd.test(line.trim())).length >= lines.length / 3
+
 /** Returns whether the book marks a block as verse, or breaks its lines itself. */
 function isVerse(block: Element, breaks: number): boolean {
   const first = block.firstElementChild
   const lines =
     first?.localName === 'span' && styleOf(first).display === 'block' ? block.childElementCount : 0
   const count = Math.max(breaks && breaks + 1, lines)
-  if (count > 1 && !holdsBlocks(block) && block.textContent.length / count < 80) return true
+  if (count > 1 && !holdsBlocks(block)) {
+    const length = block.textContent.length / count
+    if (length < verseLength.usual) return true
+    const written = () => block.innerHTML.split(/<br\b[^>]*>/).map((line) => line.replace(/<[^>]*>/g, ''))
+    if (breaks && length < verseLength.longest && breakSentences(written())) return true
+  }
   return block.textContent.length < 400 && block.closest(verse) !== null
+}
+/** Returns the paragraphs that are single lines of verse, which many books don't mark. */
+function findVerseLines(doc: Document): Set<Element> {
+  const found = new Set<Element>()
+  let stanza: Element[] = []
+  const endStanza = () => {
+    if (stanza.length > 2 && breakSentences(stanza.map((line) => line.textContent)))
+      for (const line of stanza) found.add(line)
+    stanza = []
+  }
+  for (const line of doc.body.querySelectorAll('p, div')) {
+    const { length } = line.textContent.trim()
+    const isShort = length > 0 && length < verseLength.usual * 1.25 && !holdsBlocks(line)
+    const last = stanza.at(-1)
+    if (last && (!isShort || last.nextElementSibling !== line)) endStanza()
+    if (isShort) stanza.push(line)
+  }
+  endStanza()
+  return found
 }
 
 /** Returns the rectangles of floating pictures, tables and boxes. */
@@ -71,12 +103,13 @@ export function fitLines(doc: Document, vertical: boolean): void {
   const letter = parseFloat(styleOf(doc.documentElement).fontSize)
   const shortest = letter * shortestJustified
   const breaks = countBreaks(doc)
+  const verseLines = vertical ? new Set() : findVerseLines(doc)
   const floats = vertical ? [] : floatsIn(doc)
   const all = [doc.body, ...doc.body.querySelectorAll<HTMLElement>(blocks)]
   const measured = all.map((block) => {
     const room = vertical ? block.clientHeight : block.clientWidth
     const needed = vertical ? block.scrollHeight : block.scrollWidth
-    const inVerse = !vertical && isVerse(block, breaks.get(block) ?? 0)
+    const inVerse = !vertical && (verseLines.has(block) || isVerse(block, breaks.get(block) ?? 0))
     const hasGaps = () =>
       inVerse ||
       room < shortest ||
