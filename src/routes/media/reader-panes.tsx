@@ -1,5 +1,4 @@
 import { skipToken } from '@reduxjs/toolkit/query'
-import { isEqual } from 'es-toolkit/predicate'
 import { useEffect, useMemo, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
@@ -22,7 +21,6 @@ import { Epub } from '#app/features/reader/epub.tsx'
 import { VoduroOpenFailedView } from '#app/features/reader/open-failed-view.tsx'
 import { listenReadTarget } from '#app/features/transcripts/listen-target.ts'
 import { errorText } from '#app/lib/error-text.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useIsFocused, useIsNotBackgroundWithGrace } from '#app/ui/layout/focus-hooks.ts'
@@ -146,14 +144,11 @@ export function LinkedEbookVoduro({
   const { opened, error, retry } = useLinkedEbookOpening(ebookUuid, startsInFront ? 0 : 600)
   const { currentData: book } = useGetBookQuery({ uuid: ebookUuid })
   const stored = book?.position?.locator
-  // A finished book opens at its first page, and keeps its stored place until the user reads or listens again
-  const [end, setEnd] = useState<Locator | null>()
-  if (opened && book && end === undefined) setEnd(stored && isAtEnd(stored) ? stored : null)
-  else if (end && !isEqual(end, stored)) setEnd(null)
-  // A book with both formats may have been played last
+  // A finished book is shown at its first page, and keeps its stored place until the user reads or listens again. A book
+  // with both formats may have been played last
   const saved = useMemo(
-    () => (end ? null : stored && book && placeIn(book, stored, 'ebook')),
-    [book, stored, end],
+    () => (stored && book && !isAtEnd(stored) ? placeIn(book, stored, 'ebook') : null),
+    [book, stored],
   )
   const { currentData: positions } = useGetBookPositionsQuery(
     opened && book && !saved ? { bookUuid: ebookUuid, format: 'ebook' } : skipToken,
