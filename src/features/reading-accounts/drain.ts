@@ -14,13 +14,13 @@ import {
   blockOutboxRow,
   countPendingOutbox,
   deferOutboxRow,
-  deleteObsoleteOutboxRows,
   deleteOutboxRow,
   isOutboxRowCurrent,
   listDueOutbox,
   OUTBOX_BATCH_SIZE,
   type ProviderOutboxRow,
   releaseBackoff,
+  tidyOutbox,
 } from './outbox.ts'
 import { HARDCOVER, linkedHardcoverAccount } from './queries.ts'
 import { sendChange } from './send-change.ts'
@@ -100,7 +100,7 @@ async function sendDueRows(accountUuid: string): Promise<Counts> {
 }
 
 async function drainOutboxNow(): Promise<OutboxDrainResult> {
-  await deleteObsoleteOutboxRows(HARDCOVER)
+  await tidyOutbox(HARDCOVER)
   const account = await linkedHardcoverAccount()
   if (!account) return { kind: 'no-account' }
   await adoptOutboxRows(HARDCOVER)

@@ -1,6 +1,9 @@
 import { sql } from 'kysely'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { deleteBook } from '#app/database/books/book-removal.ts'
+import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { createList } from '#app/database/shelves/reading-lists.ts'
@@ -362,13 +365,21 @@ test('the place at the end of a book that is already read begins no second readi
   }
 })
 
-test('what is sent for a book that has left the library needs its match, and nobody is asked for one', async () => {
-  const [matched, unknown] = [await addBook(), await addBook({ title: 'Fog' })]
+test('changes of a book that has left are sent if it was matched, else on its return, unless it was deleted', async () => {
+  await insertRows(db, 'server', [
+    { uuid: 'abs', baseUrl: 'http://127.0.0.1', provider: 'audiobookshelf_manual' },
+  ])
+  const served = { asin: ASIN, on: 'abs' }
+  const [matched, away, deleted] = [await addBook(served), await addBook(served), await addBook(served)]
   await matchBook(matched)
-  for (const book of [matched, unknown]) await enqueueRatingPush(book, 4)
-  await db.deleteFrom('book').where('uuid', 'in', [matched, unknown]).execute()
-  expect(await drainOutbox()).toMatchObject({ sent: 1, blocked: 1 })
+  for (const book of [matched, away, deleted]) await enqueueRatingPush(book, 4)
+  await removeDepartedBooks([matched, away])
+  await deleteBook(deleted)
+  expect(await drainOutbox()).toMatchObject({ sent: 1, blocked: 2 })
   expect(await countPendingOutbox(HARDCOVER)).toMatchObject({ waiting: 0, needsMatch: 0 })
+  await addBooks({ [away]: { serverBookUuid: away, title: 'Salt', ...served } })
+  expect(await drainOutbox()).toMatchObject({ sent: 1, blocked: 0 })
+  expect(await db.selectFrom('providerOutbox').selectAll().execute()).toEqual([])
 })
 
 test('a list of the right name is adopted for a shelf, and joining it sends that shelf', async () => {

@@ -1,5 +1,6 @@
 import { uniq } from 'es-toolkit/array'
 import { sql } from 'kysely'
+import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -16,6 +17,7 @@ export type ProviderOutboxRow = TableRow<'providerOutbox'>
 type RowVersion = Pick<ProviderOutboxRow, 'uuid' | 'updatedAt'>
 
 const NEEDS_MATCH = 'needs-match'
+const BOOK_GONE = 'book-gone'
 export const OUTBOX_BATCH_SIZE = 20
 
 const accountInUse = (provider: string) => sql<string>`coalesce((select provider_user_id from reading_account
@@ -126,8 +128,12 @@ export async function deferOutboxRow(
     .execute()
 }
 
-export async function blockOutboxRow(row: RowVersion): Promise<void> {
-  await updateVersion(row).set({ blocked: NEEDS_MATCH, updatedAt: Date.now() }).execute()
+/** Lets the row wait until its book has been matched, or is in the library again. */
+export async function blockOutboxRow(row: ProviderOutboxRow): Promise<void> {
+  const isPresent = await getBookKeyFields(row.bookUuid)
+  await updateVersion(row)
+    .set({ blocked: isPresent ? NEEDS_MATCH : BOOK_GONE, updatedAt: Date.now() })
+    .execute()
 }
 
 /**
@@ -207,10 +213,31 @@ export async function adoptOutboxRows(provider: string): Promise<void> {
   await sql`delete from provider_outbox where ${rowsOfNobody} and ${accountInUse(provider)} <> ''`.execute(db)
 }
 
-export async function deleteObsoleteOutboxRows(provider: string): Promise<void> {
+/**
+ * Releases the changes of books that have returned, and deletes those that nothing waits for: of books that the user has
+ * deleted, and of a kind from earlier versions.
+ */
+export async function tidyOutbox(provider: string): Promise<void> {
+  const present = db.selectFrom('book').select('uuid')
+  await db
+    .updateTable('providerOutbox')
+    .set({ blocked: null })
+    .where('provider', '=', provider)
+    .where('blocked', '=', BOOK_GONE)
+    .where('bookUuid', 'in', present)
+    .execute()
   await db
     .deleteFrom('providerOutbox')
     .where('provider', '=', provider)
-    .where('kind', '=', 'remove')
+    .where((is) =>
+      is.or([
+        is('kind', '=', 'remove'),
+        is.and([
+          is('blocked', 'is not', null),
+          is('bookUuid', 'not in', present),
+          is('bookUuid', 'not in', db.selectFrom('formerBook').select('bookUuid')),
+        ]),
+      ]),
+    )
     .execute()
 }
