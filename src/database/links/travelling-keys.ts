@@ -22,7 +22,7 @@ async function readPublished() {
   return new Map(
     Object.entries(snapshots).map(([record, snapshot]) => {
       const server = decodeJsonObject((snapshot as { value?: unknown }).value)
-      const account = textOrNull(server?.username)?.trim().toLowerCase() ?? ''
+      const account = textOrNull(server?.username)
       return [aliases[record] ?? record, { record, account, namespace: textOrNull(server?.bookNamespace) }]
     }),
   )
@@ -56,12 +56,12 @@ export async function getBookNamespaces(): Promise<Map<string, string>> {
     described.map((server) => {
       const { uuid, name, record, identity, rank } = server
       const isSecond =
-        (record && !isSameAccount(record, identity)) ||
+        (record && !isSameAccount(record.account, identity.account)) ||
         described.some(
           (other) =>
             other.rank < rank &&
             !isMarked(other.name) &&
-            !isSameAccount(other.identity, identity) &&
+            !isSameAccount(other.identity.account, identity.account) &&
             isSameServer(other.identity, identity),
         )
       return [uuid, isSecond && !isMarked(name) ? `${name}~${encodeURIComponent(identity.account)}` : name]

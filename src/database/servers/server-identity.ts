@@ -21,6 +21,14 @@ function addressName(url: string): string | null {
   return address && `${address.host}${address.pathname.replace(/\/+$/, '')}`.toLowerCase()
 }
 
+/** Servers ignore the case of names. */
+const accountOf = (username: string | null): string => username?.trim().toLowerCase() ?? ''
+/** An unknown account can be any. */
+export function isSameAccount(a: string | null, b: string | null): boolean {
+  const [one, other] = [accountOf(a), accountOf(b)]
+  return !one || !other || one === other
+}
+
 /** Returns the server's own ids and all of its addresses, in the form in which they are compared. */
 export function identityOf(
   { uuid, provider, baseUrl, username, userPermissions, ...plex }: Server,
@@ -33,7 +41,7 @@ export function identityOf(
   const ids = [plex.plexMachineIdentifier, textOrNull(decodeJsonObject(userPermissions)?.instanceId)]
   return {
     provider,
-    account: username?.trim().toLowerCase() ?? '',
+    account: accountOf(username),
     section: plex.plexSectionId,
     names: [...new Set([...ids, ...addresses.map(addressName)])].filter((name) => name !== null),
   }
@@ -41,9 +49,6 @@ export function identityOf(
 
 export const isSameServer = (a: ServerIdentity, b: ServerIdentity): boolean =>
   a.provider === b.provider && a.names.some((name) => b.names.includes(name))
-/** An unknown account can be any. */
-export const isSameAccount = (a: Pick<ServerIdentity, 'account'>, b: Pick<ServerIdentity, 'account'>) =>
-  !a.account || !b.account || a.account === b.account
 
 export async function getServerIdentities(): Promise<Map<string, ServerIdentity>> {
   const [servers, connections] = await Promise.all([getServers(), listAllServerConnections()])
@@ -61,7 +66,13 @@ export async function openPeopleTest(): Promise<(a: string | null, b: string | n
   ])
   return (a, b) => {
     const [one, other] = [known.get(a ?? ''), known.get(b ?? '')]
-    return !!one && !!other && one !== other && !isSameAccount(one, other) && isSameServer(one, other)
+    return (
+      !!one &&
+      !!other &&
+      one !== other &&
+      !isSameAccount(one.account, other.account) &&
+      isSameServer(one, other)
+    )
   }
 }
 
@@ -109,7 +120,7 @@ export async function adoptFormerServer(serverUuid: string): Promise<void> {
   for (const [uuid, server] of former) {
     const isIt =
       isSameServer(server, identity) &&
-      isSameAccount(server, identity) &&
+      isSameAccount(server.account, identity.account) &&
       (server.section ?? null) === identity.section
     if (!isIt) continue
     if (uuid !== serverUuid) await renameServer(uuid, serverUuid)

@@ -80,8 +80,6 @@ export async function getServer(uuid: string): Promise<Server> {
   return server
 }
 export const getServerUuids = async (): Promise<string[]> => (await getServers()).map(({ uuid }) => uuid)
-export const getServerByUrl = async (url: string): Promise<Server | undefined> =>
-  (await getServers()).find(({ baseUrl }) => baseUrl === url)
 
 /** Logs what switched a server on or off: the first thing to check when a library seems to vanish. */
 export function noteServerEnabledWrite(

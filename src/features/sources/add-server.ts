@@ -141,10 +141,9 @@ export async function signInAgain(server: Server, form: SignInForm, dispatch: Ap
     const signedIn = await (await loadProvider(server.provider))?.signIn?.signInAgain(server, form, dispatch)
     if (!signedIn) return false
     const username = signedIn.username ?? form.username
-    if (username !== (server.username ?? ''))
-      await dispatch(
-        serversEndpoints.endpoints.updateServer.initiate({ uuid: serverUuid, username: username || null }),
-      ).unwrap()
+    await dispatch(
+      serversEndpoints.endpoints.setServerAccount.initiate({ uuid: serverUuid, username: username || null }),
+    ).unwrap()
     dispatch(clearServerReauth(serverUuid))
     void dispatch(connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate({ serverUuid }))
     signedIn.resume?.()

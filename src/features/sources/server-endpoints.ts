@@ -28,6 +28,7 @@ import { serverSyncedTags } from '#app/store/cache-tags.ts'
 import { localApi, type Tag } from '#app/store/local-api.ts'
 import { connectionTags, healthTags } from './health/connection-endpoints.ts'
 import { syncManagedServerConnection } from './health/health-check.ts'
+import { setServerAccount } from './server-account.ts'
 
 type NewServer = { uuid: string; baseUrl: string }
 type NewSourceServer = NewServer & {
@@ -108,6 +109,11 @@ export const serversEndpoints = localApi.injectEndpoints({
           return getServer(uuid)
         }),
       invalidatesTags: (_server, _error, { uuid }) => serverAndBookTags(uuid),
+    }),
+    /** After a sign-in. */
+    setServerAccount: build.mutation<null, { uuid: string; username: string | null }>({
+      queryFn: ({ uuid, username }) => attemptWrite(() => setServerAccount(uuid, username)),
+      invalidatesTags: (_result, _error, { uuid }) => serverAndBookTags(uuid),
     }),
     setServerEnabled: build.mutation<Server, { uuid: string; enabled: boolean }>({
       queryFn: ({ uuid, enabled }) =>

@@ -1,0 +1,24 @@
+import { isSameAccount } from '#app/database/servers/server-identity.ts'
+import { findServer, updateServer } from '#app/database/servers/servers.ts'
+import { releaseServerBooks } from '#app/features/downloads/unfinished.ts'
+
+/** Without these, the next sync lists everything again. */
+const NOTHING_SYNCED = {
+  lastSyncedAt: null,
+  plexLastSyncedAt: null,
+  lastListBooksResponse: null,
+  userPermissions: null,
+  userPermissionsCheckedAt: null,
+}
+
+/**
+ * Stores who is signed in to a server. Another account is another person: the books leave with the former one's places
+ * and marks, which must not be sent to the new account. They come back when the former person signs in again.
+ */
+export async function setServerAccount(serverUuid: string, username: string | null): Promise<void> {
+  const server = await findServer(serverUuid)
+  if (!server || server.username === username) return
+  const isSame = isSameAccount(server.username, username)
+  if (!isSame) await releaseServerBooks(serverUuid)
+  await updateServer(serverUuid, { username, ...(!isSame && NOTHING_SYNCED) })
+}
