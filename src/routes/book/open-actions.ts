@@ -4,7 +4,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { OpenMode } from '#app/features/library/action-model.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
-import { readBook } from '#app/features/playback/cached-reads.ts'
+import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import { movePlace } from '#app/features/positions/places.ts'
@@ -13,6 +13,7 @@ import type { SpotRow } from '#app/features/positions/spot-rows.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { onVoduroScale } from '#app/lib/publication/pages.ts'
 import { splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { navItemPressed, playerTrackChanged, progressJumpedToSpot } from '#app/store/actions.ts'
@@ -63,6 +64,16 @@ export function createOpenActions(
     }
   }
 
+  /**
+   * Stores where the user goes, also as a share of the book, which a chapter's link doesn't contain. Without it, the
+   * place couldn't be compared with those of servers, which would replace it.
+   */
+  async function storePlace(bookUuid: string, format: BookFormat, locator: Locator) {
+    const pages = format === 'audiobook' ? [] : await readBookPositions(dispatch, { bookUuid, format })
+    const place = pages.length ? onVoduroScale(locator, pages) : locator
+    await movePlace(store, { bookUuid, locator: place, at: Date.now() }, 'jump')
+  }
+
   async function openAtLocator({
     mode,
     format,
@@ -76,7 +87,7 @@ export function createOpenActions(
       ...locator?.locations,
     })
     if (locator)
-      await movePlace(store, { bookUuid, locator, at: Date.now() }, 'jump').catch((error: unknown) =>
+      await storePlace(bookUuid, format, locator).catch((error: unknown) =>
         logger.warn(`${LOG_PREFIX} place not stored`, { bookUuid, error: errorText(error) }),
       )
 
