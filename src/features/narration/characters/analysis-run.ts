@@ -45,6 +45,9 @@ export const unavailableMessage = ({ available, reason = 'os' }: LocalModelAvail
     : (UNAVAILABLE_TEXTS[reason] ??
       'Checking who is speaking needs a newer phone or a software update. Until then, dialogue is read in the dialogue voice.')
 
+const UNREADABLE_CHAPTERS =
+  'Some chapters could not be read. Download the ebook again to check who is speaking in them.'
+
 const latest: { run: AnalysisRun | null; stopRequested: boolean } = { run: null, stopRequested: false }
 const subscribers = new Set<() => void>()
 
@@ -56,6 +59,10 @@ function publish(bookUuid: string, change: Partial<AnalysisRun>): void {
 export const analysisRun = (bookUuid: string): AnalysisRun | null =>
   latest.run?.bookUuid === bookUuid ? latest.run : null
 
+/** Returns the other book that is being analysed, which this one has to wait for. */
+export const analyzedBefore = (bookUuid: string): string | null =>
+  latest.run?.status === 'running' && latest.run.bookUuid !== bookUuid ? latest.run.bookUuid : null
+
 export function subscribeAnalysisRun(subscriber: () => void): () => void {
   subscribers.add(subscriber)
   return () => void subscribers.delete(subscriber)
@@ -63,6 +70,11 @@ export function subscribeAnalysisRun(subscriber: () => void): () => void {
 
 export function stopAnalysis(bookUuid: string): void {
   if (analysisRun(bookUuid)?.status === 'running') latest.stopRequested = true
+}
+
+async function requireModel(): Promise<void> {
+  const unavailable = unavailableMessage(await localModelAvailability())
+  if (unavailable) throw new Error(unavailable)
 }
 
 async function askAbout(passage: AnalysisPassage, { speakers }: SpeakerAnalysis) {
@@ -74,12 +86,15 @@ async function askAbout(passage: AnalysisPassage, { speakers }: SpeakerAnalysis)
   }
   let answer = await generateWithLocalModel(request)
   if (answer.refused) answer = await generateWithLocalModel({ ...request, permissive: true })
-  if (answer.error && !answer.refused) logger.info(`[voices] a passage went unanswered: ${answer.error}`)
+  if (answer.error && !answer.refused) {
+    logger.info(`[voices] a passage went unanswered: ${answer.error}`)
+    // The model may have been deleted
+    await requireModel()
+  }
   return answer
 }
 
-async function analyzeChapter(analysis: SpeakerAnalysis, href: string): Promise<void> {
-  const markup = await readBookFile(analysis.bookUuid, 'ebook', href).catch(() => '')
+async function analyzeChapter(analysis: SpeakerAnalysis, href: string, markup: string): Promise<void> {
   for (const passage of buildPassages(chapterParagraphTexts(markup))) {
     if (latest.stopRequested) return
     const { text, thermalState } = await askAbout(passage, analysis)
@@ -98,8 +113,7 @@ function withPickedVoices(analysis: SpeakerAnalysis): SpeakerAnalysis {
 }
 
 async function analyzeBook(bookUuid: string): Promise<void> {
-  const unavailable = unavailableMessage(await localModelAvailability())
-  if (unavailable) throw new Error(unavailable)
+  await requireModel()
   const source = await getNarrationSource(bookUuid)
   if (!source?.manifest || source.ebookDownloadStatus !== 'DOWNLOADED')
     throw new Error('Download the ebook first to check who is speaking.')
@@ -108,6 +122,7 @@ async function analyzeBook(bookUuid: string): Promise<void> {
   const chaptersTotal = chapters.length
   const saved = (await loadAnalysis(bookUuid)) ?? emptyAnalysis(bookUuid, chaptersTotal)
   const analysis = { ...structuredClone(saved), chaptersTotal }
+  let isIncomplete = false
   for (const index of narrationChapterOrder(
     [...chapters.keys()],
     findStartChapter(chapters, source.locatorHref),
@@ -116,12 +131,18 @@ async function analyzeBook(bookUuid: string): Promise<void> {
     if (analysis.chapters.includes(href)) continue
     publish(bookUuid, { chaptersDone: analysis.chapters.length, chaptersTotal })
     await yieldToUi()
-    await analyzeChapter(analysis, href)
+    const markup = await readBookFile(bookUuid, 'ebook', href).catch(() => null)
+    if (markup === null) {
+      isIncomplete = true
+      continue
+    }
+    await analyzeChapter(analysis, href, markup)
     if (latest.stopRequested) break
     analysis.chapters.push(href)
     analysis.updatedAt = Date.now()
     await saveAnalysis(withPickedVoices(analysis))
   }
+  if (isIncomplete && !latest.stopRequested) throw new Error(UNREADABLE_CHAPTERS)
   const status = latest.stopRequested ? 'stopped' : 'done'
   publish(bookUuid, { status, chaptersDone: analysis.chapters.length, chaptersTotal })
 }

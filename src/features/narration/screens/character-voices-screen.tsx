@@ -1,8 +1,11 @@
+import { skipToken } from '@reduxjs/toolkit/query'
 import { omit } from 'es-toolkit/object'
 import { router, Stack } from 'expo-router'
 import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import {
   analysisRun,
+  analyzedBefore,
   startAnalysis,
   stopAnalysis,
   subscribeAnalysisRun,
@@ -75,6 +78,8 @@ async function confirmRemoval(bookUuid: string): Promise<void> {
 
 function SpeakersSection({ bookUuid, analysis }: { bookUuid: string; analysis: SpeakerAnalysis | null }) {
   const run = useSyncExternalStore(subscribeAnalysisRun, () => analysisRun(bookUuid))
+  const other = useSyncExternalStore(subscribeAnalysisRun, () => analyzedBefore(bookUuid))
+  const { data: otherBook } = useGetBookQuery(other ? { uuid: other } : skipToken)
   const models = useModelPackages()
   const model = models.packages.find(({ engine }) => !engine)
   const unavailable = useAnalysisUnavailable(true, model?.present)
@@ -89,9 +94,15 @@ function SpeakersSection({ bookUuid, analysis }: { bookUuid: string; analysis: S
         <ListRow
           icon="sparkles"
           title={running ? 'Stop Analyzing' : 'Analyze'}
-          subtitle={running ? `${progress}…` : (run?.error ?? progress)}
+          subtitle={
+            other
+              ? `“${otherBook?.title ?? 'Another book'}” is being analyzed. You can analyze this book after that.`
+              : running
+                ? `${progress}…`
+                : (run?.error ?? progress)
+          }
           allowMultilineSubtitle
-          disabled={unavailable === undefined}
+          disabled={unavailable === undefined || !!other}
           onPress={() => (running ? stopAnalysis(bookUuid) : void startAnalysis(bookUuid))}
         />
       )}

@@ -1,0 +1,52 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { db } from '#app/database/handles.ts'
+import { lecternNarration } from '#app/platform/speech/narration.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { openLibrary } from '../../../../test/library.ts'
+import { addBooks } from '../../../../test/small-library.ts'
+import { analysisRun, analyzedBefore, startAnalysis } from './analysis-run.ts'
+import { loadAnalysis } from './analysis-store.ts'
+
+const generate = vi.hoisted(() => {
+  const mock = vi.fn()
+  const availability = async () => ({ available: true, osSupported: true })
+  globalThis.optionalModules = {
+    ...globalThis.optionalModules,
+    LocalModels: { availability, generate: mock },
+  }
+  return mock
+})
+beforeAll(openLibrary)
+
+const chapters = ['one', 'two', 'three'].map((name) => `${name}.xhtml`)
+const fileOf = (bookUuid: string, href: string) => getLocalBookExtractedUrl(bookUuid, 'ebook') + href
+async function addBook(bookUuid: string) {
+  await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED' } })
+  const readingOrder = chapters.map((href) => ({ href, type: 'application/xhtml+xml' }))
+  const manifest = JSON.stringify({ metadata: { title: '', language: 'en' }, readingOrder })
+  await db.updateTable('ebook').set({ manifest }).where('bookUuid', '=', bookUuid).execute()
+  for (const href of chapters)
+    await lecternNarration.writeText(fileOf(bookUuid, href), '<p>“Who goes there?” asked Anna.</p>')
+}
+
+test('a chapter that can’t be read is analysed when it can, and another book waits', async () => {
+  await addBook('torn')
+  await addBook('next')
+  const answer = { text: 'Q1 | Anna | female', refused: false }
+  generate.mockImplementation(async () => {
+    // The book's download goes while its first chapter is analysed
+    for (const href of chapters.slice(1)) await files.deleteAsync(fileOf('torn', href), { idempotent: true })
+    return answer
+  })
+  const running = startAnalysis('torn')
+  expect([analyzedBefore('next'), analyzedBefore('torn')]).toEqual(['torn', null])
+  await running
+  expect(analysisRun('torn')).toMatchObject({ status: 'failed', error: expect.stringMatching(/Download/) })
+  expect((await loadAnalysis('torn'))?.chapters).toEqual(['one.xhtml'])
+
+  generate.mockResolvedValue(answer)
+  for (const href of chapters) await lecternNarration.writeText(fileOf('torn', href), '<p>“Anna!”</p>')
+  await startAnalysis('torn')
+  expect(analysisRun('torn')).toMatchObject({ status: 'done', chaptersDone: 3 })
+})
