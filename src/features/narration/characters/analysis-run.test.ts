@@ -10,11 +10,13 @@ import { loadAnalysis } from './analysis-store.ts'
 
 const generate = vi.hoisted(() => {
   const mock = vi.fn()
-  const availability = async () => ({ available: true, osSupported: true })
-  globalThis.optionalModules = {
-    ...globalThis.optionalModules,
-    LocalModels: { availability, generate: mock },
+  const LocalModels = {
+    availability: async () => ({ available: true, osSupported: true }),
+    generate: mock,
+    deviceState: vi.fn(),
+    transcriptTracks: vi.fn(),
   }
+  globalThis.optionalModules = { ...globalThis.optionalModules, LocalModels }
   return mock
 })
 beforeAll(openLibrary)
