@@ -129,7 +129,7 @@ export async function resetDownloadRows(
       .updateTable('readaloud')
       .set({ ...notDownloaded, audioManifest: null, epubManifest: null, positions: null, clips: null })
       .set({
-        status: sql`iif(generated = 'true', server_status, status)`,
+        status: sql`coalesce(server_status, status)`,
         fileSizeBytes: sql`iif(generated = 'true', null, file_size_bytes)`,
         generated: 'false',
         swapRequestedAt: null,

@@ -179,6 +179,23 @@ test('a job that fails on a full disk, which can’t store that either, says so 
   expect(store.getState().tts.waitsForRoom).toBeNull()
 })
 
+test('a readaloud that was downloaded during the job is not overwritten', async () => {
+  await addEbook('narrated', ['<p>One.</p>', '<p>The tide went out.</p>'.repeat(60)])
+  await queue('narrated')
+  await chaptersDone('narrated').toBe(1)
+  const downloaded = { uuid: 'theirs', bookUuid: 'narrated', status: 'ALIGNED' } as const
+  await db
+    .insertInto('readaloud')
+    .values({ ...downloaded, downloadStatus: 'DOWNLOADED' })
+    .execute()
+  await soon(async () => (await getNarrationJob('narrated'))?.error).toContain('readaloud from its server')
+  expect((await getReadaloudByBookUuid('narrated'))?.generated).toBe('false')
+
+  await db.deleteFrom('readaloud').where('bookUuid', '=', 'narrated').execute()
+  await queue('narrated')
+  await soon(() => trackTitles('narrated')).toEqual(['Page 0', 'Page 1'])
+})
+
 test.each([
   ['record', { deleteRecord: true }],
   ['ebook', { format: 'ebook' }],
