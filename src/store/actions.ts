@@ -105,6 +105,8 @@ export const playerTrackChanged = createAction<{
 export const playerClipChanged = createAction<{ clip: Clip }>('playerClipChanged')
 export const playerClipEnded = createAction('playerClipEnded')
 export const playbackEnded = createAction('playbackEnded')
+/** Whatever plays besides the book must end too. */
+export const sleepTimerRanOut = createAction('sleepTimerRanOut')
 export const nextTrackPressed = createAction('nextTrackPressed')
 export const prevTrackPressed = createAction('prevTrackPressed')
 export const nextFragmentPressed = createAction('nextFragmentPressed')

@@ -3,6 +3,7 @@ import type { GlobalPreferences } from '#app/core/preferences/default-preference
 import { getHeldPreferences } from '#app/features/playback/selectors.ts'
 import { type MusicSourceSettings, normalizeRouteProfiles } from '#app/lib/music/levels.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
+import { playbackEnded, sleepTimerRanOut } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
@@ -29,5 +30,12 @@ export function startMusicListeners(): void {
       if (preferences.showMusicServer) musicPlayer.musicSourceSetSettings(musicSourceSettings(preferences))
       else musicPlayer.musicSourceStop()
     },
+  })
+  startAppListening({
+    predicate: (action, _state, { bookshelf }) =>
+      hasBeenOn &&
+      // A timer only runs while the book plays
+      (sleepTimerRanOut.match(action) || (playbackEnded.match(action) && !!bookshelf.sleepTimer)),
+    effect: async () => (await import('#app/platform/music-player.ts')).musicPlayer.musicSourcePause(),
   })
 }

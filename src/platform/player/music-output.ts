@@ -14,6 +14,7 @@ import {
   runningNormalizationDb,
   type TrackLoudness,
 } from '#app/lib/music/normalization.ts'
+import { isSpeaking } from '#app/platform/speech/speak.ts'
 import { bookLevelDbfs } from './mixer.ts'
 import { trackPlayer } from './track-player.ts'
 
@@ -70,11 +71,13 @@ export function createMusicOutput(
 
   function stepDuck(seconds: number) {
     const { duckDb: depth, duckMode: mode } = readLevels()
+    const isReadAloud = isSpeaking()
     const target = duckTargetDb({
-      bookPlaying: trackPlayer.isPlaying,
+      bookPlaying: trackPlayer.isPlaying || isReadAloud,
       duckDb: depth,
       mode,
-      bookLevelDbfs: bookLevelDbfs(),
+      // A voice that reads a text isn't measured
+      bookLevelDbfs: isReadAloud ? 0 : bookLevelDbfs(),
     })
     duckDb = stepDuckDb(duckDb, target, seconds)
     duck.gain.setTargetAtTime(dbToGain(duckDb), context.currentTime, DUCK_STEP_SECONDS)

@@ -7,6 +7,7 @@ import {
 } from '#app/lib/music/levels.ts'
 import type { SourceTrack } from '#app/lib/music/records.ts'
 import { service } from '#app/platform/bridge/device.ts'
+import { onWake } from '#app/platform/wake.ts'
 import { createMusicOutput, type Normalization } from './music-output.ts'
 
 /* A second player, for music under the book. It shares nothing with the book's player, and only listens to it. */
@@ -76,6 +77,8 @@ function createDeck() {
     report({ status: 'stopped' })
   })
   element.addEventListener('error', songFailed)
+  // The book doesn't go on by itself after the computer's sleep, either
+  onWake((since) => since < Date.now() && wantsSound() && musicSourcePause())
   return { element, output }
 }
 

@@ -87,6 +87,9 @@ async function speakQueue(): Promise<void> {
   }
 }
 
+/** Whether a text is being read aloud, also in the short pauses between its sentences. */
+export const isSpeaking = (): boolean => state.speaking !== null
+
 function silence(): void {
   state.speaking?.abort()
   state.speaking = null

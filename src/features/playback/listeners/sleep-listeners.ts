@@ -15,10 +15,12 @@ import {
   getSleepTimer,
 } from '#app/features/playback/selectors.ts'
 import { shouldRetireSleepTimerOnOpen, sleepTimerRemainingMs } from '#app/features/playback/sleep-timer.ts'
+import { sleepTimerRanOut } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
 async function pauseForSleep(dispatch: AppDispatch) {
+  dispatch(sleepTimerRanOut())
   await Storyteller.pause()
   dispatch(sleepTimerExpired())
 }

@@ -1,0 +1,35 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import {
+  audioPositionChanged,
+  sleepTimerChapterSet,
+  sleepTimerUntilSet,
+} from '#app/features/playback/bookshelf-slice.ts'
+import { store } from '#app/startup/store.ts'
+import { playbackEnded } from '#app/store/actions.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { openLibrary } from '../../../test/library.ts'
+
+const musicPlayer = vi.hoisted(() => ({ musicSourcePause: vi.fn(), musicSourceSetSettings: vi.fn() }))
+vi.mock('#app/platform/music-player.ts', () => ({ musicPlayer }))
+beforeAll(openLibrary)
+
+test('the music under a book ends with it when there is a sleep timer', async () => {
+  const pauses = () => musicPlayer.musicSourcePause.mock.calls.length
+  const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
+  await store.dispatch(getGlobalPreferences.initiate())
+  await store.dispatch(updateGlobalPreference.initiate({ name: 'showMusicServer', value: true }))
+  await expect.poll(() => musicPlayer.musicSourceSetSettings.mock.calls.length).toBeGreaterThan(0)
+
+  store.dispatch(sleepTimerUntilSet({ expiresAt: Date.now() + 60_000 }))
+  store.dispatch(audioPositionChanged({ position: 1 }))
+  store.dispatch(sleepTimerUntilSet({ expiresAt: Date.now() - 1 }))
+  expect(pauses()).toBe(0)
+  store.dispatch(audioPositionChanged({ position: 2 }))
+  await expect.poll(pauses).toBe(1)
+  await expect.poll(() => store.getState().bookshelf.sleepTimer).toBeNull()
+
+  store.dispatch(playbackEnded())
+  store.dispatch(sleepTimerChapterSet({ chaptersRemaining: 2 }))
+  store.dispatch(playbackEnded())
+  await expect.poll(pauses).toBe(2)
+})
