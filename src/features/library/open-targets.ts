@@ -25,6 +25,13 @@ export const readsLinkedReadaloud = (
   (readNeedsDownload || !serverUuid) &&
   sources.some((copy) => copy.readaloudDownloadStatus === 'DOWNLOADED')
 
+/** Returns the format in which one copy can be heard now: downloaded, or streamed from its server. */
+export const listenFormatOf = (copy: EntrySource): ListenFormat | undefined =>
+  (['audiobook', 'readaloud'] as const).find((format) => {
+    const status = copy[`${format}DownloadStatus`]
+    return status === 'DOWNLOADED' || (status && providerStreams(copy.provider, format))
+  })
+
 export function siblingOpenTargets({
   ownUuid,
   formats,

@@ -99,7 +99,7 @@ export function Epub({
     [narrated, place.placeOnPage],
   )
   const bookmarking = useBookmarkToggle(bookUuid, placeOnPage)
-  const selection = useSelection(view, locator)
+  const selection = useSelection(view, locator, place.page.position)
   const footnoteSheet = useRef<TrueSheetHandle>(null)
   const [footnote, setFootnote] = useState<{ content: string; pictures: string[] } | null>(null)
 

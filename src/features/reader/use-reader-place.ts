@@ -8,7 +8,7 @@ import { chapterTitleAtPositionIndex } from '#app/features/playback/chapters.ts'
 import { getIsPlayingEntry } from '#app/features/playback/selectors.ts'
 import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { pageForLocator } from '#app/lib/publication/pages.ts'
+import { pageForLocator, pageNumberOf } from '#app/lib/publication/pages.ts'
 import { resolveBookToc } from '#app/lib/publication/toc.ts'
 import type { EPUBViewProps } from '#app/platform/reader/epub-view.tsx'
 import {
@@ -50,6 +50,8 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
   const playing = useAppSelector((state) => getIsPlayingEntry(state, book))
   const [tracker] = useState(() => createReportTracker(input))
   const [shown, setShown] = useState(input)
+  /** The page number with which the reader was sent to the page. */
+  const [sentNumber, setSentNumber] = useState<number>()
   const showsHanded = useRef(true)
   /** Whether the last page is shown, and the user turned to it. */
   const hasReadLastPage = useRef(false)
@@ -89,6 +91,7 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
     tracker.noteReport(locator, timestamp)
     logReport(locator, input, playing)
     setShown(locator)
+    setSentNumber(propLocatorOnPage ? handed.locator.locations?.position : undefined)
     if (!isLastPage) hasReadLastPage.current = false
     const { initial, turned } = tracker.classify(locator, propLocatorOnPage, timestamp)
     // During playback the stored place follows the narration
@@ -107,7 +110,10 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
   const { locations } = (shown.locations?.position === undefined && pageForLocator(shown, positions)) || shown
   const position = locations?.position ?? null
   const page = {
-    position,
+    // The same as in the list from which a highlight was opened
+    position: sentNumber
+      ? (pageNumberOf({ ...shown, locations: { ...locations, position: sentNumber } }, positions) ?? position)
+      : position,
     count: positions?.length ?? null,
     totalProgression: locations?.totalProgression ?? null,
     chapterTitle: titleAt(position),

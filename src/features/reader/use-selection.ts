@@ -5,11 +5,24 @@ import type { EPUBViewHandle, EPUBViewProps } from '#app/platform/reader/epub-vi
 type Selected = { x: number; y: number; height: number; locator: Locator; highlightUuid: string | null }
 
 /** The text that the user has selected, or the highlight that was tapped, for which a menu is shown. */
-export function useSelection(view: RefObject<EPUBViewHandle | null>, pageLocator: Locator) {
+export function useSelection(
+  view: RefObject<EPUBViewHandle | null>,
+  pageLocator: Locator,
+  pageNumber: number | null,
+) {
   const [selected, setSelected] = useState<Selected | null>(null)
   const events = {
-    onSelection: (selection) =>
-      setSelected('cleared' in selection ? null : { ...selection, highlightUuid: null }),
+    onSelection(selection) {
+      if ('cleared' in selection) return setSelected(null)
+      const { locator } = selection
+      // A highlight is listed with the number that its page shows, even if it is far below the page's start
+      const position = pageNumber ?? locator.locations?.position
+      setSelected({
+        ...selection,
+        locator: { ...locator, locations: { ...locator.locations, position } },
+        highlightUuid: null,
+      })
+    },
     onHighlightTap: ({ decoration, ...box }) =>
       setSelected({ ...box, locator: pageLocator, highlightUuid: decoration }),
   } satisfies Pick<EPUBViewProps, 'onSelection' | 'onHighlightTap'>

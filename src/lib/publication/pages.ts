@@ -38,9 +38,21 @@ export function pageForLocator(locator: Locator, positions: Positions): Locator 
   )
 }
 
-/** The page number of the locator, as the reader shows it. */
-export const pageNumberOf = (locator: Locator, positions: Positions): number | null =>
-  pageForLocator(locator, positions)?.locations?.position ?? null
+/** A large page in the reader can contain this many positions. It has the number of the first one. */
+const MOST_POSITIONS_ON_PAGE = 5
+/**
+ * The page number of the locator, as the reader shows it. A highlight has stored that of the page on which it was made,
+ * which can begin at an earlier position.
+ */
+export function pageNumberOf(locator: Locator, positions: Positions): number | null {
+  const own = pageForLocator(locator, positions)
+  const number = own?.locations?.position ?? null
+  const stored = locator.locations?.position
+  if (!own || number === null || !stored || stored > number || number - stored >= MOST_POSITIONS_ON_PAGE)
+    return number
+  const page = positions?.find(({ locations }) => locations?.position === stored)
+  return page?.href === own.href ? stored : number
+}
 
 const withTextType = (locator: Locator): Locator => ({
   ...locator,

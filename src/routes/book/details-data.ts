@@ -1,33 +1,14 @@
 import { useMemo } from 'react'
 import { formatTimeHuman } from '#app/features/playback/time-labels.ts'
-import { describeSpot } from '#app/features/positions/spot-descriptions.ts'
 import { progressFraction, progressPosition } from '#app/features/shelves/book-progress.ts'
 import { countOf, formatDateLabel, formatEpochDateLabel } from '#app/lib/format.ts'
-import {
-  getLocatorTotalProgression,
-  hasLocatorProgress,
-  isAudioLocator,
-} from '#app/lib/publication/locator-fractions.ts'
+import { getLocatorTotalProgression, hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { pageNumberOf } from '#app/lib/publication/pages.ts'
-import {
-  getFallbackChapterTitle,
-  getHrefChapterTitle,
-  ownManifest,
-  resolveBookToc,
-  resolveBookTocEitherDimension,
-} from '#app/lib/publication/toc.ts'
+import { resolveBookTocEitherDimension } from '#app/lib/publication/toc.ts'
 import type { PageBook, BookState } from './book-state.ts'
 import { buildMetadataCards, formatWords } from './card-values.ts'
 import { buildChapterList } from './chapters.ts'
 
-export type BookmarkRow = {
-  uuid: string
-  title: string
-  subtitle?: string
-  page: number | null
-  locator: Locator
-}
 export type HistoryRow = { label: string; value: string }
 type Positions = Locator[] | null | undefined
 
@@ -136,26 +117,6 @@ export const useBookDetailsData = (
     () => buildBookDetailsData(book, state, textPositions, playbackRate),
     [book, state, textPositions, playbackRate],
   )
-
-/** Returns rows for bookmarks or highlights. */
-export function buildBookmarkRows(
-  book: PageBook,
-  notes: readonly { uuid: string; locator: Locator }[],
-  textPositions: Positions,
-): BookmarkRow[] {
-  const { toc } = resolveBookToc(book, 'text')
-  const describe = (locator: Locator) =>
-    isAudioLocator(locator)
-      ? describeSpot('audio', locator, ownManifest(book, 'audio'))
-      : getHrefChapterTitle(locator.href, toc)
-  return notes.map(({ uuid, locator }) => ({
-    uuid,
-    title: describe(locator) ?? locator.title ?? getFallbackChapterTitle(locator.href),
-    subtitle: locator.text?.highlight || undefined,
-    page: pageNumberOf(locator, textPositions),
-    locator,
-  }))
-}
 
 export function visibleTags<Tag>(tags: readonly Tag[], showTagsMore: boolean) {
   const tagsToShow = showTagsMore ? tags : tags.slice(0, COLLAPSED_TAG_COUNT)

@@ -3,6 +3,7 @@ import { locateLink } from '#app/core/native/storyteller.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { OpenMode } from '#app/features/library/action-model.ts'
+import { listenFormatOf } from '#app/features/library/open-targets.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
@@ -29,6 +30,7 @@ export type OpenAtLocatorRequest = {
   locator: Locator | null
   bookUuid?: string
 }
+type Mark = { bookUuid: string; locator: Locator }
 
 /**
  * Returns whether a locator contains only a chapter's file. Those of bookmarks are exact, which resolving the file
@@ -129,12 +131,35 @@ export function createOpenActions(
     if (locator && format) await openAtLocator({ mode, format, locator, bookUuid: copy?.bookUuid })
   }
 
-  /** Opens a bookmark or highlight: in the player if it was set while listening, else in the reader. */
-  async function openMark(locator: Locator): Promise<void> {
-    if (isAudioLocator(locator) && listenOpenFormat)
-      await openAtLocator({ mode: 'listen', format: listenOpenFormat, locator })
-    else if (readOpenFormat) await openAtLocator({ mode: 'read', format: readOpenFormat, locator })
-    else if (siblings.read) await openAtLocator({ mode: 'read', ...siblings.read, locator })
+  /**
+   * Returns where a bookmark or highlight opens: in its copy's recording if it was set while listening, else in the
+   * reader. Null if nothing can be opened.
+   */
+  function markTarget({ bookUuid, locator }: Mark): Omit<OpenAtLocatorRequest, 'locator'> | null {
+    if (isAudioLocator(locator)) {
+      const copy = book.sources.find((source) => source.bookUuid === bookUuid)
+      const format = bookUuid === book.uuid ? listenOpenFormat : copy && listenFormatOf(copy)
+      if (format) return { mode: 'listen', format, bookUuid }
+    }
+    if (readOpenFormat) return { mode: 'read', format: readOpenFormat, bookUuid: book.uuid }
+    return siblings.read && { mode: 'read', ...siblings.read }
+  }
+  async function openMark(mark: Mark): Promise<void> {
+    const target = markTarget(mark)
+    if (!target) return
+    let { locator } = mark
+    const reader = target.mode === 'read' && isAudioLocator(locator) ? target.bookUuid : undefined
+    const copy = reader ? await readBook(dispatch, reader) : null
+    if (copy)
+      locator =
+        (await projectSpotInto({
+          sourceBookUuid: mark.bookUuid,
+          sourceLocator: locator,
+          target: copy,
+          kind: 'text',
+          format: target.format,
+        })) ?? locator
+    await openAtLocator({ ...target, locator })
   }
 
   async function jumpToSpot(spot: SpotRow): Promise<void> {
@@ -174,6 +199,6 @@ export function createOpenActions(
     )
   }
 
-  return { openAtLocator, resume, openChapter, openMark, jumpToSpot }
+  return { openAtLocator, resume, openChapter, markTarget, openMark, jumpToSpot }
 }
 export type OpenActions = ReturnType<typeof createOpenActions>

@@ -4,6 +4,7 @@ import { db } from '#app/database/handles.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import type { NewTableRow, TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { areTwins, withoutTwins } from './mark-rules.ts'
 
 /** Bookmarks and highlights. */
 export type Bookmark = TableRow<'bookmark'>
@@ -20,40 +21,46 @@ async function create<Table extends 'bookmark' | 'highlight'>(
     logSkippedWrite(operation, 'book')
 }
 
-/**
- * Selects the marks of a book, and if it has text, also those in the text of its linked copies. Otherwise they would
- * seem lost as soon as the library shows the book through another copy.
- */
-const isMarkOf = async (bookUuid: string) =>
-  sql<boolean>`(book_uuid = ${bookUuid} or (book_uuid in ${valueList(await entryMemberUuidsOf(bookUuid))}
-    and iif(json_valid(locator), locator ->> 'type', null) not like 'audio/%'
-    and ${bookUuid} in (select book_uuid from ebook union all select book_uuid from readaloud)))`
+const ofEntry = async (bookUuid: string) => valueList(await entryMemberUuidsOf(bookUuid))
 
-export const getEntryBookmarks = async (bookUuid: string): Promise<Bookmark[]> =>
-  db
-    .selectFrom('bookmark')
-    .selectAll()
-    .where(await isMarkOf(bookUuid))
-    .execute()
+/** Returns these marks, and the same ones in linked copies, which would otherwise take their places. */
+export async function listWithTwins(
+  table: 'bookmark' | 'highlight',
+  uuids: readonly string[],
+): Promise<{ uuid: string; bookUuid: string }[]> {
+  const marks = await db.selectFrom(table).selectAll().where('uuid', 'in', valueList(uuids)).execute()
+  const copies = await entryMemberUuidsOf(marks.map(({ bookUuid }) => bookUuid))
+  const rows = await db.selectFrom(table).selectAll().where('bookUuid', 'in', valueList(copies)).execute()
+  return rows.filter((row) => marks.some((mark) => mark.uuid === row.uuid || areTwins(mark, row)))
+}
+
+/** Returns whether a book has text, and so can show marks in the text of its linked copies. */
+export async function hasText(bookUuid: string): Promise<boolean> {
+  const ofBook = (table: 'ebook' | 'readaloud') =>
+    db.selectFrom(table).select('bookUuid').where('bookUuid', '=', bookUuid)
+  return (await ofBook('ebook').unionAll(ofBook('readaloud')).executeTakeFirst()) !== undefined
+}
+
+/**
+ * Returns the bookmarks of all copies of a book. One that several copies have is returned once, as the book's own if it
+ * has it.
+ */
+export async function getEntryBookmarks(bookUuid: string): Promise<Bookmark[]> {
+  const copies = await ofEntry(bookUuid)
+  const rows = await db.selectFrom('bookmark').selectAll().where('bookUuid', 'in', copies).execute()
+  return withoutTwins(rows, bookUuid)
+}
 export const createBookmark = (bookmark: NewTableRow<'bookmark'>): Promise<void> =>
   create('createBookmark', 'bookmark', bookmark)
 export async function deleteBookmarks(uuids: readonly string[]): Promise<void> {
   await db.deleteFrom('bookmark').where('uuid', 'in', uuids).execute()
 }
 
-export async function getHighlight(uuid: string): Promise<Highlight | null> {
-  return (await db.selectFrom('highlight').selectAll().where('uuid', '=', uuid).executeTakeFirst()) ?? null
-}
-/** Of the words that two copies have highlighted, returns only the book's own highlight. */
+/** The same for highlights. */
 export async function getEntryHighlights(bookUuid: string): Promise<Highlight[]> {
-  const highlights = await db
-    .selectFrom('highlight')
-    .selectAll()
-    .where(await isMarkOf(bookUuid))
-    .execute()
-  const isOwn = (highlight: Highlight) => highlight.bookUuid === bookUuid
-  const own = new Set(highlights.filter(isOwn).map(({ locator }) => locator.text?.highlight))
-  return highlights.filter((each) => isOwn(each) || !own.has(each.locator.text?.highlight))
+  const copies = await ofEntry(bookUuid)
+  const rows = await db.selectFrom('highlight').selectAll().where('bookUuid', 'in', copies).execute()
+  return withoutTwins(rows, bookUuid)
 }
 /** Of this copy alone. */
 export const getBookHighlights = (bookUuid: string): Promise<Highlight[]> =>

@@ -1,7 +1,7 @@
 import { getBookProvider } from '#app/database/servers/servers.ts'
-import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
-import { isInEdition, placeInEdition } from '#app/lib/publication/editions.ts'
-import { compareLocators, type Locator } from '#app/lib/publication/locator.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { lettersOf } from '#app/lib/publication/text-writer.ts'
 import { loadProvider, type UnplacedHighlight } from '#app/services/providers.ts'
 import { attempt, attemptWrite, queryWithSqliteRetry } from '#app/store/attempts.ts'
 import { bookTags } from '#app/store/cache-tags.ts'
@@ -15,37 +15,30 @@ import {
   deleteHighlight,
   getEntryBookmarks,
   getEntryHighlights,
-  getHighlight,
+  hasText,
   type Highlight,
   listRecentHighlights,
+  listWithTwins,
   updateHighlight,
 } from './annotations.ts'
+import { inReadingOrder, inThisEdition } from './editions.ts'
+import { type EntryNotes, readEntryNotes } from './entry-notes.ts'
 
 type OfBook = { bookUuid: string }
 
-const inReadingOrder = <Mark extends { locator: Locator }>(marks: readonly Mark[]): Mark[] =>
-  marks.toSorted((a, b) => compareLocators(a.locator, b.locator))
-
-/** Moves the marks of another edition, such as a deleted or replaced one, to their places in this one. */
-async function inThisEdition<Mark extends { locator: Locator }>(
-  marks: Mark[],
+/**
+ * Returns the entry's marks that a copy can show, in reading order: its own, and if it has text, also those in the text of
+ * other copies. Otherwise they would seem lost as soon as the library shows the book through another copy.
+ */
+async function marksInCopy<Mark extends Bookmark | Highlight>(
+  marks: readonly Mark[],
   bookUuid: string,
   dispatch: AppDispatch,
 ): Promise<Mark[]> {
-  const book = marks.length ? await readBook(dispatch, bookUuid) : null
-  const editions = [
-    { format: 'ebook', manifest: book?.ebook?.manifest },
-    { format: 'readaloud', manifest: book?.readaloud?.epubManifest },
-  ] as const
-  const [edition] = editions.filter(({ manifest }) => manifest?.readingOrder?.length)
-  const isHere = ({ locator }: Mark) =>
-    editions.some(({ manifest }) => manifest?.readingOrder?.length && isInEdition(manifest, locator))
-  if (!edition?.manifest || marks.every(isHere)) return marks
-  const { format, manifest } = edition
-  const pages = await readBookPositions(dispatch, { bookUuid, format })
-  return marks.map((mark) =>
-    isHere(mark) ? mark : { ...mark, locator: placeInEdition(manifest, mark.locator, pages) },
-  )
+  const isOwn = (mark: Mark) => mark.bookUuid === bookUuid
+  const showsText = marks.every(isOwn) || (await hasText(bookUuid))
+  const shown = marks.filter((mark) => isOwn(mark) || (showsText && !isAudioLocator(mark.locator)))
+  return inReadingOrder(await inThisEdition(shown, bookUuid, dispatch))
 }
 
 /** Undefined unless the book's source keeps highlights. */
@@ -64,28 +57,28 @@ export async function syncHighlights(bookUuid: string, dispatch: AppDispatch): P
 }
 
 /**
- * Queues the change for the server first, so that it is sent even if the app ends before the highlight has changed
- * here.
+ * Changes a highlight, and the same one in linked copies. Queues the change for the server first, so that it is sent even
+ * if the app ends before the highlight has changed here.
  */
 async function changeHighlight(
   highlightId: string,
   change: { color: string } | { deleted: true },
   dispatch: AppDispatch,
 ): Promise<void> {
-  const source = await highlightSyncOf((await getHighlight(highlightId))?.bookUuid)
-  const bookUuid = await source?.queueChange(highlightId, change)
-  if ('color' in change) await updateHighlight(highlightId, change)
-  else await deleteHighlight(highlightId)
-  if (bookUuid) void syncHighlights(bookUuid, dispatch)
+  for (const { uuid, bookUuid: copyUuid } of await listWithTwins('highlight', [highlightId])) {
+    const source = await highlightSyncOf(copyUuid)
+    const bookUuid = await source?.queueChange(uuid, change)
+    if ('color' in change) await updateHighlight(uuid, change)
+    else await deleteHighlight(uuid)
+    if (bookUuid) void syncHighlights(bookUuid, dispatch)
+  }
 }
 
 export const annotationEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getBookHighlights: build.query<Highlight[], OfBook>({
       queryFn: ({ bookUuid }, { dispatch }) =>
-        queryWithSqliteRetry(async () =>
-          inReadingOrder(await inThisEdition(await getEntryHighlights(bookUuid), bookUuid, dispatch)),
-        ),
+        queryWithSqliteRetry(async () => marksInCopy(await getEntryHighlights(bookUuid), bookUuid, dispatch)),
       providesTags: (_result, _error, { bookUuid }) => ['Highlights', ...bookTags([bookUuid])],
     }),
     listRecentHighlights: build.query<Highlight[], { limit: number }>({
@@ -99,10 +92,11 @@ export const annotationEndpoints = localApi.injectEndpoints({
           const unplaced = (await (await highlightSyncOf(bookUuid))?.unplaced(memberUuids)) ?? []
           if (!bookUuid || !unplaced.length) return unplaced
           // A linked copy may have a place for them
+          const wordsOf = (text = '') => lettersOf(text).letters
           const placed = new Set(
-            (await getEntryHighlights(bookUuid)).map(({ locator }) => locator.text?.highlight),
+            (await getEntryHighlights(bookUuid)).map(({ locator }) => wordsOf(locator.text?.highlight)),
           )
-          return unplaced.filter(({ text }) => !placed.has(text))
+          return unplaced.filter(({ text }) => !placed.has(wordsOf(text)))
         }),
       providesTags: ['Highlights'],
     }),
@@ -135,10 +129,15 @@ export const annotationEndpoints = localApi.injectEndpoints({
 
     getBookBookmarks: build.query<Bookmark[], OfBook>({
       queryFn: ({ bookUuid }, { dispatch }) =>
-        queryWithSqliteRetry(async () =>
-          inReadingOrder(await inThisEdition(await getEntryBookmarks(bookUuid), bookUuid, dispatch)),
-        ),
+        queryWithSqliteRetry(async () => marksInCopy(await getEntryBookmarks(bookUuid), bookUuid, dispatch)),
       providesTags: (_result, _error, { bookUuid }) => ['Bookmarks', ...bookTags([bookUuid])],
+    }),
+    getEntryNotes: build.query<EntryNotes, OfBook & { readUuid?: string }>({
+      queryFn: (entry, { dispatch }) => queryWithSqliteRetry(() => readEntryNotes(entry, dispatch)),
+      providesTags: (notes, _error, { bookUuid }) => {
+        const copies = [notes?.bookmarks, notes?.highlights].flatMap((rows) => rows ?? [])
+        return ['Bookmarks', 'Highlights', ...bookTags([bookUuid, ...copies.map((row) => row.bookUuid)])]
+      },
     }),
     createBookmark: build.mutation<null, OfBook & { uuid: string; locator: Locator }>({
       queryFn: (bookmark) =>
@@ -146,7 +145,10 @@ export const annotationEndpoints = localApi.injectEndpoints({
       invalidatesTags: ['Bookmarks'],
     }),
     deleteBookmarks: build.mutation<null, { bookmarkUuids: readonly string[] }>({
-      queryFn: ({ bookmarkUuids }) => attemptWrite(() => deleteBookmarks(bookmarkUuids)),
+      queryFn: ({ bookmarkUuids }) =>
+        attemptWrite(async () =>
+          deleteBookmarks((await listWithTwins('bookmark', bookmarkUuids)).map(({ uuid }) => uuid)),
+        ),
       invalidatesTags: ['Bookmarks'],
     }),
   }),
@@ -160,6 +162,7 @@ export const {
   useUpdateHighlightMutation,
   useDeleteHighlightMutation,
   useGetBookBookmarksQuery,
+  useGetEntryNotesQuery,
   useCreateBookmarkMutation,
   useDeleteBookmarksMutation,
 } = annotationEndpoints

@@ -1,49 +1,36 @@
 import type { ReactNode } from 'react'
 import { Pressable, View } from 'react-native'
-import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
-import type { BookmarkRow } from '#app/routes/book/details-data.ts'
+import type { NoteRow } from '#app/features/reader/contents/entry-notes.ts'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { EmptyNote } from './pieces.tsx'
 
 export type NotesProps = {
-  bookmarkRows: readonly BookmarkRow[]
-  highlightRows: readonly BookmarkRow[]
+  bookmarkRows: readonly NoteRow[]
+  highlightRows: readonly NoteRow[]
   /** Highlights from BookOrbit whose text wasn't found in this copy. */
   orbitHighlights?: readonly { uuid: string; text: string; note: string | null }[]
-  canOpenReadAnnotations: boolean
-  /** For bookmarks that were set while listening. */
-  canOpenInPlayer: boolean
-  onOpenReadLocator: (locator: Locator) => void
+  canOpen: (row: NoteRow) => boolean
+  onOpen: (row: NoteRow) => void
 }
 
 const ROW = 'min-h-14 justify-center gap-0.5 px-5 py-2.5'
 const UNPLACED_FOOTER =
   "Some BookOrbit highlights have no exact place in this copy of the book. They're listed without a page and stay on BookOrbit."
 
-export function NotesTab({
-  bookmarkRows,
-  highlightRows,
-  orbitHighlights = [],
-  canOpenReadAnnotations,
-  canOpenInPlayer,
-  onOpenReadLocator,
-}: NotesProps) {
-  const canOpenRow = ({ locator }: BookmarkRow) =>
-    canOpenReadAnnotations || (canOpenInPlayer && isAudioLocator(locator))
-  const renderRow = (row: BookmarkRow, canOpen: boolean, hint: string, details: ReactNode) => (
+export function NotesTab({ bookmarkRows, highlightRows, orbitHighlights = [], canOpen, onOpen }: NotesProps) {
+  const renderRow = (row: NoteRow, hints: { open: string; closed: string }, details: ReactNode) => (
     <Pressable
       key={row.uuid}
       role="button"
       accessibilityLabel={row.title}
-      accessibilityHint={hint}
-      disabled={!canOpen}
-      onPress={() => onOpenReadLocator(row.locator)}
+      accessibilityHint={canOpen(row) ? hints.open : hints.closed}
+      disabled={!canOpen(row)}
+      onPress={() => onOpen(row)}
       className={cn(
         ROW,
-        canOpen ? 'hover:bg-foreground/5 -outline-offset-2 active:opacity-70' : 'opacity-55',
+        canOpen(row) ? 'hover:bg-foreground/5 -outline-offset-2 active:opacity-70' : 'opacity-55',
       )}
     >
       <Text numberOfLines={1} className="text-sm font-medium">
@@ -62,8 +49,7 @@ export function NotesTab({
         {bookmarkRows.map((row) =>
           renderRow(
             row,
-            canOpenRow(row),
-            canOpenRow(row) ? 'Open bookmark location' : 'Download a readable format to open bookmarks',
+            { open: 'Open bookmark location', closed: 'Download a readable format to open bookmarks' },
             <Text variant="muted" className="text-xs">
               {row.page ? `Page ${row.page}` : 'Saved location'}
             </Text>,
@@ -77,8 +63,7 @@ export function NotesTab({
         {highlightRows.map((row) =>
           renderRow(
             row,
-            canOpenRow(row),
-            canOpenRow(row) ? 'Open highlighted location' : 'Download a readable format to open highlights',
+            { open: 'Open highlighted location', closed: 'Download a readable format to open highlights' },
             <>
               <Text variant="muted" numberOfLines={2} className="text-sm">
                 {row.subtitle ?? 'Highlighted text'}

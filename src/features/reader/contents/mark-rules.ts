@@ -1,0 +1,50 @@
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
+import { isAudioLocator, parseFragmentsTime } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { lettersOf } from '#app/lib/publication/text-writer.ts'
+
+/** How many letters beside two passages must be the same. Editions differ in what they quote, and how much of it. */
+const CONTEXT_LETTERS = 15
+/** How far apart the same place can be in two copies, as a share of its chapter. */
+const SAME_PROGRESSION = 0.002
+const SAME_SECONDS = 1
+
+const letters = (text = '') => lettersOf(text).letters.toLowerCase()
+/** Returns whether two quotes of the text beside a passage agree. Undefined if one of them is missing. */
+function haveSameContext(a: Locator['text'], b: Locator['text']): boolean | undefined {
+  const [[beforeA, afterA], [beforeB, afterB]] = [a, b].map((text) => [
+    letters(text?.before).slice(-CONTEXT_LETTERS),
+    letters(text?.after).slice(0, CONTEXT_LETTERS),
+  ]) as [[string, string], [string, string]]
+  if (!(beforeA && beforeB) && !(afterA && afterB)) return undefined
+  const isBeforeSame = beforeA.endsWith(beforeB) || beforeB.endsWith(beforeA)
+  return isBeforeSame && (afterA.startsWith(afterB) || afterB.startsWith(afterA))
+}
+
+/** Returns whether two marks are at the same place of the book, in copies whose files can differ. */
+export function isSameMark(a: Locator, b: Locator): boolean {
+  if (isAudioLocator(a) !== isAudioLocator(b)) return false
+  if (isAudioLocator(a)) {
+    const seconds = [a, b].map(({ locations }) => parseFragmentsTime(locations?.fragments) ?? 0)
+    return isSameChapter(a.href, b.href) && Math.abs(seconds[0]! - seconds[1]!) <= SAME_SECONDS
+  }
+  const words = letters(a.text?.highlight)
+  if (words !== letters(b.text?.highlight)) return false
+  const isSameText = words ? haveSameContext(a.text, b.text) : undefined
+  if (isSameText !== undefined) return isSameText
+  const [first, second] = [a.locations?.progression ?? 0, b.locations?.progression ?? 0]
+  return isSameChapter(a.href, b.href) && Math.abs(first - second) <= SAME_PROGRESSION
+}
+
+type Mark = { bookUuid: string; locator: Locator }
+/** Returns whether two copies have the same mark. Then the entry shows one of them, and both are changed together. */
+export const areTwins = (a: Mark, b: Mark) => a.bookUuid !== b.bookUuid && isSameMark(a.locator, b.locator)
+
+/** Returns the marks of an entry, without those that several copies have. The mark of this copy is preferred. */
+export function withoutTwins<T extends Mark>(marks: readonly T[], bookUuid: string): T[] {
+  const kept: T[] = []
+  const isOwn = (mark: T) => mark.bookUuid === bookUuid
+  for (const mark of [...marks.filter(isOwn), ...marks.filter((each) => !isOwn(each))])
+    if (!kept.some((other) => areTwins(mark, other))) kept.push(mark)
+  return kept
+}
