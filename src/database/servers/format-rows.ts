@@ -1,6 +1,7 @@
 import { type Kysely, sql } from 'kysely'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { BookFormat, Database, NewTableRow } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
 
 /** The columns that come from the source. The others belong to the download. */
 const SOURCE_COLUMNS: Record<BookFormat, string[]> = {
@@ -21,6 +22,20 @@ function valueOf(format: BookFormat, column: string): string {
       ? `generated = 'true' or (download_status = 'DOWNLOADED' and status = 'ALIGNED')`
       : `generated = 'true'`
   return `iif(${isKept}, ${column}, ${given})`
+}
+
+/** Otherwise the user would be offered to replace generated audio by a readaloud that the server no longer has. */
+export async function forgetServerReadalouds(
+  handle: Kysely<Database>,
+  bookUuids: readonly string[],
+): Promise<void> {
+  await handle
+    .updateTable('readaloud')
+    .set({ serverStatus: null })
+    .where('generated', '=', 'true')
+    .where('serverStatus', 'is not', null)
+    .where('bookUuid', 'in', valueList(bookUuids))
+    .execute()
 }
 
 /** A book that has the format keeps its row, and every value that the source leaves out. Equal rows aren't written. */

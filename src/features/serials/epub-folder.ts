@@ -1,4 +1,4 @@
-import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { closePublication, getPositions, openPublication } from '#app/core/native/storyteller.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -113,6 +113,8 @@ export async function writePackage(bookUuid: string, serial: SerialPackage): Pro
   const fixedFiles = { mimetype: 'application/epub+zip', 'META-INF/container.xml': buildContainerXml() }
   for (const [path, text] of Object.entries(fixedFiles))
     if (!(await files.exists(folder + path))) await files.writeText(folder + path, text)
+  // An upload makes an archive of the folder, which is outdated now
+  await files.deleteAsync(getLocalBookArchiveUrl(bookUuid, 'ebook'), { idempotent: true })
   await files.writeText(contentFile(bookUuid, 'nav.xhtml'), buildNavXhtml(serial))
   await files.writeText(
     contentFile(bookUuid, 'content.opf'),

@@ -8,7 +8,7 @@ import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { BookFormat, Database } from '#app/database/schema.ts'
-import { upsertFormatRows } from '#app/database/servers/format-rows.ts'
+import { forgetServerReadalouds, upsertFormatRows } from '#app/database/servers/format-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
@@ -202,6 +202,11 @@ async function ensureFormats(handle: Handle, books: Written[]): Promise<void> {
     handle,
     'readaloud',
     offering('readaloud').map(({ row, durationSeconds }) => ({ ...row, durationSeconds, status: 'ALIGNED' })),
+  )
+  const narrated = new Set(offering('readaloud').map(({ row }) => row.bookUuid))
+  await forgetServerReadalouds(
+    handle,
+    books.flatMap(({ uuid }) => (narrated.has(uuid) ? [] : uuid)),
   )
   await upsertFormatRows(
     handle,

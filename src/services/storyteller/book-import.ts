@@ -7,7 +7,7 @@ import { logSkippedWrite } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { BookFormat, Database } from '#app/database/schema.ts'
-import { upsertFormatRows } from '#app/database/servers/format-rows.ts'
+import { forgetServerReadalouds, upsertFormatRows } from '#app/database/servers/format-rows.ts'
 import { takeStatuses } from '#app/database/shelves/statuses.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -179,18 +179,10 @@ async function writeFormats(handle: Handle, serverUuid: string, books: ImportedB
       status: readaloud?.status || 'CREATED',
     })),
   )
-  // Generated audio isn't replaced by a readaloud that the server has deleted
-  await handle
-    .updateTable('readaloud')
-    .set({ serverStatus: null })
-    .where('generated', '=', 'true')
-    .where('serverStatus', 'is not', null)
-    .where(
-      'bookUuid',
-      'in',
-      valueList(books.flatMap(({ record, bookUuid }) => (record.readaloud ? [] : bookUuid))),
-    )
-    .execute()
+  await forgetServerReadalouds(
+    handle,
+    books.flatMap(({ record, bookUuid }) => (record.readaloud ? [] : bookUuid)),
+  )
 }
 
 /**

@@ -19,6 +19,7 @@ import { getKeptBooks } from '#app/database/storage/kept-books.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { narrationOf } from '#app/features/narration/queries.ts'
 import { UPLOAD_FORMATS, type UploadFormat } from '#app/features/readalouds/create-plan.ts'
+import { isSerialBook } from '#app/features/serials/progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { buildMergedPosition } from './payload.ts'
 
@@ -72,10 +73,13 @@ async function migrateStatus(books: readonly BookRow[], mergedUuid: string): Pro
   return !!status
 }
 
-/** Files stay where they are being recorded, transcribed or uploaded, and a text stays with its generated audio. */
+/**
+ * Files stay where they are being recorded, transcribed or uploaded. A text stays with its generated audio, and that of a
+ * serial where it gets further chapters.
+ */
 async function formatsNeededHere({ uuid }: BookRow): Promise<readonly UploadFormat[]> {
   if ((await getKeptBooks('swap', [])).get(uuid) === 'atWork') return UPLOAD_FORMATS
-  return (await narrationOf(uuid)).readaloudGenerated ? ['ebook'] : []
+  return (await narrationOf(uuid)).readaloudGenerated || (await isSerialBook(uuid)) ? ['ebook'] : []
 }
 
 async function moveDownload(from: string, to: string, format: UploadFormat): Promise<boolean> {
