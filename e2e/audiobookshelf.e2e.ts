@@ -238,4 +238,17 @@ test('a podcast: its page, an episode played, one marked played, and new ones th
   await play.first().click()
   await seen(page, '1/4').waitFor()
   await soon(position).toBeGreaterThan(0)
+  // The episode goes on as a stream when its file is removed
+  const { ino } = peer.items.get('doors')!.episodes![3]!.audio
+  const fetched = () => peer.received(`/api/items/doors/file/${ino}`).length
+  const before = fetched()
+  await page.keyboard.press('Escape')
+  await press('More for Episode 4')
+  await find('menuitem', 'Remove Download').click()
+  await press('Remove')
+  await soon(fetched).toBeGreaterThan(before)
+  await page
+    .getByRole('region', { name: 'Mini player' })
+    .getByRole('button', { name: 'Pause', exact: true })
+    .waitFor()
 })
