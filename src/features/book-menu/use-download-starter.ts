@@ -51,6 +51,8 @@ export function useDownloadStarter(): (request: DownloadRequest) => Promise<bool
         return false
       }
       logger.warn(`[useDownloadStarter] download failed: ${refusal.message ?? JSON.stringify(error)}`)
+      // The user closed a site's check
+      if (refusal.error === 'Cancelled') return false
       // The endpoint has already shown this refusal, as "Download blocked"
       const wasShown =
         !request.forOpen && !request.silentPolicyBlock && refusal.error?.includes('Wi-Fi is required')

@@ -274,6 +274,8 @@ export async function updateRoyalRoadBook(bookUuid: string, fictionId: string): 
   else if (ebook.chapterCount !== follow.chapters.length)
     await buildBook(bookUuid, follow, storyOrder(follow.chapters))
   else return false
+  // New chapters can follow the one that was seen last
+  lastSeenChapters.delete(bookUuid)
   return true
 }
 
