@@ -101,8 +101,7 @@ export function PlayPause({
     void impactAsync('medium')
     perfMark('play')
     logger.warn(`${tag} play pressed`, { automaticRewind, ...snapshot })
-    if (!snapshot.hasCurrentTrack) return logger.warn('Play ignored: no current track loaded')
-    showPlaying(true)
+    if (snapshot.hasCurrentTrack) showPlaying(true)
     dispatch(playPressed({ automaticRewind }))
   }
 

@@ -1,10 +1,21 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import { beginPlaying } from '#app/features/playback/open/begin-playing.ts'
 import { getCurrentTrack, getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { askServersBeforePlaying } from '#app/features/positions/server-sync/listeners.ts'
 import { playPressed } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
 
 const LOAD_WAIT_MS = 20_000
+
+/** Opens a book whose audio couldn't be loaded, such as while its server was away. */
+function openAgain({ bookshelf }: RootState, dispatch: AppDispatch): void {
+  const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat: format } = bookshelf
+  if (bookUuid && format && format !== 'ebook')
+    dispatch(bookOpened({ bookUuid, format, surface: 'listen', autoPlay: true }))
+  else logger.warn('Play ignored: no current track loaded')
+}
 
 export function startPlayCommandListeners(): void {
   startAppListening({
@@ -13,10 +24,12 @@ export function startPlayCommandListeners(): void {
       // Media keys work while a book loads, and its position is the beginning until then
       if (getIsAudioLoading(store.getState()))
         await store.condition((_action, state) => !getIsAudioLoading(state), LOAD_WAIT_MS)
-      const bookUuid = getCurrentTrack(store.getState())?.bookUuid
+      const state = store.getState()
+      const bookUuid = getCurrentTrack(state)?.bookUuid
+      if (!bookUuid) return openAgain(state, store.dispatch)
       await beginPlaying(store, {
         automaticRewind,
-        beforehand: async () => bookUuid && askServersBeforePlaying(store, bookUuid),
+        beforehand: () => askServersBeforePlaying(store, bookUuid),
       })
     },
   })

@@ -39,6 +39,14 @@ export async function raisePlaybackIssue(
     return
   }
   try {
+    // What is stored is the state before this failure
+    if (book.serverUuid && getNetworkPath().isOnline)
+      await dispatch(
+        connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate(
+          { serverUuid: book.serverUuid },
+          { track: false },
+        ),
+      )
     const read = connectionEndpoints.endpoints.listServerHealth.initiate(undefined, {
       subscribe: false,
       forceRefetch: true,
