@@ -2,7 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { isDownloadActive } from '#app/features/library/download-status.ts'
-import { isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
+import { isDeviceOnlyBook, isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
 import { getFormatLabel, isBookFormat } from '#app/features/library/format-texts.ts'
 import { getProgressionLocator } from '#app/features/library/progression-locator.ts'
 import { buildBookShareLink } from '#app/features/navigation/share-links.ts'
@@ -71,7 +71,7 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
   function runDownloadAction(format: BookFormat) {
     if (isDownloadActive(book[format]?.downloadStatus)) return inputs.onCancelDownload(format)
     if (!inputs.downloadedFormats.includes(format)) return inputs.onDownload(format)
-    const texts = book.serverUuid
+    const texts = !isDeviceOnlyBook(book)
       ? {
           title: `Remove ${getFormatLabel(format)}`,
           message: withRecordingWarning(

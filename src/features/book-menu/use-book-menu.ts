@@ -5,7 +5,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { useAvailableFormats, useDownloadedFormats } from '#app/features/library/action-model.ts'
 import { bookRecordEndpoints, useListStatusesQuery } from '#app/features/library/book-endpoints.ts'
-import { isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
+import { isDeviceOnlyBook, isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { listEndpoints, useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { claimNavigation } from '#app/features/navigation/navigation-guard.ts'
@@ -144,7 +144,7 @@ export function useBookMenu(
       onDownload: (format) => download(book.uuid, format),
       onCancelDownload: (format) => cancel(book.uuid, format),
       onDeleteDownload: (format) =>
-        void removeDownload(dispatch, { bookUuid: book.uuid, format, deleteRecord: !book.serverUuid }),
+        void removeDownload(dispatch, { bookUuid: book.uuid, format, deleteRecord: isDeviceOnlyBook(book) }),
       onSiblingDownload: download,
       onSiblingCancelDownload: cancel,
       onSiblingDeleteDownload: (bookUuid, format) =>

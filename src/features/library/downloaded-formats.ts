@@ -1,4 +1,4 @@
-import type { EntrySource } from '#app/database/entries/entry-books.ts'
+import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
 import { FORMAT_ORDER } from './format-texts.ts'
 
@@ -16,11 +16,20 @@ export const isBookDownloaded = (book: WithFormatRows & { sources?: readonly Cop
     FORMAT_ORDER.some((format) => copy[`${format}DownloadStatus`] === 'DOWNLOADED'),
   ) || getDownloadedFormats(book).length > 0
 
-/** True for a copy that no server can restore. */
+/** True for a book that can't be downloaded again. A followed story has no server, but is loaded from its site. */
+export const isDeviceOnlyBook = ({
+  serverUuid,
+  isRoyalRoad,
+}: Pick<EntryBook, 'serverUuid' | 'isRoyalRoad'>): boolean => !serverUuid && !isRoyalRoad
+
+/** The same for the book itself or one of its linked copies. */
 export const isDeviceOnlyCopy = (
-  { sources }: { sources: readonly EntrySource[] },
+  book: Pick<EntryBook, 'uuid' | 'serverUuid' | 'isRoyalRoad' | 'sources'>,
   copyUuid: string,
-): boolean => sources.some((copy) => copy.bookUuid === copyUuid && !copy.serverUuid)
+): boolean =>
+  copyUuid === book.uuid
+    ? isDeviceOnlyBook(book)
+    : book.sources.some((copy) => copy.bookUuid === copyUuid && !copy.serverUuid)
 
 export const entryHoldsCopy = (
   entry: { uuid: string; sources?: readonly { bookUuid: string }[] },

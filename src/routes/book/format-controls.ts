@@ -89,12 +89,13 @@ export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
   async function remove({ holderUuid, format, title, sourceName }: EntryFormatRow) {
     if (!holderUuid) return
     const deleteRecord = isDeviceOnlyCopy(book, holderUuid)
+    const home = book.isRoyalRoad && holderUuid === book.uuid ? 'Royal Road' : sourceName
     const confirmation = deleteRecord
       ? deleteImportConfirmation(book, format)
       : {
           title: `Remove ${title}`,
           message: withRecordingWarning(
-            `Remove the ${format} from this device? It stays on ${sourceName}.`,
+            `Remove the ${format} from this device? It stays on ${home}.`,
             removalLosesRecording(book, holderUuid, format),
           ),
           confirmText: 'Remove',

@@ -79,7 +79,8 @@ export function downloadErrorExplanation(lastError: string | null): string {
 
 /** Removing it deletes the whole book: there is no server to get it from again. */
 export const isImportedDownload = (row: DownloadListRow): boolean =>
-  row.serverUuid === null && row.status === 'DOWNLOADED'
+  // A followed story has no server, but is loaded from its site
+  row.serverUuid === null && !row.isSerial && row.status === 'DOWNLOADED'
 
 export type DownloadRemovalAction = {
   kind: 'narration' | 'cancel' | 'remove'
