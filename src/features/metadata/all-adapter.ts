@@ -85,6 +85,17 @@ function draftForTarget(
   return next
 }
 
+/** By copy, the fields that its server didn't take. Kept until it does, so that saving again sends them. */
+const unsent = new Map<string, Set<(typeof BASE_FIELDS)[number]>>()
+
+/** The form's originals: of an unsent field, what the server still has. */
+function withUnsentFields(merged: MetadataDraft, targets: readonly EditTargetEntry[]): MetadataDraft {
+  const original = structuredClone(merged)
+  for (const { bookUuid, original: own } of targets)
+    if (own) for (const field of unsent.get(bookUuid) ?? []) Object.assign(original, { [field]: own[field] })
+  return original
+}
+
 type Failure = SaveFailure & { text: string }
 const failureOf = (target: EditTargetEntry, label: string, error: unknown, cover: boolean): Failure => ({
   text: `${label}: ${syncErrorMessage(error)}`,
@@ -136,7 +147,8 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
           }
         }),
       )
-      return { ...loaded, original: mergeOriginals(loaded.original, targets), hasDeviceChanges: false }
+      const draft = mergeOriginals(loaded.original, targets)
+      return { ...loaded, original: withUnsentFields(draft, targets), draft, hasDeviceChanges: false }
     },
     async save(original, draft, dispatch, picked) {
       const covers = picked && hasCovers(picked) ? picked : undefined
@@ -149,15 +161,17 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
       const taken: EditTargetEntry[] = []
       const failures: Failure[] = []
       for (const target of targets) {
-        const { adapter, name, original: own } = target
+        const { adapter, bookUuid, name, original: own } = target
         try {
           if (!own) throw new Error(target.loadError ?? 'not loaded')
           const next = draftForTarget(target, own, original, draft)
           const outcome = await adapter.save(own, next, dispatch, adapter.coverWithSave ? covers : undefined)
+          unsent.delete(bookUuid)
           if (outcome !== 'saved') continue
           saved.push(name)
           taken.push(target)
         } catch (error) {
+          unsent.set(bookUuid, new Set(BASE_FIELDS.filter(changeTest(original, draft))))
           failures.push(failureOf(target, name, error, false))
         }
       }

@@ -32,6 +32,8 @@ export type MetadataDraft = Record<Exclude<BaseField, 'series'>, string> & {
 export type FileIdentifier = { kind: string; value: string }
 export type LoadedMetadata = {
   original: MetadataDraft
+  /** What the form begins with when a part of the last edit wasn't saved everywhere. */
+  draft?: MetadataDraft
   /** Shown, never changed. */
   fileIdentifiers: FileIdentifier[]
   hasAudio: boolean

@@ -203,10 +203,11 @@ describe('with servers', async () => {
   async function open(uuid: string, scope?: EditScope) {
     const adapter = await metadataEditAdapterFor((await getBook(uuid))!, scope)
     if ('error' in adapter) throw new Error(adapter.error)
-    const { original } = await adapter.load()
+    const loaded = await adapter.load()
+    const { original } = loaded
     const save = (fields: Partial<MetadataDraft>) =>
       adapter.save(original, { ...original, ...fields }, dispatch)
-    return { adapter, save }
+    return { adapter, loaded, save }
   }
 
   test('an edit on this phone outlives a sync, and undo brings the server’s values back', async () => {
@@ -320,6 +321,14 @@ describe('with servers', async () => {
       'Saved on This Computer. Not saved on Home: Read-only',
     )
     expect((await getBook(uuid))!.subtitle).toBe('Deep')
+
+    // The form offers to send it again
+    const again = await open(uuid, { all: true })
+    expect(again.loaded.draft).toMatchObject({ subtitle: 'Deep' })
+    expect(await again.adapter.save(again.loaded.original, again.loaded.draft!, dispatch)).toBe('saved')
+    expect(teller.received('PUT /api/v2/books/:id').at(-1)!.body.toString()).toContain('Deep')
+    const { original, draft } = (await open(uuid, { all: true })).loaded
+    expect(draft).toEqual(original)
   })
 
   test('Audiobookshelf is edited only with the right to', async () => {

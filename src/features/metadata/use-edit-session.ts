@@ -67,7 +67,8 @@ export function useBookEditController(uuid: string | null, options: Options) {
     const finish = (change: Partial<Edit>) =>
       setEdit((current) => (current.loadKey === loadKey ? { ...current, ...change } : current))
     loadCopy(uuid, onDevice, all).then(
-      (copy) => finish({ state: { kind: 'ready', ...copy }, draft: copy.loaded.original }),
+      (copy) =>
+        finish({ state: { kind: 'ready', ...copy }, draft: copy.loaded.draft ?? copy.loaded.original }),
       (error: unknown) => finish({ state: { kind: 'error', message: syncErrorMessage(error) } }),
     )
   }, [uuid, onDevice, all, loadKey])
