@@ -1,5 +1,6 @@
 import { current, isAnyOf } from '@reduxjs/toolkit'
 import { isEqual } from 'es-toolkit/predicate'
+import { getPositions } from '#app/core/native/storyteller.ts'
 import type { BookRow } from '#app/database/books/book-query.ts'
 import {
   getBookPosition,
@@ -19,7 +20,7 @@ import {
   playerSessionRecovered,
   voduroSeedResolved,
 } from '#app/features/playback/bookshelf-slice.ts'
-import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
 import {
   getAudioBookUuid,
   getCurrentlyPlayingBookUuid,
@@ -144,7 +145,7 @@ function showInBooks(dispatch: AppDispatch, row: PositionRow): void {
 async function beginAgain(dispatch: AppDispatch, row: PositionRow): Promise<void> {
   const { bookUuid } = row
   try {
-    const [first] = await readBookPositions(dispatch, { bookUuid, format: 'ebook' })
+    const [first] = await getPositions(bookUuid).catch(() => [])
     if (first) dispatch(voduroSeedResolved({ bookUuid, locator: first }))
   } finally {
     showInBooks(dispatch, (await getBookPosition(bookUuid)) ?? row)

@@ -10,6 +10,12 @@ import {
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import {
+  speakPlayingChanged,
+  speakRequested,
+  speakSentenceChanged,
+  speakStopped,
+} from '#app/features/narration/speak/slice.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { store } from '#app/startup/store.ts'
@@ -27,6 +33,7 @@ import { localApi } from '#app/store/local-api.ts'
 import { runUndo } from '#app/store/undo-toast.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
+import { moveUnderway } from './position-writes.ts'
 import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
 import { loadSpotRows } from './spot-rows.ts'
 
@@ -154,6 +161,24 @@ test('in a new edition of its file, a book stands at the page that it opens on',
   expect(await live()).toBe(0.4)
   await db.updateTable('ebook').set({ positions: null }).where('bookUuid', '=', 'text').execute()
   store.dispatch(localApi.util.invalidateTags(bookTags(['text'])))
+})
+
+test('what is read aloud is kept as the place, and its page is only shown after Pause', async () => {
+  await turnTo(0.2)
+  store.dispatch(speakRequested({ bookUuid: 'text', locator: page(0.2) }))
+  onTestFinished(() => void store.dispatch(speakStopped()))
+  for (const at of [0.2, 0.31, 0.42]) {
+    const sentence = { ...page(at), text: { highlight: `Sentence ${at}.` } }
+    store.dispatch(speakSentenceChanged({ locator: sentence }))
+  }
+  await expect.poll(live).toBe(0.42)
+  store.dispatch(speakPlayingChanged({ playing: false }))
+  store.dispatch(bookLocatorChanged({ ...move(0.41), format: 'ebook', initial: true, turned: false }))
+  store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
+  await expect
+    .poll(async () => (await getBookPosition('text'))?.settledLocator?.text?.highlight)
+    .toBe('Sentence 0.42.')
+  await moveUnderway('text')
 })
 
 test('the page that opens tells only a vague place better, and one turned at once is read, also just before closing', async () => {

@@ -327,15 +327,9 @@ export function startPositionWriteListeners(): void {
   // What a voice of the device has read aloud counts like pages that were turned
   startAppListening({
     actionCreator: speakSentenceChanged,
-    async effect({ type, payload }, store) {
-      const timestamp = Date.now()
+    effect({ type, payload: { locator } }, store) {
       const { bookUuid } = store.getState().speak
-      if (!bookUuid) return
-      const pages = await readBookPositions(store.dispatch, { bookUuid, format: 'ebook' })
-      await followMove(
-        { type, payload: { bookUuid, locator: onVoduroScale(payload.locator, pages), timestamp } },
-        store,
-      )
+      if (bookUuid) return followMove({ type, payload: { bookUuid, locator, timestamp: Date.now() } }, store)
     },
   })
   onAppState((state) => {

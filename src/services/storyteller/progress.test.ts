@@ -102,6 +102,23 @@ test('what was read while the server was away is sent once it is back, and only 
   expect(peer.requests).toHaveLength(length)
 })
 
+test('a further place counts though Play was pressed before the server could tell it, until the user goes back', async () => {
+  await addBook('late')
+  const anHourAgo = Date.now() - 3_600_000
+  const here = (fraction: number, at: number) =>
+    upsertBookPosition('late', JSON.stringify(text(fraction)), at)
+  const pull = async () => (await syncServerProgress('late', { openBookUuid: 'late' }))?.next
+  await here(0.4, anHourAgo)
+  peer.positions.set('late', { locator: text(0.8), timestamp: anHourAgo + 1_800_000 })
+  setReachable(false)
+  expect(await pull()).toBeUndefined()
+  await here(0.401, Date.now())
+  setReachable(true)
+  expect(await pull()).toEqual(text(0.8))
+  await here(0.4, Date.now())
+  expect(await pull()).toBeUndefined()
+})
+
 test('a place that only one linked copy can hold is taken there, and no server gets the chapter of another copy', async () => {
   const other = await startStoryteller()
   onTestFinished(() => other.stop())
