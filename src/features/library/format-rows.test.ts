@@ -1,4 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
+import { entryFormats } from '#app/features/covers/entry-formats.ts'
+import { readaloudForListen } from '#app/features/readalong/listen-choice.ts'
 import { store } from '#app/startup/store.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
@@ -7,6 +9,7 @@ import { creationRowView } from './creation-view.ts'
 import { downloadStatusLabel } from './download-status.ts'
 import { formatRowsOfEntry, pickHolder, summarizeEntryFormats, withEveryFormat } from './format-rows.ts'
 import { formatBytes, formatLength } from './format-texts.ts'
+import { siblingOpenTargets } from './open-targets.ts'
 
 beforeAll(openLibraryWithServers)
 
@@ -114,4 +117,31 @@ test.each([
   ['something else', 'Needs attention'],
 ])('the error "%s" reads "%s"', (lastError, label) => {
   expect(downloadStatusLabel('ERROR', { lastError })).toBe(label)
+})
+
+test('a downloaded readaloud comes before the audio that was generated for a linked copy', async () => {
+  const entry = await addEntry(
+    { ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED' },
+    { on: 'Shelf', readaloud: 'DOWNLOADED' },
+  )
+  const sources = entry.sources.map((copy) => ({
+    ...copy,
+    readaloudGenerated: copy.serverUuid ? ('false' as const) : ('true' as const),
+  }))
+  const real = sources.find(({ serverUuid }) => serverUuid)!.bookUuid
+  const generated = sources.find(({ serverUuid }) => !serverUuid)!.bookUuid
+  expect(pickHolder(sources, 'readaloud', generated)?.bookUuid).toBe(real)
+  expect(
+    siblingOpenTargets({
+      ownUuid: generated,
+      formats: entryFormats({ ...entry, sources }),
+      ownReadFormat: 'readaloud',
+      ownListenFormat: 'readaloud',
+      ownListenDownloaded: true,
+      sources,
+    }).listen,
+  ).toEqual({ bookUuid: real, format: 'readaloud' })
+  const ownReadaloud = { downloadStatus: 'DOWNLOADED', generated: 'true' } as const
+  const request = { format: 'audiobook', audiobookDownloadStatus: null } as const
+  expect(readaloudForListen({ ...request, bookUuid: generated, ownReadaloud, sources })).toBe(real)
 })

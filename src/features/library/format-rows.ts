@@ -88,9 +88,12 @@ export function pickHolder(
 ): EntrySource | null {
   const copies = copiesWith(sources, format)
   const withUuid = (uuid: string | null | undefined) => copies.find(({ bookUuid }) => bookUuid === uuid)
+  const downloaded = copies.filter((copy) => statusOf(copy, format) === 'DOWNLOADED')
   return (
     withUuid(chosenHolderUuid(copies, format) ?? primaryServerHolderUuid(copies, format)) ??
-    copies.find((copy) => statusOf(copy, format) === 'DOWNLOADED') ??
+    // A real recording comes before a generated one
+    downloaded.find((copy) => format !== 'readaloud' || copy.readaloudGenerated !== 'true') ??
+    downloaded[0] ??
     withUuid(preferredUuid) ??
     withUuid(ownUuid) ??
     copies[0] ??

@@ -32,7 +32,9 @@ export function readaloudForListen(request: {
   const qualifies = ({ readaloudDownloadStatus, readaloudGenerated }: Source) =>
     readaloudDownloadStatus === 'DOWNLOADED' &&
     !(readaloudGenerated === 'true' && audiobookDownloadStatus === 'DOWNLOADED')
-  return candidates.find(qualifies)?.bookUuid ?? null
+  const [first, ...others] = candidates.filter(qualifies)
+  const recorded = others.find(({ readaloudGenerated }) => readaloudGenerated !== 'true')
+  return (first?.readaloudGenerated === 'true' && recorded ? recorded : first)?.bookUuid ?? null
 }
 
 /** Returns the audiobook to play when an ebook is opened for reading. */
