@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { mp3 } from '../media.ts'
 import { createTokens, file, json, type Reply, startTestServer, type TestRequest } from './base.ts'
 
@@ -192,6 +193,7 @@ export async function startAudiobookshelf() {
       return item ? answer(item, request) : text(404, 'Not Found')
     })
 
+  const userDefaultLibraryId = randomUUID()
   const server = await startTestServer({
     'GET /healthcheck': () => text(200, 'OK'),
     'GET /ping': () => json({ success: true }),
@@ -201,9 +203,12 @@ export async function startAudiobookshelf() {
       if (username !== ABS_ACCOUNT.username || password !== ABS_ACCOUNT.password)
         return text(401, 'Unauthorized')
       const token = session.acceptsOldTokens ? tokens.issue() : 'no-longer-accepted'
-      return json({ user: { username, token, accessToken: tokens.issue(), permissions } })
+      return json({
+        user: { username, token, accessToken: tokens.issue(), permissions },
+        userDefaultLibraryId,
+      })
     },
-    'POST /api/authorize': signedIn(() => json({ user: { permissions } })),
+    'POST /api/authorize': signedIn(() => json({ user: { permissions }, userDefaultLibraryId })),
     'GET /api/libraries': signedIn(() =>
       json({
         libraries: [

@@ -1,6 +1,12 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
-import { getBookNamespaces, isNumber, keyIn, splitKey } from '#app/database/links/travelling-keys.ts'
+import {
+  getBookNamespaces,
+  isNumber,
+  keyIn,
+  markedWith,
+  splitKey,
+} from '#app/database/links/travelling-keys.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { adoptFormerServer, getServerIdentities } from '#app/database/servers/server-identity.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -48,8 +54,9 @@ export async function getFormerBookKeys(
 
 /** Returns where a server's former books can be noted, the surest first. */
 async function sourcesOf(serverUuid: string, namespace: string | undefined) {
-  const own = [serverUuid, RESTORED + (namespace ?? '')]
   const identity = (await getServerIdentities()).get(serverUuid)
+  const restored = namespace ? [markedWith(namespace, identity?.account ?? ''), namespace] : []
+  const own = [serverUuid, ...restored.map((name) => RESTORED + name)]
   // Unique ids are recognised also if the server was added by an address that it didn't have here before
   const elsewhere = Object.entries((await getPreferences()).formerServers).flatMap(([uuid, server]) =>
     identity?.account && server.provider === identity.provider && server.account === identity.account

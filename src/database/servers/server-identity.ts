@@ -29,21 +29,24 @@ export function isSameAccount(a: string | null, b: string | null): boolean {
   return !one || !other || one === other
 }
 
-/** Returns the server's own ids and all of its addresses, in the form in which they are compared. */
-export function identityOf(
-  { uuid, provider, baseUrl, username, userPermissions, ...plex }: Server,
+/** BookOrbit's instance, or Audiobookshelf's first library. */
+export const instanceIdOf = ({ userPermissions }: Pick<Server, 'userPermissions'>): string | null =>
+  textOrNull(decodeJsonObject(userPermissions)?.instanceId)
+/** Returns all addresses at which the server can be reached, the one in use first. */
+export const addressesOf = (
+  { uuid, baseUrl }: Pick<Server, 'uuid' | 'baseUrl'>,
   connections: readonly ServerConnection[],
-): ServerIdentity {
-  const addresses = [
-    baseUrl,
-    ...connections.flatMap(({ serverUuid, url }) => (serverUuid === uuid ? url : [])),
-  ]
-  const ids = [plex.plexMachineIdentifier, textOrNull(decodeJsonObject(userPermissions)?.instanceId)]
+): string[] => [baseUrl, ...connections.flatMap(({ serverUuid, url }) => (serverUuid === uuid ? url : []))]
+
+/** Returns the server's own ids and all of its addresses, in the form in which they are compared. */
+export function identityOf(server: Server, connections: readonly ServerConnection[]): ServerIdentity {
+  const addresses = addressesOf(server, connections).map(addressName)
+  const names = new Set([server.plexMachineIdentifier, instanceIdOf(server), ...addresses])
   return {
-    provider,
-    account: accountOf(username),
-    section: plex.plexSectionId,
-    names: [...new Set([...ids, ...addresses.map(addressName)])].filter((name) => name !== null),
+    provider: server.provider,
+    account: accountOf(server.username),
+    section: server.plexSectionId,
+    names: [...names].filter((name) => name !== null),
   }
 }
 

@@ -1,5 +1,6 @@
 import { maxBy } from 'es-toolkit/array'
 import { getBookKeyRows } from '#app/database/books/lookups.ts'
+import { listAllServerConnections } from '#app/database/servers/connections.ts'
 import { getServers, type Server } from '#app/database/servers/servers.ts'
 import { matchLocalServer, type SyncedServer } from '#app/features/icloud-sync/records/server-rules.ts'
 import { readLoginScope } from '#app/features/sources/server-credentials.ts'
@@ -30,7 +31,7 @@ async function matchByBooks(books: readonly Row[], bookKeys: BookKeyMap, given: 
 
 /** Returns the uuids that the backup's servers have on this device, where they differ. */
 export async function findServersHere(dump: TableDump, bookKeys: BookKeyMap): Promise<Map<string, string>> {
-  const here = await getServers()
+  const [here, connections] = await Promise.all([getServers(), listAllServerConnections()])
   const uuids = new Set(here.map(({ uuid }) => uuid))
   if (!dump.server) return matchByBooks(dump.book ?? [], bookKeys, uuids)
   const given = textsOf(dump.server, 'uuid')
@@ -38,7 +39,7 @@ export async function findServersHere(dump: TableDump, bookKeys: BookKeyMap): Pr
   const found = new Map<string, string>()
   for (const row of dump.server) {
     if (uuids.has(String(row.uuid)) || typeof row.baseUrl !== 'string') continue
-    const match = matchLocalServer(row as SyncedServer, free)
+    const match = matchLocalServer(row as SyncedServer, free, connections)
     if (!match) continue
     found.set(String(row.uuid), match.uuid)
     free.splice(free.indexOf(match), 1)

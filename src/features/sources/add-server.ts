@@ -1,8 +1,10 @@
 import { ABS_ADD_ENABLED } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
+import { listAllServerConnections } from '#app/database/servers/connections.ts'
 import { getServerDisplayName, PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
-import { getServers, type Server } from '#app/database/servers/servers.ts'
+import { addressesOf, instanceIdOf } from '#app/database/servers/server-identity.ts'
+import { getServer, getServers, type Server } from '#app/database/servers/servers.ts'
 import { isServerAddress, normalizeSourceUrl, readSourceUrl } from '#app/database/servers/sources.ts'
 import { clearServerReauth, markServerSyncError } from '#app/features/library/slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -46,12 +48,21 @@ function describeRefusal({ provider, sso }: NewServer, error: unknown): { step: 
 }
 
 /**
- * Returns the server if it is here already with this account. One that came from another device or a backup may still
- * wait for its first sign-in.
+ * Returns the server if it is here already with this account, at whatever address. One that came from another device or
+ * a backup may still wait for its first sign-in.
  */
-async function findAdded({ provider, baseUrl, username }: NewServer): Promise<Server | undefined> {
-  const there = (await getServers()).filter(
-    (server) => server.provider === provider && normalizeSourceUrl(server.baseUrl) === baseUrl,
+async function findAdded({
+  provider,
+  baseUrl,
+  username,
+  instanceId,
+}: NewServer & { instanceId?: string }): Promise<Server | undefined> {
+  const [servers, connections] = await Promise.all([getServers(), listAllServerConnections()])
+  const there = servers.filter(
+    (server) =>
+      server.provider === provider &&
+      (addressesOf(server, connections).some((address) => normalizeSourceUrl(address) === baseUrl) ||
+        (!!instanceId && instanceIdOf(server) === instanceId)),
   )
   const same = there.find((server) => (server.username ?? '') === username)
   if (same) return same
@@ -60,9 +71,28 @@ async function findAdded({ provider, baseUrl, username }: NewServer): Promise<Se
   return undefined
 }
 
-async function continueWith(server: Server, form: SignInForm, dispatch: AppDispatch): Promise<string | null> {
-  if (!(await signInAgain(server, form, dispatch))) return null
-  const { uuid, enabled } = server
+/** Lets the server use the address that the user typed, which can be a new one. */
+async function moveTo(serverUuid: string, url: string, dispatch: AppDispatch): Promise<void> {
+  const { addServerConnection, updateServerConnection, setActiveServerConnection } =
+    connectionEndpoints.endpoints
+  const known = (await listAllServerConnections()).find(
+    (connection) => connection.serverUuid === serverUuid && normalizeSourceUrl(connection.url) === url,
+  )
+  const { uuid: connectionUuid } = known
+    ? await dispatch(
+        updateServerConnection.initiate({ serverUuid, connectionUuid: known.uuid, enabled: true }),
+      ).unwrap()
+    : await dispatch(addServerConnection.initiate({ serverUuid, url })).unwrap()
+  await dispatch(setActiveServerConnection.initiate({ serverUuid, connectionUuid })).unwrap()
+}
+
+async function continueWith(
+  { uuid, baseUrl, enabled }: Server,
+  form: SignInForm & { baseUrl: string },
+  dispatch: AppDispatch,
+): Promise<string | null> {
+  if (normalizeSourceUrl(baseUrl) !== form.baseUrl) await moveTo(uuid, form.baseUrl, dispatch)
+  if (!(await signInAgain(await getServer(uuid), form, dispatch))) return null
   if (enabled === 'false')
     await dispatch(serversEndpoints.endpoints.setServerEnabled.initiate({ uuid, enabled: true }))
   return uuid
@@ -85,7 +115,7 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
 
   const login = { username, password, ssoSlug: sso?.slug }
   const added = await findAdded({ ...form, baseUrl, username })
-  if (added) return continueWith(added, login, dispatch)
+  if (added) return continueWith(added, { ...login, baseUrl }, dispatch)
 
   let accepted: Partial<AcceptedServer> | null
   try {
@@ -99,13 +129,18 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
   }
   if (!accepted) return null
   // The source may have completed the typed address
+  const address = accepted.baseUrl ?? baseUrl
   const found =
     !sso &&
-    accepted.baseUrl &&
-    (await findAdded({ ...form, baseUrl: accepted.baseUrl, username: accepted.username ?? username }))
+    (await findAdded({
+      ...form,
+      baseUrl: address,
+      username: accepted.username ?? username,
+      instanceId: accepted.instanceId,
+    }))
   if (found) {
     void accepted.abandon?.().catch(() => {})
-    return continueWith(found, login, dispatch)
+    return continueWith(found, { ...login, baseUrl: address }, dispatch)
   }
 
   const { error: refusal } = await dispatch(
@@ -113,7 +148,7 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
       uuid,
       provider,
       name,
-      baseUrl: accepted.baseUrl ?? baseUrl,
+      baseUrl: address,
       username: (accepted.username ?? username) || undefined,
     }),
   )

@@ -29,6 +29,8 @@ export class WrongLoginError extends Error {
 export type AcceptedServer = {
   /** The address to store, when it isn't the typed one. */
   baseUrl?: string
+  /** The server's own id, which is the same at each of its addresses. */
+  instanceId?: string
   username?: string
   /** Called once the server's row exists: stores the credentials and starts the first sync. */
   finish: (dispatch: AppDispatch) => Promise<void>

@@ -3,6 +3,7 @@ import { getBookDirUrl } from '#app/core/files/storage-layout.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { listServerConnections } from '#app/database/servers/connections.ts'
 import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
@@ -125,7 +126,9 @@ test('a requested sync records its failure and reads the permission', async () =
   peer.fail('/api/libraries', { reply: { status: 500 } })
   dispatch(absSyncRequested({ serverUuid: server.uuid }))
   await expect.poll(() => JSON.stringify(store.getState().library.serverSyncErrors)).toContain('HTTP 500')
-  await expect.poll(async () => (await getServer(server.uuid)).userPermissions).toEqual({ update: true })
+  await expect
+    .poll(async () => (await getServer(server.uuid)).userPermissions)
+    .toMatchObject({ update: true })
 })
 
 test.each([
@@ -297,6 +300,11 @@ test('a server that came from another device and is then added by hand stays one
     expect((await getServer(server.uuid)).username).toBe(ABS_ACCOUNT.username)
   }
   await expect.poll(storedIds).toContain('tale')
+  // Its domain, for example
+  const elsewhere = peer.url.replace('127.0.0.1', 'localhost')
+  expect(await addServer({ ...form, baseUrl: elsewhere }, dispatch)).toBe(server.uuid)
+  expect((await getServer(server.uuid)).baseUrl).toBe(elsewhere)
+  expect((await listServerConnections(server.uuid)).map(({ url }) => url)).toEqual([peer.url, elsewhere])
   await updateServer(server.uuid, { username: 'somebody else' })
   expect(await addServer(form, dispatch)).not.toBe(server.uuid)
 })

@@ -10,6 +10,7 @@ export type AbsUserAnswer = {
     accessToken?: Maybe<string>
     permissions?: AbsPermissions
   }
+  userDefaultLibraryId?: Maybe<string>
 }
 export type AbsLibrary = { id: string; name: string; mediaType: string }
 export type AbsPage<Entry> = { results: Entry[]; total: number }

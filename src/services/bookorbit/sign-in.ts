@@ -36,7 +36,9 @@ export const bookOrbitSignIn: SourceSignIn = {
     const client = pendingBookOrbit(baseUrl, serverUuid)
     const user = await signIn(client, form)
     if (!user) return null
+    const { instanceId } = await client.discover()
     return {
+      instanceId: instanceId ?? undefined,
       baseUrl: client.baseUrl,
       username: user.username,
       abandon: () => client.logout(),

@@ -1,6 +1,8 @@
 import { isPlainObject } from 'es-toolkit/predicate'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
+import type { ServerConnection } from '#app/database/servers/connections.ts'
 import { PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.ts'
+import { addressesOf, instanceIdOf, isSameAccount } from '#app/database/servers/server-identity.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
 import { hasHiddenKey, hideAddressKeys } from '#app/lib/address-keys.ts'
@@ -102,12 +104,13 @@ export const isSameAddress = (a: string, b: string): boolean =>
   comparableUrl(openAddress(a)) === comparableUrl(openAddress(b))
 
 /**
- * Returns the same server if the user has also added it on this device. A Plex machine has an entry for each of its
+ * Returns the same server if the user has also added it on this device, at whatever address. A Plex machine has an entry for each of its
  * libraries, and a user can have several accounts on any other server. A record without an account matches all of them.
  */
 export function matchLocalServer(
-  { provider, baseUrl, username, plexMachineIdentifier, plexSectionId }: SyncedServer,
+  { provider, baseUrl, username, plexMachineIdentifier, plexSectionId, bookNamespace }: SyncedServer,
   servers: readonly Server[],
+  connections: readonly ServerConnection[],
 ): Server | undefined {
   const ofKind = servers.filter((server) => server.provider === provider)
   if (plexMachineIdentifier)
@@ -115,10 +118,14 @@ export function matchLocalServer(
       (server) =>
         server.plexMachineIdentifier === plexMachineIdentifier && server.plexSectionId === plexSectionId,
     )
-  const there = ofKind.filter((server) => isSameAddress(server.baseUrl, baseUrl))
+  const there = ofKind.filter(
+    (server) =>
+      addressesOf(server, connections).some((address) => isSameAddress(address, baseUrl)) ||
+      (!!bookNamespace && instanceIdOf(server) === bookNamespace.split('~')[0]),
+  )
   return (
     there.find((server) => server.username === username) ??
-    there.find((server) => !server.username || !username)
+    there.find((server) => isSameAccount(server.username, username))
   )
 }
 
@@ -154,7 +161,10 @@ export function describeLocalServer(
     plexMachineIdentifier: known?.plexMachineIdentifier ?? server.plexMachineIdentifier,
     plexSectionId: known?.plexSectionId ?? server.plexSectionId,
     enabled: known && before.enabled === own.enabled ? known.enabled : own.enabled,
-    bookNamespace: known?.bookNamespace ?? server.bookNamespace,
+    // After a sign-in under another name, the record is still that of the first account
+    bookNamespace:
+      known?.bookNamespace ??
+      (isSameAccount(known?.username ?? null, server.username) ? server.bookNamespace : null),
   })
 }
 

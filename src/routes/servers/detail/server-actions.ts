@@ -2,6 +2,8 @@ import { router } from 'expo-router'
 import { logger } from '#app/core/logging/logger.ts'
 import { serversOfSource } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
+import { isCloudSyncOn } from '#app/features/icloud-sync/cloud-records.ts'
+import { isSyncableServer } from '#app/features/icloud-sync/records/server-rules.ts'
 import { buildServerShareLink } from '#app/features/navigation/share-links.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import type { ServerConnectionView } from '#app/features/sources/health/connection-endpoints.ts'
@@ -13,6 +15,7 @@ import {
 import { errorText } from '#app/lib/error-text.ts'
 import { alertFailure, showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareLink } from '#app/platform/share.ts'
+import { DEVICE } from '#app/platform/system.ts'
 
 export function useServerActions(server: Server) {
   const { tab } = useTabRouter()
@@ -21,16 +24,20 @@ export function useServerActions(server: Server) {
   const [deleteServer] = useDeleteServerMutation()
 
   async function remove(what: string) {
+    const isShared = isSyncableServer(server) && (await isCloudSyncOn())
+    const elsewhere = isShared
+      ? ` Sync across my devices is on, so the same happens on your other ${DEVICE}s.`
+      : ''
     const confirmed = await (server.provider === 'plex_manual'
       ? showConfirmation(
           'Remove Plex',
-          'Remove Plex from this device? Downloaded books from all Plex servers will be removed. This cannot be undone.',
+          `Remove Plex from this device? Downloaded books from all Plex servers will be removed.${elsewhere} This cannot be undone.`,
           'Remove',
           { destructive: true },
         )
       : showConfirmation(
           'Remove server',
-          `Remove ${what}? Books you downloaded stay on this device; its other books leave your library. This cannot be undone.`,
+          `Remove ${what}? Books you downloaded stay on this device; its other books leave your library.${elsewhere} This cannot be undone.`,
           'Remove',
           { destructive: true },
         ))
