@@ -2,10 +2,11 @@ import { isBackwardRegression, parseTotalProgression } from '#app/database/shelv
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { pageForLocator } from '#app/lib/publication/pages.ts'
 import { locatorKey } from './echo-filter.ts'
 import { isAtEnd } from './place-rules.ts'
 
-/* Reports of the reader view while a book opens. */
+/* What the reader view shows and reports while a book opens. */
 
 export const OPEN_REGRESSION_TOLERANCE = 0.02
 
@@ -44,4 +45,19 @@ export function screenOpeningReport(
     return 'regression'
   if (!shownOnly) return 'move'
   return isVague(stored) ? 'confirm' : 'keep'
+}
+
+/**
+ * Returns the place that the reader view shows for the stored one. A finished book is shown at its first page, and keeps
+ * its stored place until it is read or heard again. But who has just turned past the last page stays there: `before` is
+ * the place before the end.
+ */
+export function placeToShow(
+  stored: Locator,
+  before: Locator | null,
+  pages: readonly Locator[] | null | undefined,
+): Locator | null {
+  if (!isAtEnd(stored)) return stored
+  const isOnLastPage = before !== null && !!pages?.length && pageForLocator(before, pages) === pages.at(-1)
+  return isOnLastPage ? before : (pages?.[0] ?? null)
 }

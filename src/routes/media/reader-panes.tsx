@@ -12,6 +12,7 @@ import {
   getPublicationOpenError,
   getVoduroSeedLocator,
 } from '#app/features/playback/selectors.ts'
+import { placeToShow } from '#app/features/positions/opening-rules.ts'
 import { isAtEnd } from '#app/features/positions/place-rules.ts'
 import { copiesSettled } from '#app/features/positions/places.ts'
 import { placeIn } from '#app/features/positions/project-spot.ts'
@@ -21,6 +22,7 @@ import { Epub } from '#app/features/reader/epub.tsx'
 import { VoduroOpenFailedView } from '#app/features/reader/open-failed-view.tsx'
 import { listenReadTarget } from '#app/features/transcripts/listen-target.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useIsFocused, useIsNotBackgroundWithGrace } from '#app/ui/layout/focus-hooks.ts'
@@ -143,18 +145,19 @@ export function LinkedEbookVoduro({
 }) {
   const { opened, error, retry } = useLinkedEbookOpening(ebookUuid, startsInFront ? 0 : 600)
   const { currentData: book } = useGetBookQuery({ uuid: ebookUuid })
+  const { currentData: pages } = useGetBookPositionsQuery(
+    opened && book ? { bookUuid: ebookUuid, format: 'ebook' } : skipToken,
+  )
   const stored = book?.position?.locator
-  // A finished book is shown at its first page, and keeps its stored place until the user reads or listens again. A book
-  // with both formats may have been played last
-  const saved = useMemo(
-    () => (stored && book && !isAtEnd(stored) ? placeIn(book, stored, 'ebook') : null),
-    [book, stored],
-  )
-  const { currentData: positions } = useGetBookPositionsQuery(
-    opened && book && !saved ? { bookUuid: ebookUuid, format: 'ebook' } : skipToken,
-  )
+  const [beforeEnd, setBeforeEnd] = useState<Locator | null>(null)
+  if (stored && stored !== beforeEnd && !isAtEnd(stored)) setBeforeEnd(stored)
+  const rowLocator = useMemo(() => {
+    const place = stored ? placeToShow(stored, beforeEnd, pages) : pages?.[0]
+    // A book with both formats may have been played last
+    return book && place && placeIn(book, place, 'ebook')
+  }, [book, stored, beforeEnd, pages])
   const locator = useAppSelector(({ linkedReadalong: sync }) =>
-    linkedVoduroLocator({ sync, ebookUuid, rowLocator: saved ?? positions?.[0] }),
+    linkedVoduroLocator({ sync, ebookUuid, rowLocator }),
   )
   const isPresent = useIsNotBackgroundWithGrace(backgroundGraceMs)
 
