@@ -51,7 +51,7 @@ async function exceedsLimit(
     ...(stored ?? { ...show, status: 'QUEUED', origin: 'auto', downloadedAt: null }),
     bytes: (stored?.bytes ?? 0) + addBytes,
   }
-  const { remove } = await planBudget({ getState }, limitBytes, wanted)
+  const { remove } = await planBudget({ getState }, limitBytes, { wanted })
   return remove.includes(wanted)
 }
 

@@ -26,7 +26,7 @@ import { listMembershipsArrived, migrationsComplete, statusesArrived } from '#ap
 import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
-import { planStorageBudget } from './budget-plan.ts'
+import { planStorageBudget, type RankedEntry } from './budget-plan.ts'
 import { removedByVoduro } from './removed-by-reader.ts'
 
 /*
@@ -49,6 +49,9 @@ const state = {
   newlyListed: new Set<string>(),
 }
 
+const getRankedEntries = async (): Promise<RankedEntry[]> =>
+  (await getAutoDownloadBooks()).map((book) => ({ entryUuid: book.uuid, targets: autoDownloadTargets(book) }))
+
 /**
  * Plans which automatic downloads fit into the limit. `wanted` is planned in place of its stored row: a podcast that
  * would get more episodes.
@@ -56,36 +59,40 @@ const state = {
 export async function planBudget(
   { getState }: Pick<Store, 'getState'>,
   limitBytes: number,
-  wanted?: BudgetRow,
+  { wanted, ranked }: { wanted?: BudgetRow; ranked?: readonly RankedEntry[] } = {},
 ) {
-  const ranked = (await getAutoDownloadBooks()).map((book) => ({
-    entryUuid: book.uuid,
-    targets: autoDownloadTargets(book),
-  }))
-  const { rows, protectedBooks } = await loadBudgetState(getBooksInUse(getState()))
-  const sizes = await getFormatSizes(ranked.flatMap(({ targets }) => targets.map(({ bookUuid }) => bookUuid)))
-  const plan = planStorageBudget({
+  const listed = ranked ?? (await getRankedEntries())
+  const [{ rows, protectedBooks }, unwanted, sizes] = await Promise.all([
+    loadBudgetState(getBooksInUse(getState())),
+    removedByVoduro.all(),
+    getFormatSizes(listed.flatMap(({ targets }) => targets.map(({ bookUuid }) => bookUuid))),
+  ])
+  const stored = new Set(rows.map(targetKey))
+  return planStorageBudget({
     limitBytes,
-    ranked,
+    // What the user removed doesn't come back, so it must not take the place of the books after it
+    ranked: listed.map((entry) => ({
+      ...entry,
+      targets: entry.targets.filter(
+        (target) => stored.has(targetKey(target)) || !unwanted.has(targetKey(target)),
+      ),
+    })),
     rows: wanted ? [...rows.filter((row) => targetKey(row) !== targetKey(wanted)), wanted] : rows,
     protectedBooks,
     sizeOf: (target) => sizes.get(targetKey(target)) ?? null,
   })
-  return { ...plan, ranked }
 }
 
 async function reconcile({ dispatch, getState }: Store, reason: string): Promise<void> {
   const limitBytes = (await getPreferences()).downloadLimit.bytes
   if (limitBytes === null) return
   await removeHeardEpisodes(dispatch, getBooksInUse(getState()))
-  const { ranked, ...plan } = await planBudget({ getState }, limitBytes)
+  const ranked = await getRankedEntries()
   const relisted = ranked.filter(({ entryUuid }) => state.newlyListed.has(entryUuid))
   state.newlyListed.clear()
   await removedByVoduro.forget(relisted.flatMap(({ targets }) => targets.map(targetKey)))
-  const unwanted = await removedByVoduro.all()
-  const download = plan.download.filter(
-    (target) => !unwanted.has(targetKey(target)) && !state.ownRemovals.has(targetKey(target)),
-  )
+  const plan = await planBudget({ getState }, limitBytes, { ranked })
+  const download = plan.download.filter((target) => !state.ownRemovals.has(targetKey(target)))
   logger.info(
     `[download-limit] pass (${reason}): limit=${limitBytes} fixed=${plan.fixedBytes} auto=${plan.autoBytes} download=${download.length} remove=${plan.remove.length}`,
   )
