@@ -69,6 +69,7 @@ export const getLastReadBookUuid = async (): Promise<string | undefined> =>
   (
     await db
       .selectFrom('position')
+      .innerJoin('book', 'book.uuid', 'bookUuid')
       .select('bookUuid')
       .orderBy('timestamp', 'desc')
       .limit(1)

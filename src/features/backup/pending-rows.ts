@@ -36,13 +36,13 @@ export const applyPendingRestoreRows = (): Promise<number> =>
   oneOperationAtATime(async () => {
     const pending = await readPendingRows()
     if (!countDeferredRows(pending)) return 0
-    const { apply, keep } = resolveDeferred(
+    const { apply, keep, renamed } = resolveDeferred(
       pending,
       withNumberedBooks(await localBookIndex(), await readNumberedBooks()),
     )
     const applied = countDeferredRows(apply)
     if (!applied) return 0
-    await insertDeferredRows(apply)
+    await insertDeferredRows(apply, renamed)
     await noteRestored(
       Object.fromEntries((apply.position ?? []).map((row) => [String(row.bookUuid), Number(row.timestamp)])),
     )

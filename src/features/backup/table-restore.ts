@@ -26,6 +26,7 @@ import {
   partitionBookScopedRows,
   type PendingRows,
   remapLinkRows,
+  TABLES_WITHOUT_BOOKS,
   withGivenBooks,
 } from './book-remapping.ts'
 import { findUnknownBooks, settleUnknownBooks, staysWith, takeBackupUuids, textsOf } from './device-books.ts'
@@ -253,9 +254,20 @@ export async function restoreTables(
   return deferred
 }
 
-/** Inserts rows that waited for their books. Existing rows of the device are kept. */
-export async function insertDeferredRows(ready: TableDump): Promise<void> {
+/**
+ * Inserts rows that waited for their books. Existing rows of the device are kept. A file that was imported again has
+ * another uuid than in the backup, so what didn't wait is assigned to it now.
+ */
+export async function insertDeferredRows(
+  ready: TableDump,
+  renamed: ReadonlyMap<string, string>,
+): Promise<void> {
   await withoutForeignKeys(async (transaction) => {
+    for (const table of TABLES_WITHOUT_BOOKS)
+      await sql`update or ignore ${sql.table(table)} set book_uuid = pair.value ->> 1
+        from json_each(${JSON.stringify([...renamed])}) pair where book_uuid = pair.value ->> 0`.execute(
+        transaction,
+      )
     for (const table of BACKUP_TABLES)
       await insertCheckedRows(
         transaction,

@@ -70,6 +70,8 @@ export const listRecentHighlights = (limit: number): Promise<Highlight[]> =>
   db
     .selectFrom('highlight')
     .selectAll()
+    // Those of a book that left its server wait for it
+    .where('bookUuid', 'in', db.selectFrom('book').select('uuid'))
     .orderBy('createdAt', 'desc')
     .orderBy(sql`rowid`, 'desc')
     .limit(limit)
