@@ -41,6 +41,14 @@ test.each<[string, SmallBook, SmallBook, (string | number | undefined)[]]>([
   expect(await shown('other')).toEqual([undefined, undefined])
 })
 
+test('a book that was taken up again is not finished by a copy that leaves', async () => {
+  await addBooks({ old: { status: 'Completed' }, copy: { status: 'Reading' } })
+  await linkBooks('old', 'copy')
+  await db.updateTable('bookToStatus').set({ setAt: 5 }).where('bookUuid', '=', 'copy').execute()
+  await deleteBook('old')
+  expect((await shown('copy'))[0]).toBe('Reading')
+})
+
 test('what readers marked, set and measured in one copy stays with the book', async () => {
   const locator = '{"href":"a"}'
   await addBooks({ read: { ebook: 'NONE' }, heard: { audiobook: 'NONE' }, same: { ebook: 'NONE' } })
