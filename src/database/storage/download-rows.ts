@@ -86,7 +86,8 @@ export async function resetDownloadFailedAttempts(bookUuid: string, format: Book
     .execute()
 }
 
-const notDownloaded = { downloadStatus: 'NONE', downloadProgress: 0, downloadedBytes: null } as const
+/** Its former size stays, which tells later whether the same file was downloaded again. */
+const notDownloaded = { downloadStatus: 'NONE', downloadProgress: 0 } as const
 
 /** Resets the row of one format or of all, with what was read from the files. The caller removes the files. */
 export async function resetDownloadRows(

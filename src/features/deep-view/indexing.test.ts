@@ -12,9 +12,11 @@ import {
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import { db } from '#app/database/handles.ts'
 import { updatePreference } from '#app/database/preferences.ts'
+import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { tagChapter } from '#app/features/deep-view/indexing/index-sections.ts'
 import { whenDeepViewQueueIdle } from '#app/features/deep-view/queue/queue.ts'
 import { getDeepViewQueueSnapshot, subscribeDeepViewQueue } from '#app/features/deep-view/queue/snapshot.ts'
+import { markDownloaded } from '#app/features/downloads/queries.ts'
 import {
   recordAudiobookTranscriptProgress,
   requestAudiobookTranscript,
@@ -122,6 +124,30 @@ test('a queued book is opened, indexed past a chapter without text, and closed',
     { title: 'For Peter 0', text: { after: '.' } },
     { title: 'For Peter 2', locations: { position: 3 } },
   ])
+})
+
+test('names stay when the same file is downloaded again, and go with another edition', async () => {
+  await addBooks({ edition: { ebook: 'DOWNLOADED' } })
+  const ebook = { bookUuid: 'edition', format: 'ebook' } as const
+  async function downloadAgain(bytes: number) {
+    await removeBookDownloads('edition', 'ebook')
+    await db
+      .updateTable('ebook')
+      .set({ downloadStatus: 'QUEUED' })
+      .where('bookUuid', '=', 'edition')
+      .execute()
+    expect(await markDownloaded(ebook, bytes)).toBe(true)
+    return [await namesIn('edition'), await statusOf('edition')]
+  }
+  await downloadAgain(500)
+  const mention = { chapterIndex: 0, locator: { href: 'a', type: 'b' }, surface: 'Anna' }
+  const anna = { canonical: 'Anna', kind: 'person', count: 1, firstChapterIndex: 0 } as const
+  await replaceBookEntities('edition', [{ ...anna, firstLocator: mention.locator, occurrences: [mention] }], {
+    chaptersTotal: 1,
+    engineVersion: 1,
+  })
+  expect(await downloadAgain(500)).toEqual([['Anna 1'], 'READY'])
+  expect(await downloadAgain(600)).toEqual([[], undefined])
 })
 
 test('a chapter too long for one request keeps its offsets, and no name is cut in two', async () => {
