@@ -2,7 +2,7 @@ import { type RawBuilder, sql } from 'kysely'
 import { ofEntry, seriesDonor } from '#app/database/entries/copies.ts'
 import { all, columns, one, record } from '#app/database/json-records.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
-import type { Database, TableRow } from '#app/database/schema.ts'
+import type { Bit, Database, TableRow } from '#app/database/schema.ts'
 
 /* Values that belong to a book, as expressions for queries over `book`. */
 
@@ -146,8 +146,8 @@ export const readaloud = (light: boolean) =>
   )
 export const podcast = () =>
   one(
-    record(
-      columns('podcast', [
+    record({
+      ...columns('podcast', [
         'source',
         'showType',
         'episodeCount',
@@ -156,7 +156,9 @@ export const podcast = () =>
         'latestNewAt',
         'addedAt',
       ]),
-    ),
+      hasDownloads: sql<Bit>`exists (select 1 from podcast_episode
+        where book_uuid = podcast.book_uuid and download_status = 'DOWNLOADED')`,
+    }),
     ofBook('podcast'),
   )
 export const narrationJob = () =>
