@@ -116,7 +116,7 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
     return patchCachedPosition(store.dispatch, bookUuid, { locator, timestamp: place.at })
   if (by === 'page')
     await Promise.all(onTextReport(positionEvents, bookUuid, fraction).map((request) => settlePlace(request)))
-  store.dispatch(positionStored({ bookUuid }))
+  store.dispatch(positionStored({ bookUuid, chosen: by === 'jump' }))
   await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
 }
 

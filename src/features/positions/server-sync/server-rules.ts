@@ -36,8 +36,8 @@ export type SyncPlace = {
 export type SyncDecision = { action: 'pull' | 'push' | 'none'; reason: string }
 /** The last place that this device sent to a server in this run. A server may date it by its own clock. */
 export type LastPushed = Pick<SyncPlace, 'fraction' | 'at'> & { sentAt?: number }
-/** Where the user was when the servers were asked for a further place. */
-export type Stay = { fraction: number; at: number; askedAt: number }
+/** Until when the user had read when the servers were asked for a further place. */
+export type Stay = { at: number; askedAt: number }
 type Options = { lastPushed?: LastPushed | null; minLeadMs?: number; now?: number }
 
 export const targetFractionOf = (place: SyncPlace): number => (place.finished ? 1 : place.fraction)
@@ -98,38 +98,38 @@ export function decideServerSync(
     lastPushed &&
     device.at <= lastPushed.at &&
     server.at > lastPushed.at &&
-    serverFraction > lastPushed.fraction + BRIEF_FRACTION
+    serverFraction > lastPushed.fraction + WIDE_FRACTION
   if (leads(server) || wasMovedSince)
     return serverIsAhead ? pull('server is newer and ahead') : none(NEWER_BUT_BEHIND)
   if (device.at > server.at) return serverIsAhead ? none(NEVER_BACK) : push('device is newer')
   return none('too close to call')
 }
 
-/** After a longer or wider stretch, the user has gone on from here on purpose. */
+/** A move on another device that is at least as wide came after the place that this one had sent. */
+const WIDE_FRACTION = 0.02
+/** After a longer time, the user has gone on from here on purpose. */
 const BRIEF_MS = 120_000
-const BRIEF_FRACTION = 0.02
 
 const hasOnlyGoneOn = (place: SyncPlace, stay: Stay | undefined): stay is Stay =>
-  stay !== undefined &&
-  Math.abs(place.fraction - stay.fraction) < BRIEF_FRACTION &&
-  place.at - stay.askedAt < BRIEF_MS
-/** A book that was never read: any other place is newer. */
-const BEFORE_READING: Pick<SyncPlace, 'fraction' | 'at'> = { fraction: 0, at: 1 }
-/** Returns where the user is when the servers are asked again. */
+  stay !== undefined && place.at - stay.askedAt < BRIEF_MS
+/** Returns until when the user has read when the servers are asked again. */
 export function stayWhenAsked(place: SyncPlace | null, stay: Stay | undefined, now = Date.now()): Stay {
-  if (place && hasOnlyGoneOn(place, stay)) return { ...stay, askedAt: now }
-  const { fraction, at } = place ?? BEFORE_READING
-  return { fraction, at, askedAt: now }
+  // For a book that was never read, any other place is newer
+  if (!place || !hasOnlyGoneOn(place, stay)) return { at: place?.at ?? 1, askedAt: now }
+  // The moments for which the user goes on count together
+  return { at: stay.at, askedAt: now - Math.max(0, place.at - stay.askedAt) }
 }
 /**
- * Returns the place with the time at which it was read before the servers were asked. Otherwise a press on Play would
- * make it newer than the further place of another device, which a slow server tells late, and one that can't be reached
- * tells later still.
+ * Returns the place with the time until which the user had read when the servers were asked. Otherwise a press on Play
+ * would make it newer than the further place of another device, which a slow server tells late, and one that can't be
+ * reached tells later still.
  */
-export const asBeforeGoingOn = <Place extends SyncPlace | null>(
-  place: Place,
-  stay: Stay | undefined,
-): Place => (place && hasOnlyGoneOn(place, stay) ? { ...place, at: Math.min(place.at, stay.at) } : place)
+export function asBeforeGoingOn<Place extends SyncPlace | null>(place: Place, stay: Stay | undefined): Place {
+  if (!place || !hasOnlyGoneOn(place, stay) || place.at <= stay.at) return place
+  // A finished book that was opened in between hasn't been read again
+  const since = (place.since ?? 0) > stay.at ? null : place.since
+  return { ...place, at: stay.at, since }
+}
 
 type Remote = { remote: SyncPlace | null }
 type PickOptions<Candidate> = Omit<Options, 'lastPushed'> & {
