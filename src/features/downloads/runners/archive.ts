@@ -1,6 +1,7 @@
 import { extractArchive } from '#app/core/files/archives.ts'
 import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { closePublication, isPublicationOpen } from '#app/core/native/storyteller.ts'
 import { type DownloadTarget, getFormatSizes, targetKey } from '#app/database/storage/download-budget.ts'
 import { isFinalUnpackError } from '#app/lib/archive-limits.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -70,6 +71,8 @@ export async function installArchive(job: DownloadJob): Promise<void> {
     await (job.format === 'audiobook'
       ? prepareAudiobook(job, folder)
       : preparePublication(job, folder, { salvaged: extractor === 'script' }))
+    // The book's page may hold the earlier edition open
+    if (isPublicationOpen(job.bookUuid, folder)) await closePublication(job.bookUuid)
   } catch (error) {
     await Promise.allSettled([deleteArchive(job), files.deleteAsync(folder, { idempotent: true })])
     throw error
