@@ -1,6 +1,6 @@
 import { type SqlBool, sql } from 'kysely'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
-import { deleteBook } from '#app/database/books/book-removal.ts'
+import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
@@ -84,8 +84,8 @@ export async function getTrackHrefs({ bookUuid, format }: CleanupFormatRow): Pro
  * Applies the plan in one transaction. The library may have changed since the plan was made, so this returns what was
  * really done.
  */
-export const applyPlan = (plan: CleanupPlan): Promise<CleanupPlan> =>
-  db.transaction().execute(async (transaction) => {
+export async function applyPlan(plan: CleanupPlan): Promise<CleanupPlan> {
+  const done = await db.transaction().execute(async (transaction) => {
     const demote: CleanupPlan['demote'] = []
     for (const copy of plan.demote) {
       const { bookUuid, format } = copy
@@ -121,8 +121,6 @@ export const applyPlan = (plan: CleanupPlan): Promise<CleanupPlan> =>
       .execute()
     const deleteBooks = stillGone.filter(({ positioned }) => !positioned).map(({ uuid }) => uuid)
     const retained = stillGone.filter(({ positioned }) => positioned).map(({ uuid }) => uuid)
-    for (const uuid of deleteBooks) await deleteBook(uuid, transaction)
-    await transaction.deleteFrom('bookLink').where('bookUuid', 'in', valueList(deleteBooks)).execute()
 
     for (const [table, rows] of Map.groupBy(plan.orphans, (orphan) => orphan.table))
       await sql`delete from ${sql.table(table)} where uuid in ${valueList(rows.map(({ uuid }) => uuid))}`.execute(
@@ -136,3 +134,7 @@ export const applyPlan = (plan: CleanupPlan): Promise<CleanupPlan> =>
       retainedPositions: [...plan.retainedPositions, ...retained],
     }
   })
+  // Their server may list them again
+  await removeDepartedBooks(done.deleteBooks)
+  return done
+}
