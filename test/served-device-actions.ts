@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
+import { createBooks } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
+import { linkBooks } from '#app/database/links/link-groups.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { upsertBookPosition } from '#app/database/positions/positions.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { getServers } from '#app/database/servers/servers.ts'
@@ -64,6 +67,13 @@ export const actions = {
     const { name } = await createBackup(['progress', 'settings', 'books'])
     await restoreBackup(name)
   },
+  /** Adds an imported copy of the book, which has the title "… copy". */
+  async addCopy(title: string) {
+    setLinkingMode(true)
+    const uuid = randomUUID()
+    await createBooks(db, [{ book: { uuid, title: `${title} copy` }, ebook: { uuid } }])
+    await linkBooks([await uuidOf(title), uuid], { origin: 'manual' })
+  },
   setStatus: async (title: string, name: 'Unread' | 'Reading' | 'Completed') =>
     upsertBookStatus(await uuidOf(title), (await getStatusByName(name)).uuid),
   readTo: async (title: string, totalProgression: number) =>
@@ -90,7 +100,7 @@ export const actions = {
     const marks = await db.selectFrom('highlight').select(['bookUuid', 'color']).execute()
     return books.map(({ uuid, title, name, locator, listUuid }) => ({
       title,
-      status: name,
+      status: name ?? 'Unread',
       place: locator?.locations?.totalProgression ?? null,
       toBeRead: listUuid !== null,
       marks: marks.flatMap(({ bookUuid, color }) => (bookUuid === uuid ? color : [])).toSorted(),
