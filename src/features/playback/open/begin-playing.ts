@@ -99,6 +99,7 @@ async function findLastSecond(
   store: Store,
   { book, format, tracks }: Session,
   { bookUuid: readUuid, locator }: LastPlace,
+  maySearch: boolean,
 ): Promise<SeekTarget | null> {
   const bookUuid = book.uuid
   const ebookUuid = format === 'audiobook' ? await findLinkedEbookFor(bookUuid) : null
@@ -106,7 +107,7 @@ async function findLastSecond(
   const page = readUuid === ebookUuid && !tellsSecond(locator) ? locator : null
   const { status, isSearching } = store.getState().linkedReadalong
   if (page && ebookUuid)
-    for (const searchMs of [0, SEARCH_BEFORE_PLAY_MS]) {
+    for (const searchMs of maySearch ? [0, SEARCH_BEFORE_PLAY_MS] : [0]) {
       const sentence = await linkedSeekTarget(store, ebookUuid, bookUuid, page, searchMs)
       if (sentence) return sentence
     }
@@ -118,8 +119,11 @@ async function findLastSecond(
   return findStoredSecond({ dispatch: store.dispatch, bookUuid, format }, book, tracks)
 }
 
-/** Returns where to play, or a null target for where the player is. */
-async function findStart(store: Store): Promise<{ start: Start; target: SeekTarget | null }> {
+/** Returns where to play, or a null target for where the player is. Only a search finds a page that was never heard. */
+async function findStart(
+  store: Store,
+  { maySearch }: { maySearch: boolean },
+): Promise<{ start: Start; target: SeekTarget | null }> {
   const here = { start: 'here', target: null } as const
   const track = getCurrentTrack(store.getState())
   if (!track) return here
@@ -141,7 +145,7 @@ async function findStart(store: Store): Promise<{ start: Start; target: SeekTarg
     return { start, target: tracks[0] ? { relativeUri: tracks[0].relativeUri, seconds: 0 } : null }
   if (start !== 'last' || !last) return { start, target: null }
 
-  const target = await findLastSecond(store, session, last)
+  const target = await findLastSecond(store, session, last, maySearch)
   const to = target && bookSecondsAt(tracks, bookUuid, target.relativeUri, target.seconds)
   const near = last.bookUuid === bookUuid ? SAME_SECOND : SAME_PAGE_SECONDS
   if (from === null || to === null || Math.abs(to - from) < near) return here
@@ -153,6 +157,12 @@ async function findStart(store: Store): Promise<{ start: Start; target: SeekTarg
     readIn: last.bookUuid,
   })
   return { start, target }
+}
+
+/** Moves a paused player to the place that was read or heard elsewhere since. */
+export async function showStart(store: Store): Promise<void> {
+  const { start, target } = await findStart(store, { maySearch: false })
+  if (start === 'last' && target) await Storyteller.anchorTo(target.relativeUri, target.seconds)
 }
 
 /** How many starts still look for their place. A search for another one would end theirs. */
@@ -170,7 +180,7 @@ export async function beginPlaying(
   const pausesBefore = await Storyteller.getPauseCount()
   await beforehand?.().catch(noop)
   inPreparation++
-  const { start, target } = await findStart(store)
+  const { start, target } = await findStart(store, { maySearch: true })
     .catch((error: unknown) => {
       logger.warn('[linkedPlay] place check failed; playing as is', errorText(error))
       return { start: 'here', target: null } as const

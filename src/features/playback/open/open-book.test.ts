@@ -263,8 +263,13 @@ test('Play goes on where a copy was read that was linked while the book was load
   await setEntryPosition([{ bookUuid: 'readApart', locator: at('2.xhtml', 'text/html', 0.75) }], Date.now())
   await linkBooks('loaded', 'readApart')
   setLinkingMode(true)
-  dispatch(playPressed({ automaticRewind: false }))
+  // The player already shows it when it is opened again
+  await open('loaded')
   await expect.poll(place).toEqual(['loaded', 'two b.mp3', 300])
+  expect(await Storyteller.getIsPlaying()).toBe(false)
+  await setEntryPosition([{ bookUuid: 'readApart', locator: at('1.xhtml', 'text/html', 0.25) }], Date.now())
+  dispatch(playPressed({ automaticRewind: false }))
+  await expect.poll(place).toEqual(['loaded', 'one.mp3', 300])
 })
 
 test('Play says so when the chapter that was read isn’t recorded yet, unless the listener has chosen another', async () => {

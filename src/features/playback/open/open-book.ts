@@ -162,7 +162,7 @@ function abandonStream(
   )
 }
 
-async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boolean) {
+async function openAudio(open: AudioOpenContext, found: EntryBook) {
   const { bookUuid, format, dispatch } = open
   const filesMissing = await condemnMissingDownload(found, format, dispatch)
   const book = (filesMissing && (await readBook(dispatch, bookUuid, { refetch: true }))) || found
@@ -190,7 +190,7 @@ async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boole
     if (streamSourceFor(server.provider)?.rehostsToCurrentHost) streamingHost = server.baseUrl
   }
 
-  const { reuse, hydrateTracks, nativeTrack } = await decideSession(open, { streamingHost, seeded })
+  const { reuse, hydrateTracks, nativeTrack } = await decideSession(open, streamingHost)
   const outdated = reuse && nativeTrack !== null && (await isSessionOutdated(open, book, nativeTrack))
   open.throwIfSuperseded()
   if (reuse && nativeTrack && !outdated)
@@ -209,9 +209,9 @@ async function openBook(open: OpenContext) {
   const found = await readBook(dispatch, bookUuid)
   open.throwIfSuperseded()
   if (!found) return openLog.warn('requested book missing', { bookUuid, format })
-  const seeded = await seedFromLinkedCopy(open, found)
-  if (format === 'ebook') return openEbook(open, seeded ?? found)
-  await openAudio({ ...open, format }, seeded ?? found, seeded !== null)
+  const book = (await seedFromLinkedCopy(open, found)) ?? found
+  if (format === 'ebook') return openEbook(open, book)
+  await openAudio({ ...open, format }, book)
 
   // The store's audio was cleared, but the player didn't change: this restores the controls of what is still playing
   open.throwIfSuperseded()

@@ -19,7 +19,7 @@ import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
 import { playerClipChanged } from '#app/store/actions.ts'
-import { beginPlaying } from './begin-playing.ts'
+import { beginPlaying, showStart } from './begin-playing.ts'
 import { bookOpenFailed } from './failures.ts'
 import type { LazyStream } from './manifests.ts'
 import { type AudioOpenContext, ensurePublicationOpen, openLog } from './open-context.ts'
@@ -60,10 +60,7 @@ async function isPlayerHealthy(open: AudioOpenContext): Promise<boolean> {
 }
 
 /** Whether the player has this book's audio already, in a usable state. */
-export async function decideSession(
-  open: AudioOpenContext,
-  { streamingHost, seeded }: { streamingHost: string | null; seeded: boolean },
-) {
+export async function decideSession(open: AudioOpenContext, streamingHost: string | null) {
   const { bookUuid, format, surface, previous } = open
   const nativeTrack = await Storyteller.getCurrentTrack()
   const activeNativeTrack = nativeTrack && summarizeTrack(nativeTrack)
@@ -79,14 +76,7 @@ export async function decideSession(
       previous.tracks.every((track) => trackMatchesRequest(track, bookUuid, format)),
     surface,
   }
-  const decision = decideSessionReuse(facts)
-  const caughtUp = decision.reuse && seeded && surface === 'listen'
-  if (caughtUp)
-    openLog.info('caught up from a linked copy; loading fresh instead of reusing the paused session', {
-      bookUuid,
-      format,
-    })
-  const reuse = decision.reuse && !caughtUp
+  const { reuse, hydrateTracks } = decideSessionReuse(facts)
   const isSameRequestedSession =
     previous.currentlyPlayingBookUuid === bookUuid && previous.currentlyPlayingFormat === format
   const details = { shouldReuseCurrentSession: reuse, ...facts, isSameRequestedSession, activeNativeTrack }
@@ -95,7 +85,7 @@ export async function decideSession(
     openLog.warn('session mismatch detected; reloading authoritative tracks', details)
   if (!isSameRequestedSession && reuse)
     openLog.warn("the store's and the player's sessions drifted apart; trusting the player", details)
-  return { reuse, hydrateTracks: decision.hydrateTracks, nativeTrack }
+  return { reuse, hydrateTracks, nativeTrack }
 }
 
 /** Starts the reader at the sentence being spoken, or at the stored place while nothing plays. */
@@ -199,6 +189,7 @@ export async function reuseSession(
   open.throwIfSuperseded()
   const seek = seekToHref ? findRequestedSeek(seekToHref, book, tracks) : null
   if (seek) await Storyteller.seekTo(seek.relativeUri, seek.position, true)
+  if (!open.autoPlay && !seekToHref && surface === 'listen') await showStart(open)
   if (!open.autoPlay) return
   openLog.info('auto-playing (reuse path)')
   if (seek) return Storyteller.play(false)
