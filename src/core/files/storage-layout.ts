@@ -95,6 +95,9 @@ export const getLocalAudioBookCoverUrl = (bookUuid: string, ending = '.jpg'): st
 export const getLocalBookArchiveUrl = (bookUuid: string, format: BookFormat): string =>
   namedFile(bookUuid, format, format === 'audiobook' ? '.audiobook' : '.epub')
 
+/** Where an archive waits while a new edition of the book is downloaded. */
+export const earlierArchiveUrl = (archiveUrl: string): string => `${archiveUrl}.earlier`
+
 const extractedUrl = (bookUuid: string) => `${getBookDirUrl(bookUuid)}extracted/`
 export const getLocalBookExtractedUrl = (bookUuid: string, format: BookFormat): string =>
   `${extractedUrl(bookUuid)}${format}/`

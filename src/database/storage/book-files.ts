@@ -1,5 +1,6 @@
 import { parentOf, pathSizeBytes } from '#app/core/files/file-operations.ts'
 import {
+  earlierArchiveUrl,
   getAudiobookTranscriptUrl,
   getBookDirUrl,
   getBookStorageInfo,
@@ -90,7 +91,8 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
   if (format) {
     const archive = getLocalBookArchiveUrl(bookUuid, format)
     // Includes the files of an unfinished download
-    const paths = [getLocalBookExtractedUrl(bookUuid, format), archive, `${archive}.part`]
+    const archives = [archive, `${archive}.part`, earlierArchiveUrl(archive)]
+    const paths = [getLocalBookExtractedUrl(bookUuid, format), ...archives]
     const removed = await Promise.allSettled(paths.map(remove))
     const failed = removed.find((one) => one.status === 'rejected')
     if (failed) throw failed.reason

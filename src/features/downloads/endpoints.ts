@@ -31,6 +31,7 @@ import { acceptDownload, type DownloadRequest, downloadRefusal, wishOf } from '.
 import { findDownloadRowPaths, markRowRemoved, rowAt } from './removed-downloads.ts'
 import { cleanupAfterDownloadRemoved } from './storage/cleanup.ts'
 
+import { restoreEarlierArchive } from './runners/archive.ts'
 type Cancelling = {
   bookUuid: string
   format: BookFormat
@@ -132,7 +133,7 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
         attemptWrite(async () => {
           await stopDownload(bookUuid, format)
           if (format === 'audiobook' && (await getPodcast(bookUuid))) await cancelShowDownload(bookUuid)
-          else {
+          else if (!(await restoreEarlierArchive({ bookUuid, format }))) {
             await removeBookDownloads(bookUuid, format)
             await deleteFiles(bookUuid, [format])
           }

@@ -91,6 +91,15 @@ export const markDownloaded = (target: DownloadTarget, bytes: number): Promise<b
       downloaded_bytes = ${bytes}`,
   )
 
+/** After a failed or cancelled download of a new edition, the files of the earlier one are whole. */
+export const markRestored = (target: DownloadTarget): Promise<boolean> =>
+  transition(
+    target,
+    [...RUNNING, 'ERROR'],
+    'DOWNLOADED',
+    sql`, download_progress = 100, download_failed_attempts = 0, download_last_error = null`,
+  )
+
 export const requeueInterruptedDownload = (target: DownloadTarget): Promise<boolean> =>
   transition(
     target,

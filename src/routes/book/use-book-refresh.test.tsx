@@ -71,4 +71,14 @@ test('a refresh that finds a changed ebook fetches it anew, and leaves its recor
   // Otherwise the reader would show the first edition's chapters
   expect(isPublicationOpen(bookUuid)).toBe(false)
   expect(await getEntryBook(bookUuid)).toMatchObject({ readaloud: recording, status: { name: 'Completed' } })
+
+  // When the next edition can't be had, the one that is here stays readable
+  const files = 'GET /api/v2/books/:id/files'
+  peer.fail(files, { reply: { status: 404 } })
+  record.updatedAt = new Date(0).toISOString()
+  const requests = peer.received(files).length
+  act(() => refresh.click())
+  await expect.poll(() => peer.received(files).length, patiently).toBeGreaterThan(requests)
+  await expect.poll(status, patiently).toBe('DOWNLOADED')
+  expect(held()).toBe(true)
 })

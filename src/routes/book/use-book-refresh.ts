@@ -57,7 +57,9 @@ export function useBookRefresh(book: EntryBook, serverName: string) {
       for (const format of contentChanged ? await findReplaceable() : []) {
         logger.warn('[book-refresh] re-downloading changed content', { bookUuid, format })
         // Otherwise the download would unpack the old one again
-        await (await import('#app/features/downloads/runners/archive.ts')).deleteArchive({ bookUuid, format })
+        await (
+          await import('#app/features/downloads/runners/archive.ts')
+        ).setArchiveAside({ bookUuid, format })
         // The user asked for this download earlier, or a rule did
         const request = { bookUuid, format, silentPolicyBlock: true }
         void dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request, { track: false }))

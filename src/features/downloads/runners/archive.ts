@@ -1,8 +1,14 @@
 import { extractArchive } from '#app/core/files/archives.ts'
-import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import {
+  earlierArchiveUrl,
+  getLocalBookArchiveUrl,
+  getLocalBookExtractedUrl,
+  hasBookStorageInfo,
+} from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { closePublication, isPublicationOpen } from '#app/core/native/storyteller.ts'
 import { type DownloadTarget, getFormatSizes, targetKey } from '#app/database/storage/download-budget.ts'
+import { markRestored } from '#app/features/downloads/queries.ts'
 import { isFinalUnpackError } from '#app/lib/archive-limits.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -21,6 +27,24 @@ const secondsSince = (start: number) => ((Date.now() - start) / 1000).toFixed(1)
 export async function deleteArchive(target: DownloadTarget): Promise<void> {
   for (const path of [archiveOf(target), `${archiveOf(target)}.part`])
     await files.deleteAsync(path, { idempotent: true })
+}
+
+/** Makes room for a new edition. The book's files stay until that is here. */
+export const setArchiveAside = async (target: DownloadTarget): Promise<void> => {
+  const archive = archiveOf(target)
+  if (await files.exists(archive)) await files.moveAsync({ from: archive, to: earlierArchiveUrl(archive) })
+  await deleteArchive(target)
+}
+
+/** Brings the earlier edition back when a new one can't be downloaded. Returns false when there is none. */
+export async function restoreEarlierArchive(target: DownloadTarget): Promise<boolean> {
+  if (!hasBookStorageInfo(target.bookUuid)) return false
+  const archive = archiveOf(target)
+  if (!(await files.exists(earlierArchiveUrl(archive)))) return false
+  await deleteArchive(target)
+  await files.moveAsync({ from: earlierArchiveUrl(archive), to: archive })
+  // The new edition may have replaced a part of the unpacked files
+  return (await unpackAgain(target)) && markRestored(target)
 }
 
 /** Downloads the archive and replaces an existing one. */
@@ -73,6 +97,7 @@ export async function installArchive(job: DownloadJob): Promise<void> {
       : preparePublication(job, folder, { salvaged: extractor === 'script' }))
     // The book's page may hold the earlier edition open
     if (isPublicationOpen(job.bookUuid, folder)) await closePublication(job.bookUuid)
+    await files.deleteAsync(earlierArchiveUrl(archiveOf(job)), { idempotent: true })
   } catch (error) {
     await Promise.allSettled([deleteArchive(job), files.deleteAsync(folder, { idempotent: true })])
     throw error
