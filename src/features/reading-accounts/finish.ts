@@ -3,7 +3,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import type { OutboxChange } from './outbox.ts'
 import { currentProgress } from './progress.ts'
 import { enqueueChanges, progressChanges } from './pushes.ts'
-import { linkedHardcoverAccount } from './queries.ts'
+import { hardcoverAccount } from './queries.ts'
 import { updateTracking } from './tracking-preference.ts'
 
 type FinishForm = {
@@ -29,8 +29,6 @@ export async function saveFinish(dispatch: AppDispatch, bookUuid: string, form: 
     changes.push({ kind: 'review', payload: { text, hasSpoilers: asReview && form.hasSpoilers, asReview } })
   const isQueued = await enqueueChanges(bookUuid, ...changes)
   if (text && !isQueued)
-    throw new Error(
-      (await linkedHardcoverAccount()) ? 'Syncing is off for this book' : HARDCOVER_SIGN_IN_TEXT,
-    )
+    throw new Error((await hardcoverAccount()) ? 'Syncing is off for this book' : HARDCOVER_SIGN_IN_TEXT)
   if (rating !== undefined) await updateTracking(dispatch, bookUuid, { rating })
 }

@@ -392,17 +392,19 @@ test('a list of the right name is adopted for a shelf, and joining it sends that
   expect(state.entries).toMatchObject([{ status_id: 4 }])
 })
 
-test('a revoked account keeps its changes until the user has signed in again', async () => {
+test('a revoked account keeps its changes, and takes new ones, until the user has signed in again', async () => {
   const before = await linkedHardcoverAccount()
-  await enqueueRatingPush(await addBook(), 4)
+  const book = await addBook()
+  await enqueueRatingPush(book, 4)
   await hardcover.revokeAccess()
   expect(await drainOutbox()).toEqual({ kind: 'needs-sign-in' })
   expect(await linkedHardcoverAccount()).toBeNull()
+  await enqueueStatusPush(book)
   expect(await signInToReadingProvider(HARDCOVER)).toMatchObject({
     account: { uuid: before?.uuid, options: before?.options },
   })
   await drainOutbox()
-  expect(state.entries).toMatchObject([{ rating: 4 }])
+  expect(state.entries).toMatchObject([{ rating: 4, status_id: 2 }])
 })
 
 test("what a user hasn't sent waits for that user, whoever signs in next", async () => {

@@ -8,6 +8,7 @@ import { shouldAskToMatch } from '#app/services/hardcover/rules.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { bookProviderLinksEndpoints } from './match-endpoints.ts'
 import { logFailure, trackable } from './pushes.ts'
+import { isLinkedHardcover } from './queries.ts'
 import { updateTracking } from './tracking-preference.ts'
 
 /**
@@ -18,7 +19,7 @@ export const finishSheets = new Set<string>()
 
 async function openFinishSheetIfDue(bookUuid: string, { onlyIfCompleted = false } = {}) {
   const book = await trackable(bookUuid)
-  if (!book?.account.options.askReviewOnFinish) return
+  if (!book?.account.options.askReviewOnFinish || !isLinkedHardcover(book.account)) return
   if (onlyIfCompleted && (await getBook(bookUuid))?.status?.name !== 'Completed') return
   if (!(await existingLink(book.keys)) || finishSheets.has(bookUuid)) return
   finishSheets.add(bookUuid)
@@ -42,7 +43,7 @@ export const offerFinishAtEnd = (bookUuid: string): Promise<void> =>
 export const matchQuietlyOnOpen = (bookUuid: string, dispatch: AppDispatch): Promise<void> =>
   logFailure('open checks', async () => {
     const book = await trackable(bookUuid)
-    if (!book) return
+    if (!book || !isLinkedHardcover(book.account)) return
     const hasLink = !!(await existingLink(book.keys))
     if (
       !shouldAskToMatch({

@@ -13,7 +13,7 @@ import {
 import { scheduleOutboxDrain } from './drain.ts'
 import { roleForList } from './mapped-lists.ts'
 import { enqueueOutbox, type OutboxChange } from './outbox.ts'
-import { HARDCOVER, linkedHardcoverAccount, type ListRole } from './queries.ts'
+import { HARDCOVER, hardcoverAccount, type ListRole } from './queries.ts'
 import { getTracking } from './tracking-preference.ts'
 
 /**
@@ -21,7 +21,7 @@ import { getTracking } from './tracking-preference.ts'
  * are those of all its copies: an imported one has none of its own.
  */
 export async function trackable(bookUuid: string) {
-  const account = await linkedHardcoverAccount()
+  const account = await hardcoverAccount()
   if (!account) return null
   const [entry, tracking] = await Promise.all([loadMatchableEntry(bookUuid), getTracking(bookUuid)])
   return entry && !tracking.dontTrack ? { account, keys: entry.keys, tracking } : null
@@ -70,7 +70,7 @@ export const enqueueRolePush = (bookUuid: string, role: ListRole): Promise<boole
  */
 export const enqueueListPush = (bookUuid: string, listUuid: string): Promise<void> =>
   logFailure('enqueue list change', async () => {
-    const account = await linkedHardcoverAccount()
+    const account = await hardcoverAccount()
     const role = account && roleForList(account.options, listUuid)
     if (role) await enqueueRolePush(bookUuid, role)
   })

@@ -91,6 +91,11 @@ export const isLinkedHardcover = ({ provider, state }: ReadingAccount): boolean 
   provider === HARDCOVER && state === 'linked'
 export const linkedHardcoverAccount = async (): Promise<ReadingAccount | null> =>
   (await listReadingAccounts()).find(isLinkedHardcover) ?? null
+/** Returns the account under which changes are queued, also while it needs a new sign-in. */
+export async function hardcoverAccount(): Promise<ReadingAccount | null> {
+  const accounts = (await listReadingAccounts()).filter(({ provider }) => provider === HARDCOVER)
+  return accounts.find(isLinkedHardcover) ?? accounts[0] ?? null
+}
 
 /** Stores an account. A user who signs in again keeps the account's uuid and options. */
 export async function upsertReadingAccount({
