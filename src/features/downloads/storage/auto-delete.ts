@@ -104,6 +104,7 @@ async function applyTriggerToEntries(
 async function catchUpCompletedDownloads(dispatch: AppDispatch): Promise<void> {
   const rules = await loadRules()
   const finished = rules.completedBooks ? await getUnqueuedCompletedDownloads() : []
+  if (!finished.length) return
   // Finished imports can be many, and most of them stay. Each of the others is decided on its own
   const kept = await getKeptBooks('autoDelete', [])
   const { autoDeleteOnlyCopies } = await getPreferences()
