@@ -8,7 +8,8 @@ import { recordOf } from './loose-json.ts'
  * - "noRoom": no space left, here or on the server.
  * - "refused": the server answered, and won't accept this request.
  */
-export type FailureCode = 'unreachable' | 'signInNeeded' | 'gone' | 'noRoom' | 'refused'
+const CODES = ['unreachable', 'signInNeeded', 'gone', 'noRoom', 'refused'] as const
+export type FailureCode = (typeof CODES)[number]
 
 const BY_STATUS: Record<number, FailureCode> = {
   401: 'signInNeeded',
@@ -20,9 +21,14 @@ const BY_STATUS: Record<number, FailureCode> = {
   507: 'noRoom',
 }
 
-/** Reads the code of an error with an HTTP status, such as that of an endpoint. Without an answer there is no number. */
+/**
+ * Returns the `failureCode` that a client gave its error, else one for its HTTP status. Errors of endpoints have a status
+ * too, which is no number without an answer.
+ */
 export function failureCodeOf(error: unknown): FailureCode {
-  const { status } = recordOf(error)
+  const { failureCode, status } = recordOf(error)
+  const given = CODES.find((code) => code === failureCode)
+  if (given) return given
   if (typeof status !== 'number' || status === 0) return 'unreachable'
   return BY_STATUS[status] ?? (status >= 500 ? 'unreachable' : 'refused')
 }

@@ -3,7 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { canSyncNow } from '#app/core/network-policy.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { failureCodeOf, stopsOtherRequests } from '#app/lib/failure-code.ts'
+import { stopsOtherRequests } from '#app/lib/failure-code.ts'
 import { createSingleFlight } from '#app/lib/single-flight.ts'
 import { HardcoverError, isTokenRejected } from '#app/services/hardcover/client.ts'
 import { nextAttemptDelayMs, shouldPauseForRateLimit } from '#app/services/hardcover/rules.ts'
@@ -44,7 +44,7 @@ const scheduled: { cancel?: () => void } = {}
 async function recordFailure(row: ProviderOutboxRow, failure: unknown): Promise<RowResult> {
   const answer = failure instanceof HardcoverError ? failure : null
   const error = syncErrorMessage(failure)
-  const refused = !!answer && failureCodeOf(answer) !== 'unreachable'
+  const refused = !!answer && !['unreachable', 'signInNeeded'].includes(answer.failureCode)
   const isWritten = row.kind === 'rating' || row.kind === 'review'
   const wait = nextAttemptDelayMs(refused ? row.attempts : 0, answer?.rateLimit ?? null, { isWritten })
   if (wait === null) {

@@ -2,6 +2,7 @@ import { minBy } from 'es-toolkit/array'
 import { delay } from 'es-toolkit/promise'
 import { hardcoverApiOrigin } from '#app/core/build-flags.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { type FailureCode, failureCodeOf } from '#app/lib/failure-code.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { SignInRequiredError } from './tokens.ts'
@@ -34,14 +35,12 @@ export class HardcoverError extends Error {
     this.graphqlErrors = details.graphqlErrors ?? []
     this.timedOut = details.timedOut ?? false
   }
-  get unauthorized(): boolean {
-    return this.status === 401
-  }
-  get rateLimited(): boolean {
-    return this.status === 429
-  }
-  get busy(): boolean {
-    return this.rateLimited || this.status >= 500
+  /** Errors of GraphQL come with the status 200, and only their words tell the kind. */
+  get failureCode(): FailureCode {
+    const said = this.graphqlErrors.join(' ')
+    if (/jwt|unauthori[sz]ed/i.test(said)) return 'signInNeeded'
+    if (/throttl|rate.?limit|too many/i.test(said)) return 'unreachable'
+    return failureCodeOf({ status: this.status })
   }
 }
 
@@ -136,16 +135,14 @@ export async function hardcoverQuery<Data>(
 }
 
 export const isTokenRejected = (error: unknown): boolean =>
-  error instanceof HardcoverError &&
-  (error.unauthorized || /jwt|unauthori[sz]ed/i.test(error.graphqlErrors.join(' ')))
+  error instanceof HardcoverError && error.failureCode === 'signInNeeded'
 
 /** Returns the message of a failure for the user. */
 export function hardcoverErrorText(error: unknown): string {
   if (error instanceof SignInRequiredError || isTokenRejected(error)) return HARDCOVER_SIGN_IN_TEXT
   if (!(error instanceof HardcoverError))
     return (error instanceof Error && error.message) || HARDCOVER_FAILED_TEXT
-  if (error.busy || /throttl|rate.?limit|too many/i.test(error.graphqlErrors.join(' ')))
-    return HARDCOVER_BUSY_TEXT
   if (error.timedOut) return HARDCOVER_TIMEOUT_TEXT
-  return error.status === 0 ? HARDCOVER_OFFLINE_TEXT : HARDCOVER_FAILED_TEXT
+  if (error.status === 0) return HARDCOVER_OFFLINE_TEXT
+  return error.failureCode === 'unreachable' ? HARDCOVER_BUSY_TEXT : HARDCOVER_FAILED_TEXT
 }
