@@ -116,6 +116,9 @@ async function catchUp(store: Store): Promise<void> {
     store.dispatch(linkedReadalongSentenceChanged({ locator }))
     memory.heard = { ...pair, sentence: locator }
     await writeHeard(store, 'foreground')
+  } else if (memory.heard && store.getState().bookshelf.isBetweenSentences) {
+    // The page stays at the last sentence until the next one
+    via = 'already there'
   } else {
     if (store.getState().linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
     via = (await seedLinkedEbookBeforeOpen(store.dispatch, pair.ebook)) ? 'share' : 'already there'
