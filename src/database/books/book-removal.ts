@@ -5,17 +5,18 @@ import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts
 import { transferToCopies } from '#app/database/links/transfer-to-copies.ts'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { tablesGoneWhen } from './belongings.ts'
 import { forgetFormerBooks } from './former-books.ts'
 
 /*
- * Removes books from the library, with what belongs to them. Their status and reading sessions stay. The caller removes
- * the files.
+ * Removes books from the library, with what belongs to them, except for what `belongings.ts` keeps. The caller removes the
+ * files.
  */
 
 async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> {
   await transferToCopies(handle, bookUuids)
-  // A foreign key prevents a book with a position from being deleted
-  await handle.deleteFrom('position').where('bookUuid', 'in', bookUuids).execute()
+  for (const table of tablesGoneWhen('deleted'))
+    await sql`delete from ${sql.table(table)} where book_uuid in ${bookUuids}`.execute(handle)
   await forgetFormerBooks(handle, bookUuids)
   await handle.deleteFrom('book').where('uuid', 'in', bookUuids).execute()
   await replaceDeletedPrimaries(handle)

@@ -3,6 +3,8 @@ import { fileURLToPath } from 'node:url'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { sql } from 'kysely'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { parentOf } from '#app/core/files/file-operations.ts'
+import { filesOfBook } from '#app/database/books/belongings.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { createBooks } from '#app/database/books/books.ts'
 import { saveMetadataOverride } from '#app/database/books/metadata.ts'
@@ -258,7 +260,13 @@ test('a restore leaves the books that the backup lacks, and takes the files here
   const reading = await getStatusByName('Reading')
   await db.updateTable('status').set({ uuid: 'reading here' }).where('uuid', '=', reading.uuid).execute()
   await upsertBookStatus('since', 'reading here')
+  const [voicesHere, voices] = ['my mine', 'mine'].map((uuid) => filesOfBook(uuid)[0]!)
+  await files.makeDirectoryAsync(parentOf(voicesHere!), { intermediates: true })
+  await files.writeText(voicesHere!, 'hours of work')
+  await updatePreferences({ openMediaSession: { bookUuid: 'my mine', format: 'ebook' } })
   await restoreBackup(name, { passphrase })
+  expect(await files.readText(voices!)).toBe('hours of work')
+  expect((await getPreferences()).openMediaSession?.bookUuid).toBe('mine')
   expect(await downloads()).toEqual({
     alder: 'QUEUED',
     birch: 'NONE',

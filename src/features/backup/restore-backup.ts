@@ -102,9 +102,10 @@ export const restoreBackup = (
     await finishRestore()
     await bindLoginsToAddresses(dump.server ?? [])
     if (secrets) secrets = await scopeEarlierLogins(secrets, dump.server ?? [], confirmAddresses)
-    const deferred = await restoreTables(dump, { bookKeys, numberedKeys }, (transaction, waiting) =>
+    const deferred = await restoreTables(dump, { bookKeys, numberedKeys }, (transaction, waiting, renamed) =>
       noteRestore(transaction, {
         dump,
+        renamed,
         deferred: waiting,
         formerServers,
         before,

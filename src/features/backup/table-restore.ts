@@ -179,7 +179,11 @@ async function recountPodcasts(episodes: readonly Row[] | null | undefined): Pro
 export async function restoreTables(
   dump: TableDump,
   { bookKeys, numberedKeys }: Record<'bookKeys' | 'numberedKeys', BookKeyMap>,
-  beforeCommit: (transaction: Handle, deferred: PendingRows) => Promise<void>,
+  beforeCommit: (
+    transaction: Handle,
+    deferred: PendingRows,
+    renamed: ReadonlyMap<string, string>,
+  ) => Promise<void>,
 ): Promise<PendingRows> {
   const tables = BACKUP_TABLES.filter((table) => table in dump)
   let inserted = 0
@@ -190,7 +194,7 @@ export async function restoreTables(
   const numberedBooks = await readNumberedBooks()
   const keysOfRows = new Map([...bookKeys, ...numberedKeys])
   await withoutForeignKeys(async (transaction) => {
-    await takeBackupUuids(transaction, dump, bookKeys)
+    const renamed = await takeBackupUuids(transaction, dump, bookKeys)
     const booksWithFiles = await findBooksWithFiles(transaction, dump)
     const here = await transaction
       .selectFrom('book')
@@ -243,7 +247,7 @@ export async function restoreTables(
       }
     await settleUnknownBooks(transaction, dump, unknownBooks)
     await unqueueBooksWithNoServer(transaction)
-    await beforeCommit(transaction, deferred)
+    await beforeCommit(transaction, deferred, renamed)
   })
 
   await recountPodcasts(episodes)
