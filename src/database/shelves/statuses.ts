@@ -139,8 +139,10 @@ export async function completeFinishedServerBooks(serverUuid: string): Promise<s
     .leftJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
     .select(['book.uuid', 'position.locator', 'position.timestamp', 'status.name'])
     .where('book.serverUuid', '=', serverUuid)
-    // A finished book that the user continues to read stays finished
-    .where(sql<boolean>`not (status.name is 'Reading' and ${statusSetAt} > position.timestamp)`)
+    // A person may have taken the book up again since, or marked it as unread
+    .where(
+      sql<boolean>`not ((status.name is 'Reading' or set_at is not null) and ${statusSetAt} > position.timestamp)`,
+    )
     .execute()
   const finished = books.filter(({ name, locator }) =>
     isFinishedButNotCompleted(name, parseTotalProgression(locator)),
