@@ -421,7 +421,7 @@ test.each([0.3, 0.001])(
     expect(Object.values(devices)).toMatchObject([{ progression, startedAt: beganAt }])
 
     // Both continue to read, each without the other's position: this is still the same reading
-    const there = { locator: place(0.4), progression: 0.4, readAt: beganAt + 1, updatedAt: beganAt + 1 }
+    const there = { locator: place(0.4), progression: 0.4, readAt: beganAt + 9, updatedAt: beganAt + 9 }
     await write(`Position_key-${again}`, 'Position', {
       devices: JSON.stringify({ ...devices, other: { ...there, startedAt: beganAt } }),
     })

@@ -40,12 +40,16 @@ function resolvePosition(
     : { action: 'keep-local', reason: 'remote is behind local' }
 }
 
+/** A place settles a millisecond after it was read, and is then carried over to the linked copies. */
+const isSameMoment = (a: SyncedPosition, b: SyncedPosition) => Math.abs(a.timestamp - b.timestamp) <= 1
+
+/** `isCarried`: this copy was only put at `local`, because a linked one was read. */
 export function resolveDevicePositions(
   local: SyncedPosition | null,
   remotes: readonly SyncedPosition[],
   met: MetPlaces,
   thisDeviceId: string | null,
-  now = Date.now(),
+  { now = Date.now(), isCarried = false } = {},
 ): PositionDecision {
   const beganAt = Math.max(
     0,
@@ -60,9 +64,15 @@ export function resolveDevicePositions(
     const isCorrected = metAt > now + MAX_FUTURE_SKEW_MS && timestamp <= now + MAX_FUTURE_SKEW_MS
     return timestamp > metAt || isCorrected
   }
+  // What a device shares of the other copies is less exact than the place that was read
+  const tellsLess = (remote: SyncedPosition) => local !== null && !isCarried && isSameMoment(remote, local)
   const fresh = remotes.filter(
-    (remote) => remote.deviceId !== thisDeviceId && isCurrent(remote) && isNew(remote),
+    (remote) => remote.deviceId !== thisDeviceId && isCurrent(remote) && isNew(remote) && !tellsLess(remote),
   )
+  const wasRead = (remote: SyncedPosition) =>
+    local !== null && isCarried && isSameMoment(remote, local) && remote.timestamp < local.timestamp
+  const read = fresh.find(wasRead)
+  if (read) return { action: 'take-remote', reason: 'read there, carried over here', remote: read }
   const furthest = maxBy(fresh, ({ progression }) => progression)
   return resolvePosition(
     local && isCurrent(local) ? local : null,
