@@ -65,11 +65,12 @@ test('only books that arrive after a follow are announced, once, and a backgroun
   await checkForNewBooks()
   expect(shown.splice(0)).toEqual(['New books added: 2 new books were added to Home and Work.'])
 
+  await subscribeToServer(homeServer.uuid, 'Home')
   await deleteServerWithDownloads(homeServer.uuid)
   const homeAgain = await addSignedInServer(home, { provider: 'storyteller_manual', name: 'Home' })
   expect(await sync(homeAgain)).toEqual([])
-  home.addBook({ title: 'Ebb', authors: ['Ann Marsh'] })
-  expect(await sync(homeAgain)).toEqual(['New book by Ann Marsh: Ebb was added to Home.'])
+  home.addBook({ title: 'Ebb', authors: ['Bo Dean'] })
+  expect(await sync(homeAgain)).toEqual(['New book added: Ebb by Bo Dean was added to Home.'])
 }, 60_000)
 
 test('copies that arrive together are one line, which a follow of either format selects', () => {

@@ -243,6 +243,39 @@ test('after a move, books and episodes keep the hrefs that saved places name, an
   expect(played).toMatchObject(before.map((href) => ({ uri: href?.replace(peer.url, url), streamAuth })))
 })
 
+test('a podcast with an episode here is listed once after its server was removed and added again', async () => {
+  const episode = (id: string, publishedAt: number) => ({
+    id,
+    title: id,
+    publishedAt,
+    audio: absFile(`${id}.mp3`, 1),
+  })
+  peer.put({ id: 'show', episodes: [episode('one', 1)] })
+  await sync()
+  const { uuid } = await readBook('show')
+  await db
+    .updateTable('podcastEpisode')
+    .set({ downloadStatus: 'DOWNLOADED', positionSeconds: 7 })
+    .where('bookUuid', '=', uuid)
+    .execute()
+  await db
+    .updateTable('audiobook')
+    .set({ downloadStatus: 'DOWNLOADED' })
+    .where('bookUuid', '=', uuid)
+    .execute()
+  await dispatch(serversEndpoints.endpoints.deleteServer.initiate({ uuid: server.uuid })).unwrap()
+  expect(await getBook(uuid)).toMatchObject({ serverUuid: null })
+
+  server = await addSignedInServer(peer, { provider: 'audiobookshelf_manual' })
+  peer.put({ id: 'show', episodes: [episode('one', 1), episode('two', 2)] })
+  await sync()
+  expect((await readBook('show')).uuid).toBe(uuid)
+  expect(await getPodcastEpisodes(uuid)).toMatchObject([
+    { episodeId: 'two', downloadStatus: 'NONE' },
+    { episodeId: 'one', downloadStatus: 'DOWNLOADED', positionSeconds: 7 },
+  ])
+})
+
 test('a download that breaks off goes on from its byte, though the server gives only a weak entity tag', async () => {
   const item = { serverUuid: server.uuid, absItemId: 'tale', title: 'Tale', author: '', coverUrl: null }
   peer.put({ id: 'tale', hasCover: true })
