@@ -55,7 +55,9 @@ export async function getFormerBookKeys(
 /** Returns where a server's former books can be noted, the surest first. */
 async function sourcesOf(serverUuid: string, namespace: string | undefined) {
   const identity = (await getServerIdentities()).get(serverUuid)
-  const restored = namespace ? [markedWith(namespace, identity?.account ?? ''), namespace] : []
+  // The backup may be from before the server had another address, or an id
+  const names = new Set([namespace ?? [], (identity?.names ?? []).map((name) => name.split('/')[0]!)].flat())
+  const restored = [...names].flatMap((name) => [markedWith(name, identity?.account ?? ''), name])
   const own = [serverUuid, ...restored.map((name) => RESTORED + name)]
   // Unique ids are recognised also if the server was added by an address that it didn't have here before
   const elsewhere = Object.entries((await getPreferences()).formerServers).flatMap(([uuid, server]) =>

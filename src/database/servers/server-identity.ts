@@ -5,7 +5,9 @@ import { bookColumns } from '#app/database/books/belongings.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { changePreference, getPreferences } from '#app/database/preferences.ts'
+import { replaceAddressKeys } from '#app/lib/address-keys.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
+import { obfuscateId } from '#app/lib/redaction.ts'
 import { listAllServerConnections, type ServerConnection } from './connections.ts'
 import { getServers, type Server } from './servers.ts'
 
@@ -16,9 +18,10 @@ import { getServers, type Server } from './servers.ts'
 
 export type ServerIdentity = Pick<FormerServer, 'provider' | 'account' | 'section' | 'names'>
 
+/** The key of a personal address is as secret as a password, so it isn't kept after the server's removal. */
 function addressName(url: string): string | null {
-  const address = URL.parse(url)
-  return address && `${address.host}${address.pathname.replace(/\/+$/, '')}`.toLowerCase()
+  const address = URL.parse(replaceAddressKeys(url, obfuscateId))
+  return address && `${address.host}${address.pathname.replace(/\/+$/, '')}${address.search}`.toLowerCase()
 }
 
 /** Servers ignore the case of names. */
