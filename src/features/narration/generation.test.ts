@@ -245,6 +245,16 @@ test('a stream refuses a language without a voice', async () => {
   expect(await getReadaloudByBookUuid('german')).toBeUndefined()
 })
 
+test('a stream that is stopped before its first chapter leaves no copy of the book', async () => {
+  await addEbook('left', [LONG_CHAPTER])
+  const folder = getLocalBookExtractedUrl('left', 'readaloud')
+  const streaming = streamNarration({ bookUuid: 'left', startHref: '', ...voice }, withoutPlayer)
+  await soon(() => files.exists(folder)).toBe(true)
+  await coordinatorFor(store.dispatch).cancel('left')
+  await streaming
+  expect(await files.exists(folder)).toBe(false)
+})
+
 test('a stream from the middle ends with all chapters in reading order', async () => {
   const { readingOrder } = await addEbook('streamed', ['<p>One.</p>', '<p>Two.</p>', '<p>Three.</p>'])
   await streamNarration(

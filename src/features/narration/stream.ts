@@ -8,7 +8,7 @@ import {
 } from '#app/core/native/absent-features.ts'
 import { getPlaybackSnapshot, openPublication, Storyteller } from '#app/core/native/storyteller.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
-import { copyEbookToReadaloud } from '#app/database/storage/book-files.ts'
+import { copyEbookToReadaloud, deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { bookshelfSlice, playerChaptersSynced, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
@@ -208,29 +208,39 @@ async function narrateChapters(
     // The last recorded part may not have reached the player before the app closed
     await updatePlayer(bookUuid, store)
   }
-  while (missing[0]) {
-    const narrated = await record(missing[0])
-    await markedUp
-    stopped.throwIfAborted()
-    missing.shift()
-    if (narrated) done.push(narrated)
-    if (!done.length) continue
-    const lacksEnd = await save()
-    await reportProgress()
-    if (narrated) await updatePlayer(bookUuid, store)
-    await Storyteller.setGrowing(bookUuid, lacksEnd)
-    if (!narrated || bookToOpen !== bookUuid) continue
-    bookToOpen = undefined
-    const seekToHref = narrated.audioRelPath
-    openListenSession({ bookUuid, format: 'readaloud', autoPlay: true, seekToHref })
-    // A chapter that is finished while the player loads would otherwise be missing in it
-    await store.take(playerQueued.match, PLAYER_LOAD_MS)
+  try {
+    while (missing[0]) {
+      const narrated = await record(missing[0])
+      await markedUp
+      stopped.throwIfAborted()
+      missing.shift()
+      if (narrated) done.push(narrated)
+      if (!done.length) continue
+      const lacksEnd = await save()
+      await reportProgress()
+      if (narrated) await updatePlayer(bookUuid, store)
+      await Storyteller.setGrowing(bookUuid, lacksEnd)
+      if (!narrated || bookToOpen !== bookUuid) continue
+      bookToOpen = undefined
+      const seekToHref = narrated.audioRelPath
+      openListenSession({ bookUuid, format: 'readaloud', autoPlay: true, seekToHref })
+      // A chapter that is finished while the player loads would otherwise be missing in it
+      await store.take(playerQueued.match, PLAYER_LOAD_MS)
+    }
+  } finally {
+    // Otherwise it could still write into the folder after that was deleted
+    await markedUp.catch(noop)
   }
   if (!done.length) throw new Error('no narratable text found in this book')
   await deleteNarrationJob(bookUuid)
   dispatch(ttsGenerationFinished({ bookUuid }))
   void reloadCarPlayLibrary()
   logger.info(`[tts][stream] readaloud for ${bookUuid}: ${done.length} chapters`)
+}
+
+/** Deletes the copy of the ebook when no chapter was recorded, or the recording has been deleted meanwhile. */
+async function discardCopiedText(bookUuid: string): Promise<void> {
+  if (!(await getReadaloudByBookUuid(bookUuid))) await deleteLocalBookFiles(bookUuid, 'readaloud')
 }
 
 async function runStream(
@@ -258,6 +268,9 @@ async function runStream(
     // The reader, from which the request came, shows no jobs
     dispatch(prepareNoticeToast(isDiskFull(message) ? DISK_FULL_MESSAGE : message))
   } finally {
+    await discardCopiedText(bookUuid).catch((error: unknown) =>
+      logger.warn('[tts][stream] clean-up failed:', error),
+    )
     if (streams.get(bookUuid)?.stopped.signal === stopped) {
       streams.delete(bookUuid)
       if (bookToOpen === bookUuid) bookToOpen = undefined
