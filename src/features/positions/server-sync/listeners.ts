@@ -152,9 +152,15 @@ export function startServerProgressListeners(): void {
     effect: (_action, store) => push(getAudioBookUuid(store.getState())),
   })
   // A book that is marked as finished or unread isn't open, so nothing else sends its position
+  const isMarked = isAnyOf(updateStatus.matchFulfilled, setEntryPosition.matchFulfilled)
   startAppListening({
-    matcher: isAnyOf(updateStatus.matchFulfilled, setEntryPosition.matchFulfilled),
-    effect: sendSoon,
+    matcher: isMarked,
+    async effect(action) {
+      if (!isMarked(action)) return
+      const { bookUuid, ...given } = action.meta.arg.originalArgs
+      if ('locator' in given || given.place) await noteChosenPlace(bookUuid)
+      sendSoon()
+    },
   })
   // Linked books share a position, which a copy's server doesn't have yet
   const { linkBooks, runAutoLink, restoreLinks } = bookLinksEndpoints.endpoints

@@ -36,8 +36,16 @@ export type SyncPlace = {
 export type SyncDecision = { action: 'pull' | 'push' | 'none'; reason: string }
 /** The last place that this device sent to a server in this run. A server may date it by its own clock. */
 export type LastPushed = Pick<SyncPlace, 'fraction' | 'at'> & { sentAt?: number }
-/** Until when the user had read when the servers were asked for a further place. */
-export type Stay = { at: number; askedAt: number }
+/** How far the user had come when the servers were asked for a further place. */
+export type Stay = {
+  askedAt: number
+  /** The time of the device's place. */
+  seenAt: number
+  /** The time of the last place that the user had reached on purpose. */
+  at: number
+  /** For how long the user may still go on from there without meaning to. */
+  leftMs: number
+}
 type Options = { lastPushed?: LastPushed | null; minLeadMs?: number; now?: number }
 
 export const targetFractionOf = (place: SyncPlace): number => (place.finished ? 1 : place.fraction)
@@ -110,17 +118,25 @@ const WIDE_FRACTION = 0.02
 /** After a longer time, the user has gone on from here on purpose. */
 const BRIEF_MS = 120_000
 
+function wentOnFor(place: SyncPlace, { askedAt, seenAt }: Stay): number {
+  // A place settles a millisecond after it was read
+  if (place.at <= seenAt + 1) return 0
+  // In between, it was read on another device
+  return place.at < askedAt ? Infinity : place.at - askedAt
+}
 const hasOnlyGoneOn = (place: SyncPlace, stay: Stay | undefined): stay is Stay =>
-  stay !== undefined && place.at - stay.askedAt < BRIEF_MS
-/** Returns until when the user has read when the servers are asked again. */
-export function stayWhenAsked(place: SyncPlace | null, stay: Stay | undefined, now = Date.now()): Stay {
+  stay !== undefined && wentOnFor(place, stay) < stay.leftMs
+/** Returns how far the user has come when the servers are asked again. */
+export function stayWhenAsked(place: SyncPlace | null, stay: Stay | undefined, askedAt = Date.now()): Stay {
   // For a book that was never read, any other place is newer
-  if (!place || !hasOnlyGoneOn(place, stay)) return { at: place?.at ?? 1, askedAt: now }
-  // The moments for which the user goes on count together
-  return { at: stay.at, askedAt: now - Math.max(0, place.at - stay.askedAt) }
+  if (!place) return { askedAt, seenAt: 0, at: 1, leftMs: BRIEF_MS }
+  const seen = { askedAt, seenAt: place.at }
+  return hasOnlyGoneOn(place, stay)
+    ? { ...seen, at: stay.at, leftMs: stay.leftMs - wentOnFor(place, stay) }
+    : { ...seen, at: place.at, leftMs: BRIEF_MS }
 }
 /**
- * Returns the place with the time until which the user had read when the servers were asked. Otherwise a press on Play
+ * Returns the place with the time of the one that the user had reached on purpose. Otherwise a press on Play
  * would make it newer than the further place of another device, which a slow server tells late, and one that can't be
  * reached tells later still.
  */
