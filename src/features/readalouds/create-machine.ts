@@ -24,6 +24,8 @@ export type CreateJobDecision = {
   state: CreateJobState
   action: 'download' | 'upload' | 'process' | 'notify' | 'poll-server' | 'none'
   error?: string
+  /** A retry must upload the files again. */
+  startsOver?: boolean
 }
 type Job = Pick<
   CreateJob,
@@ -44,7 +46,7 @@ const ALIGNMENT_FAILURES: Partial<Record<string, string>> = {
 
 /** Deleted there, or without its files. */
 const isGone = (server: ServerBookFacts | null) => server && !server.hasEbook && !server.hasAudiobook
-const BOOK_GONE = fail('The server no longer has this book.')
+const BOOK_GONE = { ...fail('The server no longer has this book.'), startsOver: true }
 const ENDED: readonly CreateJobState[] = ['done', 'failed', 'canceled']
 
 const RULES: Record<CreateJobState, (job: Job, facts: CreateJobFacts) => CreateJobDecision> = {

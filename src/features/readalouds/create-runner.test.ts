@@ -201,7 +201,7 @@ test('a job that is cancelled leaves the user’s own download alone', async () 
   await expect.poll(() => getDownloadStatus(request)).toBe('DOWNLOADED')
 })
 
-test.each(['server', 'book'])('a job whose %s is gone ends, and another can begin', async (gone) => {
+test.each(['server', 'book'])('a job whose %s is gone ends, and can begin again', async (gone) => {
   await create()
   await advanceAll(dispatch)
   expect(await job()).toMatchObject({ state: 'aligning' })
@@ -211,8 +211,10 @@ test.each(['server', 'book'])('a job whose %s is gone ends, and another can begi
   await advanceAll(dispatch)
   expect(await job()).toMatchObject({ state: 'failed', error: expect.stringContaining(gone) as string })
   if (gone === 'server') return
-  await create()
-  expect((await job()).uuid).not.toBe(uuid)
+  // The retry uploads everything again
+  await act('retry')
+  await advanceAll(dispatch)
+  expect(await job()).toMatchObject({ uuid, state: 'aligning' })
 })
 
 test("a paused job outlasts the server's stop, and can be resumed and moved to the front", async () => {

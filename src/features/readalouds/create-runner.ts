@@ -84,6 +84,7 @@ async function step(dispatch: AppDispatch, job: CreateJob): Promise<boolean> {
   const change = {
     ...(state !== job.state && { state }),
     ...(error && { error }),
+    ...(decision.startsOver && { uploadedAt: null }),
     ...(local && { progress: state === 'uploading' ? 0 : local.progress }),
     ...(server &&
       state === 'aligning' && {

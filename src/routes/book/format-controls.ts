@@ -59,7 +59,8 @@ export function useCreationInput({ sources }: EntryBook, servers: readonly Serve
       note: orbit?.combine && combineNote(orbit.serverName, orbit.combine.mayMerge),
       serverName: server && getServerDisplayName(server),
       serverQueue,
-      job: job && { ...job, paused: job.paused === 1 },
+      // One that failed because its server was removed can't be retried
+      job: job && (server || job.state !== 'failed') ? { ...job, paused: job.paused === 1 } : null,
     }
   }, [job, orbit, serverQueue, servers])
 }
