@@ -131,7 +131,6 @@ export async function resetDownloadRows(
       .set({ ...notDownloaded, audioManifest: null, epubManifest: null, positions: null, clips: null })
       .set({
         status: sql`coalesce(server_status, status)`,
-        fileSizeBytes: sql`iif(generated = 'true', null, file_size_bytes)`,
         generated: 'false',
         swapRequestedAt: null,
       })
