@@ -126,11 +126,20 @@ export async function resetDownloadRows(
       .where('generated', '=', 'true')
       .where((is) => is.not(isOnServer))
       .execute()
+    // The next sync reads its size and length, which it would skip for an unchanged book
+    const generated = transaction.selectFrom('readaloud').select('bookUuid').where('generated', '=', 'true')
+    await transaction
+      .updateTable('book')
+      .set({ serverUpdatedAt: null })
+      .where('uuid', '=', bookUuid)
+      .where('uuid', 'in', generated)
+      .execute()
     await transaction
       .updateTable('readaloud')
       .set({ ...notDownloaded, audioManifest: null, epubManifest: null, positions: null, clips: null })
       .set({
         status: sql`coalesce(server_status, status)`,
+        fileSizeBytes: sql`iif(generated = 'true', null, file_size_bytes)`,
         generated: 'false',
         swapRequestedAt: null,
       })
