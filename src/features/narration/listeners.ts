@@ -124,8 +124,7 @@ function startGenerationListeners(): void {
     async effect({ payload: { bookUuid } }, store) {
       const { getNarrationJob } = await import('./jobs.ts')
       // Only a full disk can't store that a job has failed
-      const isStored = async () => (await getNarrationJob(bookUuid))?.status !== 'GENERATING'
-      if (await isStored()) return
+      if ((await getNarrationJob(bookUuid))?.status !== 'GENERATING') return
       store.dispatch(narrationWaitsForRoom(bookUuid))
       store.dispatch(prepareNoticeToast(NO_ROOM_NOTICE, Date.now(), NO_ROOM_NOTICE_MS))
       do await store.delay(ROOM_CHECK_MS)

@@ -1,3 +1,4 @@
+import { deleteBook } from '#app/database/books/book-removal.ts'
 import { createBook, setBookAuthorsByNames, updateBook } from '#app/database/books/books.ts'
 import { getBookByPatreonPostId } from '#app/database/books/lookups.ts'
 import { takeFormerBooks } from '#app/database/books/returning-books.ts'
@@ -32,7 +33,10 @@ function membershipRowsForSync(decided: MembershipRow[], idsWithBooks: readonly 
 const patreonSourceLink = (description: string | null, { url, name }: PatreonCampaign) =>
   url ? withSourceLink(description, url, `${name} on Patreon`) : description
 
-/** Gives the server the book that an earlier version left without one when Patreon was removed. */
+/**
+ * When Patreon was removed, earlier versions left a downloaded book without a server, and made a second one when Patreon
+ * was added again. Gives the server the first book, unless the second has been used.
+ */
 async function adoptDetachedBook(serverUuid: string, patreonPostId: string): Promise<void> {
   const detached = await db
     .selectFrom('book')
@@ -40,7 +44,11 @@ async function adoptDetachedBook(serverUuid: string, patreonPostId: string): Pro
     .where('patreonPostId', '=', patreonPostId)
     .where('serverUuid', 'is', null)
     .executeTakeFirst()
-  if (detached) await updateBook(detached.uuid, { serverUuid })
+  if (!detached) return
+  const second = await getBookByPatreonPostId(serverUuid, patreonPostId)
+  if (second?.position || (second?.ebook && second.ebook.downloadStatus !== 'NONE')) return
+  if (second) await deleteBook(second.uuid)
+  await updateBook(detached.uuid, { serverUuid })
 }
 
 /** Returns true when the book was created or changed. */
@@ -48,8 +56,8 @@ async function syncCampaignBook(serverUuid: string, campaign: PatreonCampaign): 
   const { name: title, creatorName } = campaign
   const patreonPostId = campaignKey(campaign.id)
   const former = await takeFormerBooks(serverUuid, 'patreonPostId', [patreonPostId])
-  const findBook = () => getBookByPatreonPostId(serverUuid, patreonPostId)
-  const book = (await findBook()) ?? (await adoptDetachedBook(serverUuid, patreonPostId).then(findBook))
+  await adoptDetachedBook(serverUuid, patreonPostId)
+  const book = await getBookByPatreonPostId(serverUuid, patreonPostId)
   const description = patreonSourceLink(book?.description ?? null, campaign)
   if (!book) {
     await createBook(

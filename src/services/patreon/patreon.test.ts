@@ -27,6 +27,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { png } from '../../../test/media.ts'
 import { json } from '../../../test/servers/base.ts'
 import { startPatreon } from '../../../test/servers/patreon.ts'
+import { addBooks } from '../../../test/small-library.ts'
 import { syncCampaigns } from './campaign-sync.ts'
 import { getPosts, PatreonAuthError } from './client.ts'
 import { patreonEndpoints } from './endpoints.ts'
@@ -204,17 +205,22 @@ test('a serial that was finished gets further chapters, also where finished book
   expect((await getBookRow(bookUuid))?.status?.name).toBe('Reading')
 })
 
-test.each(['now', 'by an earlier version'])('a serial goes on after Patreon was removed %s', async (when) => {
-  campaign.publish('One')
-  const bookUuid = await download()
-  await dispatch(logoutPatreon.initiate()).unwrap()
-  if (when !== 'now') await db.deleteFrom('formerBook').execute()
-  serverUuid = (await login().unwrap()).serverUuid
-  await syncCampaigns(serverUuid)
-  expect(await getPatreonCampaignBookUuid(serverUuid, '7')).toBe(bookUuid)
-  campaign.publish('Two')
-  expect(await announced()).toEqual(['Two'])
-})
+test.each(['now', 'by an earlier version', 'by one that made a second book'])(
+  'a serial goes on after Patreon was removed %s',
+  async (when) => {
+    campaign.publish('One')
+    const bookUuid = await download()
+    await dispatch(logoutPatreon.initiate()).unwrap()
+    if (when !== 'now') await db.deleteFrom('formerBook').execute()
+    serverUuid = (await login().unwrap()).serverUuid
+    if (when.includes('second'))
+      await addBooks({ second: { on: serverUuid, patreonPostId: 'campaign:7', ebook: 'NONE' } })
+    await syncCampaigns(serverUuid)
+    expect(await getPatreonCampaignBookUuid(serverUuid, '7')).toBe(bookUuid)
+    campaign.publish('Two')
+    expect(await announced()).toEqual(['Two'])
+  },
+)
 
 test('pictures come into the book, and are fetched again when one was missing', async () => {
   const body = png(9, 9, [0, 0, 0], [9, 9, 9])
