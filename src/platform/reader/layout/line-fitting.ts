@@ -29,10 +29,10 @@ const holdsBlocks = (block: Element) => block.querySelector(blocks) !== null
 
 /** In characters. Lines of verse are rarely longer than the second, and nearly all lines below the first are verse. */
 const verseLength = { usual: 80, longest: 200 }
-const sentenceEnd = /[.!?…:—–。！？]["'”’»」』)\]]*$/
+const sentenceEnd = /[.!?…:—–。！？)\]]["'”’»」』)\]]*$/
 /** Returns whether many lines end within a sentence, as paragraphs never do. */
 const breakSentences = (lines: string[]) =>
-  lines.filter((line) => !sentenceEnd.test(line.trim())).length >= lines.length / 3
+  lines.filter((line) => !sentenceEnd.test(line.trim())).length >= Math.max(2, lines.length / 3)
 
 /** Returns whether the book marks a block as verse, or breaks its lines itself. */
 function isVerse(block: Element, breaks: number): boolean {
