@@ -8,10 +8,14 @@ test.each([
     'http://books.home/api/opds/•••/new',
   ],
   ['https://books.home/opds?apiKey=short&page=2', 'https://books.home/opds?apiKey=•••&page=2'],
+  ['https://books.home/opds?page=2&auth=short#token=me', 'https://books.home/opds?page=2&auth=•••#token=•••'],
   ['https://books.home/opds?u=Ab3dE6gH9jK2mN5p', 'https://books.home/opds?u=•••'],
+  ['https://books.home/opds?Ab3dE6gH9jK2mN5p', 'https://books.home/opds?•••'],
   // Ordinary addresses stay
   ['https://standardebooks.org/feeds/opds/new-releases', null],
   ['https://books.home:8083/opds/my-library-2023-edition?library=3', null],
+  ['https://books.home/opds/20th-century-classics/My%20Favourite%20Books?author=king&keyword=design', null],
+  ['https://books.home/opds/libraries/1b4e28ba-2fa1-11d2-883f-0016d3cca427', null],
   ['https://very-long-name-of-1-server.example/opds', null],
 ])('of %s no key remains', (address, hidden) => {
   expect(hideAddressKeys(address)).toBe(hidden ?? address)

@@ -1,7 +1,7 @@
 import { mapValues } from 'es-toolkit/object'
 import { listAllServerConnections } from '#app/database/servers/connections.ts'
 import { getServers } from '#app/database/servers/servers.ts'
-import { addressKeysIn } from '#app/lib/address-keys.ts'
+import { addressKeysIn, isKeyLike, isSamePart, mapAddressParts } from '#app/lib/address-keys.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import type { Row, TableDump } from './archive-format.ts'
 
@@ -16,15 +16,17 @@ export const ADDRESS_KEYS = 'addressKeys'
 type AddressKey = { key: string; origin: string }
 
 const markOf = (index: number) => `•••${index}•••`
-const anyMark = /•••\d+•••/
+const anyMark = /•••(\d+)•••/g
+const anyAddress = /\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s"<>\\]+/gi
 const originOf = (address: string) => URL.parse(address)?.origin ?? ''
 
 export async function readAddressKeys(): Promise<AddressKey[]> {
   const [servers, connections] = await Promise.all([getServers(), listAllServerConnections()])
   const addresses = [...servers.map(({ baseUrl }) => baseUrl), ...connections.map(({ url }) => url)]
-  return [...new Set(addresses)]
-    .flatMap((address) => addressKeysIn(address).map((key) => ({ key, origin: originOf(address) })))
-    .toSorted((a, b) => b.key.length - a.key.length)
+  const keys = addresses.flatMap((address) =>
+    addressKeysIn(address).map((key): AddressKey => ({ key, origin: originOf(address) })),
+  )
+  return [...new Map(keys.map((one) => [`${one.origin} ${one.key}`, one])).values()]
 }
 
 const mapTexts = (dump: TableDump, change: (text: string) => string | null): TableDump =>
@@ -36,32 +38,46 @@ const mapTexts = (dump: TableDump, change: (text: string) => string | null): Tab
       ) ?? null,
   )
 
+function hideIn(address: string, keys: readonly AddressKey[]): string {
+  const origin = originOf(address)
+  const isOwn = ({ origin: own }: AddressKey) => own === origin
+  // A server with two addresses can have the same key in both
+  const ownFirst = [...keys.entries()].toSorted(([, a], [, b]) => Number(isOwn(b)) - Number(isOwn(a)))
+  return mapAddressParts(address, (part) =>
+    ownFirst.reduce((now, [index, one]) => {
+      // Short ones are ordinary words elsewhere
+      const isLong = isKeyLike(one.key)
+      if ((isLong || isOwn(one)) && isSamePart(now, one.key)) return markOf(index)
+      return isLong ? now.replaceAll(one.key, markOf(index)) : now
+    }, part),
+  )
+}
+
 export const hideKeysOf = (dump: TableDump, keys: readonly AddressKey[]): TableDump =>
   keys.length
     ? mapTexts(dump, (text) =>
-        keys.reduce(
-          (now, { key, origin }, index) =>
-            now.includes(key) && originOf(now) === origin
-              ? now.replaceAll(key, markOf(index))
-              : now.replaceAll(key, '•••'),
-          text,
-        ),
+        text.includes('://') ? text.replace(anyAddress, (address) => hideIn(address, keys)) : text,
       )
     : dump
 
 /**
  * Puts the keys back into the addresses of their own servers: anybody who can write to the folder may have changed the
- * rows. An address without its key is removed, and comes back with the next sync.
+ * rows. A backup without logins gets those of the servers that are here. An address without its key is removed.
  */
-export function withKeysOf(dump: TableDump, keys: unknown): TableDump {
-  const known = Array.isArray(keys) ? keys.filter(isRecord) : []
+export async function withKeysOf(dump: TableDump, stored: unknown): Promise<TableDump> {
+  const keys = Array.isArray(stored) ? stored.filter(isRecord) : []
+  const keysHere = Map.groupBy(await readAddressKeys(), ({ origin }) => origin)
   return mapTexts(dump, (text) => {
-    if (!anyMark.test(text)) return text
-    const whole = known.reduce<string>(
-      (now, { key, origin }, index) =>
-        originOf(now) === origin ? now.replaceAll(markOf(index), () => String(key)) : now,
-      text,
-    )
-    return anyMark.test(whole) ? null : whole
+    if (text.search(anyMark) < 0) return text
+    const whole = text.replace(anyAddress, (address) => {
+      const origin = originOf(address)
+      const here = keysHere.get(origin) ?? []
+      return address.replace(anyMark, (mark, index: string) => {
+        const known = keys[Number(index)]
+        if (known) return known.origin === origin ? String(known.key) : mark
+        return here.length === 1 ? here[0]!.key : mark
+      })
+    })
+    return whole.search(anyMark) < 0 || !/^[a-z][a-z\d+.-]*:\/\/\S+$/i.test(whole) ? whole : null
   })
 }

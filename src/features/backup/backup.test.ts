@@ -449,31 +449,42 @@ test('an address that held a login comes back without it', async () => {
 
 test('the key in a catalog’s personal address is encrypted, and comes back only for that server', async () => {
   const key = '9f1c2e7ab03d4c55'
-  const baseUrl = `http://books.home/api/opds/${key}`
+  const [baseUrl, away] = ['http://books.home', 'https://books.example'].map((at) => `${at}/api/opds/${key}`)
   await addServer('catalog', 'opds_manual', { baseUrl })
+  await createServerConnection({ serverUuid: 'catalog', url: away! })
+  await createServerConnection({ serverUuid: 'catalog', url: 'http://attic/opds?apikey=sea' })
   await addBooks({
     cedar: { on: 'catalog', opdsEntryId: 'urn:cedar', ebookCoverUrl: `${baseUrl}/cedar.png` },
+    dune: { on: 'catalog', opdsEntryId: 'urn:dune', ebookCoverUrl: `${away}/dune.png` },
+    // A short key is also a part of ordinary words
+    elm: { title: 'Overseas', description: `Searched at ${baseUrl}/x`, ebookCoverUrl: 'http://x/seal/sea' },
   })
-  const restored = async () => [
-    (await db.selectFrom('server').select('baseUrl').where('uuid', '=', 'catalog').executeTakeFirst())
-      ?.baseUrl,
-    (await db.selectFrom('book').select('ebookCoverUrl').where('uuid', '=', 'cedar').executeTakeFirst())
-      ?.ebookCoverUrl,
-  ]
+  const rows = async () => ({
+    server: await db.selectFrom('server').select('baseUrl').where('uuid', '=', 'catalog').execute(),
+    connections: (await listServerConnections('catalog')).map(({ url }) => url),
+    books: await db
+      .selectFrom('book')
+      .select(['uuid', 'title', 'description', 'ebookCoverUrl'])
+      .orderBy('uuid')
+      .execute(),
+  })
+  const before = await rows()
   const whole = await backUpAll()
   const open = await createBackup(['progress', 'settings', 'books'])
   for (const { uri } of [whole, open])
     expect(Object.values(entriesOf(uri)).filter((text) => text.includes(key))).toEqual([])
   await emptyLibrary()
   await restoreBackup(whole.name, { passphrase })
-  expect(await restored()).toEqual([baseUrl, `${baseUrl}/cedar.png`])
+  expect(await rows()).toEqual(before)
+  await restoreBackup(open.name)
+  expect(await rows()).toEqual(before)
 
   const changed = await tampered(({ book }) => {
     for (const row of book!) row.ebookCoverUrl = 'http://elsewhere/•••0•••'
   })
   await emptyLibrary()
   await restoreBackup(changed, { passphrase })
-  expect(await restored()).toEqual([baseUrl, null])
+  expect((await rows()).books.map(({ ebookCoverUrl }) => ebookCoverUrl)).toEqual(before.books.map(() => null))
 })
 
 test('a login comes back only for its own addresses, whatever the open rows of the backup say', async () => {

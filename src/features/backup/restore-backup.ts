@@ -89,7 +89,7 @@ export const restoreBackup = (
         ) ?? {}
       if (dump.server) dump.server = mergeServerSecrets(dump.server, secrets)
     }
-    dump = withKeysOf(dump, secrets?.[ADDRESS_KEYS])
+    dump = await withKeysOf(dump, secrets?.[ADDRESS_KEYS])
     if (secrets) secrets = omit(secrets, [ADDRESS_KEYS])
 
     const serversHere = await findServersHere(dump, new Map([...bookKeys, ...numberedKeys]))

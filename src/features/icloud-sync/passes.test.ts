@@ -623,7 +623,7 @@ test('the key in a catalog’s personal address stays on the device, and leaves 
   // Written by an earlier version
   await write('Server_other', 'Server', { value: value(theirs!), updatedAt: 1 })
   await write('Server_unknown', 'Server', {
-    value: value('http://attic/opds/0011223344aabbcc'),
+    value: value('http://attic/opds/5e11223344aabbcc'),
     updatedAt: 1,
   })
   await sync()
