@@ -19,6 +19,8 @@ test.each([
   ['carried to the ebook', [carried, heard], { text: 101 }, 'audio', 100],
   ['read on there', [row('text', 0.32, 900, 101), heard], { text: 101 }, 'text', 900],
   ['from another device, which doesn’t tell what was carried', [carried, heard], {}, 'audio', 100],
+  // It dated a place by when the book was closed, and carried it without a seed
+  ['from an earlier version', [row('text', 0.31, 5000, 50), row('audio', 0.3, 100, 5000)], {}, 'audio', 100],
   ['a look at the first page', [row('text', 0.001, 900), heard], {}, 'audio', 100],
   ['a look at the first page of a book that was read', [looked, heard], {}, 'text', 500],
   ['a place whose source has lost its own', [carried], { text: 101 }, 'text', 101],
