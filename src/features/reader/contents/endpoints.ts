@@ -22,7 +22,7 @@ import {
   updateHighlight,
 } from './annotations.ts'
 import { inReadingOrder, inThisEdition } from './editions.ts'
-import { type EntryNotes, readEntryNotes } from './entry-notes.ts'
+import type { EntryNotes } from './entry-notes.ts'
 
 type OfBook = { bookUuid: string }
 
@@ -133,7 +133,9 @@ export const annotationEndpoints = localApi.injectEndpoints({
       providesTags: (_result, _error, { bookUuid }) => ['Bookmarks', ...bookTags([bookUuid])],
     }),
     getEntryNotes: build.query<EntryNotes, OfBook & { readUuid?: string }>({
-      queryFn: (entry, { dispatch }) => queryWithSqliteRetry(() => readEntryNotes(entry, dispatch)),
+      // Only a book's page needs it
+      queryFn: (entry, { dispatch }) =>
+        queryWithSqliteRetry(async () => (await import('./entry-notes.ts')).readEntryNotes(entry, dispatch)),
       providesTags: (notes, _error, { bookUuid }) => {
         const copies = [notes?.bookmarks, notes?.highlights].flatMap((rows) => rows ?? [])
         return ['Bookmarks', 'Highlights', ...bookTags([bookUuid, ...copies.map((row) => row.bookUuid)])]

@@ -66,7 +66,7 @@ export async function queueOrbitHighlight(highlight: NewHighlight): Promise<bool
   if (!copy) return false
   const bookFileId = await openFileId(highlight, copy)
   const cfi = textOrNull(locator.locations?.bookorbitCfi)
-  const text = locator.text?.highlight
+  const text = locator.text?.highlight?.replace(/\s+/g, ' ')
   const state =
     cfi && text && bookFileId
       ? { pending: JSON.stringify({ create: { cfi, text, color: toServerColor(color), bookFileId } }) }
