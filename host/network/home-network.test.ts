@@ -8,7 +8,15 @@ const catalog = await startTestServer({
   'GET /cover': () => ({ body: 'cover' }),
   'GET /moved': () => redirect(`${router.url}/reboot`),
 })
-afterAll(() => Promise.all([router.stop(), catalog.stop()]))
+const proxy = await startTestServer({
+  'GET /opds': () => redirect(`${moved.url}/opds`),
+  'GET /cover': () => redirect(`${router.url}/reboot`),
+})
+const moved = await startTestServer({
+  'GET /opds': () => ({ body: 'feed' }),
+  'GET /cover': () => ({ body: 'cover' }),
+})
+afterAll(() => Promise.all([router, catalog, proxy, moved].map((server) => server.stop())))
 
 async function ask(url: string, namedBy?: string) {
   const answer = await send({ url, headers: [], signal: AbortSignal.timeout(5000), namedBy })
@@ -37,4 +45,14 @@ test('an address in a stranger’s file reaches the home network only where a se
   for (const url of attacks)
     await expect(ask(url, `${catalog.url}/feed`), url).rejects.toMatchObject({ code: 'HOME_NETWORK' })
   expect(router.requests).toEqual([])
+})
+
+test('a server at home may redirect its own address to another one', async () => {
+  const typed = `${proxy.url}/opds`
+  await expect(ask(`${moved.url}/cover`, typed)).rejects.toMatchObject({ code: 'HOME_NETWORK' })
+  expect(await ask(typed, typed)).toBe('feed')
+  setOwnServers('library', [`${typed}/`])
+  expect(await ask(typed, '')).toBe('feed')
+  expect(await ask(`${moved.url}/cover`, '')).toBe('cover')
+  await expect(ask(`${proxy.url}/cover`, '')).rejects.toMatchObject({ code: 'HOME_NETWORK' })
 })

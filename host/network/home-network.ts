@@ -1,6 +1,7 @@
 import { lookup } from 'node:dns/promises'
 import { BlockList, isIP } from 'node:net'
 import { Agent, buildConnector, interceptors } from 'undici'
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { get, keys, set } from '../services/key-values.ts'
 
 /*
@@ -73,6 +74,24 @@ async function allowedAddresses(hostname: string, port: number): Promise<Address
   throw Object.assign(new Error('This address leads into the home network, but to none of your servers'), {
     code: 'HOME_NETWORK',
   })
+}
+
+/** Returns whether the user typed exactly this address, which the document at `namedBy` names. */
+export const isTypedAddress = (url: string, namedBy: string | undefined): boolean =>
+  [namedBy, ...(ownServers() ?? [])].some(
+    (typed) => typed && withoutTrailingSlashes(typed) === withoutTrailingSlashes(url),
+  )
+
+/**
+ * Remembers where a server at home redirects its typed address: the user's server is there, too. Servers in the internet
+ * can't name a device at home in this way.
+ */
+export async function noteMovedServer(from: string, to: string): Promise<void> {
+  const { origin } = new URL(to)
+  const known = JSON.parse(get(`${storedUnder}moved`) ?? '[]') as string[]
+  if (known.includes(origin)) return
+  const addresses = await addressesOf(new URL(from).hostname).catch(() => [])
+  if (addresses.length && addresses.every(isAtHome)) setOwnServers('moved', [...known, origin])
 }
 
 /** Connects to allowed addresses only. The name is looked up once, so that it can't lead elsewhere a moment later. */

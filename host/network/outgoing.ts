@@ -1,7 +1,7 @@
 import { STATUS_CODES } from 'node:http'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { Agent, interceptors, request, type Dispatcher, type FormData } from 'undici'
-import { guardedDispatcher, needsGuard } from './home-network.ts'
+import { guardedDispatcher, isTypedAddress, needsGuard, noteMovedServer } from './home-network.ts'
 
 export type Header = [name: string, value: string]
 export type Outgoing = {
@@ -76,6 +76,7 @@ export async function send({
     ...headers.filter(([name]) => !connectionHeaders.test(name)),
     ...defaults.filter(([name]) => !named.has(name)),
   ]
+  const isTyped = namedBy !== undefined && isTypedAddress(url, namedBy)
   for (let hops = 0; ; hops++) {
     if (url.startsWith('https:')) trustSystemCertificates()
     const answer = await request(url, {
@@ -109,6 +110,7 @@ export async function send({
       sentHeaders = sentHeaders.filter(([name]) => !/^content-/i.test(name))
     }
     if (next.origin !== new URL(url).origin) {
+      if (isTyped) await noteMovedServer(url, next.href)
       // The body may hold a login
       if (body) throw new OtherServerError(next.origin)
       sentHeaders = sentHeaders.filter(([name]) => headersForAnyServer.test(name))
