@@ -63,6 +63,14 @@ test('of a damaged archive everything is saved that can be read', async () => {
   expect(await extractArchive(cacheDirectory + 'damaged.epub', cacheDirectory + 'damaged/')).toBe('script')
   expect(await files.readText(cacheDirectory + 'damaged/EPUB/chapter-2.xhtml')).toContain('</html>')
   expect(warnings.mock.calls.flat().join()).toContain('EPUB/chapter-1.xhtml')
+
+  // Also beside an entry whose sizes are written elsewhere, and look like 4 GB
+  const large = Buffer.from(zipSync({ 'large.txt': Buffer.from('x'), 'small.txt': Buffer.from('y') }))
+  large.fill(0xff, large.indexOf('PK\x01\x02') + 20, large.indexOf('PK\x01\x02') + 28)
+  large.writeUInt16LE(1, large.indexOf('PK\x05\x06') + 4)
+  writeFileSync(path('large.zip'), large)
+  expect(await extractArchive(cacheDirectory + 'large.zip', cacheDirectory + 'large/')).toBe('script')
+  expect(await files.list(cacheDirectory + 'large/')).toEqual(['small.txt'])
 })
 
 test('names that lead out of the folder are never written', async () => {
@@ -127,5 +135,5 @@ test('a small archive can’t fill the disk or the memory, whoever reads it', as
   writeFileSync(path('overlapping.zip'), overlapping())
   const [archive, folder] = [cacheDirectory + 'overlapping.zip', cacheDirectory + 'overlapping/']
   await expect(extractArchive(archive, folder)).rejects.toThrow('not safe to unpack')
-  expect(await files.list(folder)).toEqual([])
+  expect(await files.exists(folder)).toBe(false)
 })

@@ -37,6 +37,12 @@ export async function extractArchive(
   }
   await files.deleteAsync(folder, { idempotent: true })
   const { extractZipToDirectory } = await import('./zip-reader.ts')
-  await extractZipToDirectory(archive, folder, onProgress)
-  return 'script'
+  try {
+    await extractZipToDirectory(archive, folder, onProgress)
+    return 'script'
+  } catch (error) {
+    // A part of a book would open as if it were all of it
+    await files.deleteAsync(folder, { idempotent: true })
+    throw error
+  }
 }

@@ -79,19 +79,18 @@ async function extractFromMemory(
   onProgress?: OnProgress,
 ): Promise<number> {
   const placeOf = placesIn(folder)
+  const entries = [...directoryOf(bytes)].filter(({ name }) => !isFolder(name))
+  const readable = entries.filter(
+    ({ method, packed, start }) =>
+      (method === 0 || method === 8) && packed !== 0xffffffff && start !== 0xffffffff,
+  )
   let written = 0
-  let skipped = 0
+  let skipped = entries.length - readable.length
   // Several entries can share the same bytes, so that each alone looks harmless
-  const total = [...directoryOf(bytes)].reduce((sum, { size, packed }) => sum + Math.max(size, packed), 0)
+  const total = readable.reduce((sum, { size, packed }) => sum + Math.max(size, packed), 0)
   checkExpansion(bytes.length, total)
   checkSpace(total, await files.freeSpace())
-  for (const entry of directoryOf(bytes)) {
-    if (isFolder(entry.name)) continue
-    const isKnown = entry.method === 0 || entry.method === 8
-    if (!isKnown || entry.packed === 0xffffffff || entry.start === 0xffffffff) {
-      skipped++
-      continue
-    }
+  for (const entry of readable) {
     try {
       await files.writeBytes(await placeOf(entry.name), contentOf(bytes, entry))
       written++
