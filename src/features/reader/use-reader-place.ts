@@ -109,13 +109,17 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
 
   const { locations } = (shown.locations?.position === undefined && pageForLocator(shown, positions)) || shown
   const position = locations?.position ?? null
+  // A highlight opens at the page number with which it is listed
+  const listed = sentNumber && {
+    ...shown,
+    locations: { ...locations, position: sentNumber },
+  }
+  const number = (listed && pageNumberOf(listed, positions)) ?? position
+  const start = number === position ? locations : positions?.[number! - 1]?.locations
   const page = {
-    // The same as in the list from which a highlight was opened
-    position: sentNumber
-      ? (pageNumberOf({ ...shown, locations: { ...locations, position: sentNumber } }, positions) ?? position)
-      : position,
+    position: number,
     count: positions?.length ?? null,
-    totalProgression: locations?.totalProgression ?? null,
+    totalProgression: start?.totalProgression ?? null,
     chapterTitle: titleAt(position),
   }
   /**

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { audioChapterSpans } from './chapter-spans.ts'
 import { chapterKey } from './chapter-titles.ts'
 import { locatorFraction } from './locator-fractions.ts'
-import { pageForLocator } from './pages.ts'
+import { pageForLocator, pageNumberOf } from './pages.ts'
 import { projectFraction } from './projection.ts'
 
 const ebook = (titles: string[]) => {
@@ -115,4 +115,17 @@ test('a time in an unknown track is no fraction, least of all the end', () => {
 test('pages are found within the chapter', () => {
   const positions = [0, 0.25, 0.5, 0.75].map((progression) => inFile('ch3.xhtml', progression))
   expect(pageForLocator(inFile('/OEBPS/ch3.xhtml', 0.7), positions)).toBe(positions[2])
+})
+
+test('a highlight keeps the number of the page on which it was made, and a foreign number is ignored', () => {
+  const numbered = (href: string, position: number, progression: number) => {
+    const place = inFile(href, progression)
+    return { ...place, locations: { ...place.locations, position } }
+  }
+  const positions = [
+    numbered('1.xhtml', 1, 0),
+    ...Array.from({ length: 10 }, (_, index) => numbered('2.xhtml', index + 2, index / 10)),
+  ]
+  const pages = [6, 5, 7, 1].map((stored) => pageNumberOf(numbered('2.xhtml', stored, 0.45), positions))
+  expect(pages).toEqual([6, 5, 6, 6])
 })
