@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { partition } from 'es-toolkit/array'
 import { range } from 'es-toolkit/math'
 import { expect, onTestFinished, test } from 'vitest'
+import { epub } from '../../../test/epub.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { startServedDevice } from '../../../test/synced-device.ts'
 
@@ -13,8 +14,8 @@ const statusNames = ['Unread', 'Reading', 'Completed'] as const
 /*
  * Several devices sync statuses both with the server and with each other, while the server loses books, changes their
  * ids, and is itself removed and added again. To avoid conflicts, each device edits the statuses and the list of its
- * own books, and both read all of them. Some books have an imported copy beside the server's. Highlights stay on their device, and are deleted only when the user removes the
- * server there.
+ * own books, and both read all of them. Some books are downloaded, and some have an imported copy beside the server's.
+ * Highlights stay on their device.
  */
 test.each([1, 2, 3])(
   'two devices and their server agree, and lose nothing that was read, marked or listed (seed %i)',
@@ -37,8 +38,13 @@ test.each([1, 2, 3])(
     })
     for (const { folder } of devices) mkdirSync(join(folder, 'records'), { recursive: true })
 
+    const addBook = (number: number) => {
+      const title = `Book ${number}`
+      const ebook = epub({ title, pages: [{ name: 'one', title: 'One', body: '<p>Text.</p>' }] })
+      return peer.addBook({ title, authors: [`Author ${number}`], ebook })
+    }
     const books = range(6).map((number) => ({
-      record: peer.addBook({ title: `Book ${number}`, authors: [`Author ${number}`] }),
+      record: addBook(number),
       owner: devices[number % 2]!,
       status: 'Unread' as (typeof statusNames)[number],
       place: null as number | null,
@@ -95,6 +101,10 @@ test.each([1, 2, 3])(
         await device.run('highlight', book.record.title, `${step}`)
       },
       sync,
+      async (device, book) => {
+        if (!(await has(device, book)) || !peer.books.has(book.record.uuid)) return
+        await device.run('download', book.record.title)
+      },
       (device) => device.run('syncServer'),
       async (_, { record }) => {
         if (!peer.books.delete(record.uuid)) peer.books.set(record.uuid, record)
@@ -103,10 +113,8 @@ test.each([1, 2, 3])(
         if (!peer.books.has(book.record.uuid)) return
         for (let round = 0; round < 2; round++) await syncAll()
         peer.books.delete(book.record.uuid)
-        const { title, status } = book.record
-        book.record = Object.assign(peer.addBook({ title, authors: [`Author ${books.indexOf(book)}`] }), {
-          status,
-        })
+        const { status } = book.record
+        book.record = Object.assign(addBook(books.indexOf(book)), { status })
         await syncAll()
       },
       async (_, book) => {
