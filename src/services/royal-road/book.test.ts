@@ -101,6 +101,12 @@ test(
     stopFailing()
     await store.dispatch(downloadBook.initiate(request)).unwrap()
     expect(await chapters()).toHaveLength(5)
+
+    await unfollowRoyalRoadFiction('42')
+    expect((await store.dispatch(downloadBook.initiate(request))).error).toMatchObject({
+      error: expect.stringContaining('Follow it again') as string,
+    })
+    await followRoyalRoadFiction('42', await fetchFeed('42'))
   },
 )
 
