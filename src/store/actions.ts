@@ -28,7 +28,7 @@ export const bookImported = createAction<ImportedFile & { kind?: 'ebook' | 'audi
   'bookImported',
 )
 export const audiobookImported = createAction<
-  | { mode: 'folder' }
+  | ({ mode: 'folder' } & Pick<ImportedFile, 'forBook'>)
   | { mode: 'files'; urls: string[]; title?: string; source?: ImportSource }
   | ({ mode: 'file' } & ImportedFile)
 >('audiobookImported')

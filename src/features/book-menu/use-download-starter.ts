@@ -6,7 +6,7 @@ import { takeFilesInFolder } from '#app/features/import/missing-file.ts'
 import { useImportFromDevice } from '#app/features/import/use-import-from-device.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { confirmReplacedRecording } from '#app/features/readalouds/swap-offer.ts'
-import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { EndpointError } from '#app/store/local-api.ts'
 import { prepareActionToast } from '#app/store/undo-toast.ts'
@@ -20,7 +20,7 @@ const FALLBACK_MESSAGE = 'Could not start this download. Pull to refresh the lib
 export function useDownloadStarter(): (request: DownloadRequest) => Promise<boolean> {
   const dispatch = useAppDispatch()
   const { tabPush } = useTabRouter()
-  const { chooseFileOf } = useImportFromDevice()
+  const { chooseFileOf, chooseFolderOf } = useImportFromDevice()
   return useCallback(
     async function start(request): Promise<boolean> {
       const { error } = await dispatch(
@@ -46,8 +46,13 @@ export function useDownloadStarter(): (request: DownloadRequest) => Promise<bool
       if (refusal.code === 'FILE_NEEDED') {
         const { bookUuid, format } = request
         if (await takeFilesInFolder(dispatch, bookUuid, format)) return true
-        if (await showConfirmation('Choose the File', refusal.error, 'Choose File'))
-          await chooseFileOf(bookUuid)
+        const answer = await showAlert('Choose the File', refusal.error, [
+          { text: 'Choose File' },
+          ...(format === 'audiobook' ? [{ text: 'Choose Folder' } as const] : []),
+          { text: 'Cancel', style: 'cancel' },
+        ])
+        if (answer === 'Choose File') await chooseFileOf(bookUuid)
+        if (answer === 'Choose Folder') chooseFolderOf(bookUuid)
         return false
       }
       logger.warn(`[useDownloadStarter] download failed: ${refusal.message ?? JSON.stringify(error)}`)
@@ -59,6 +64,6 @@ export function useDownloadStarter(): (request: DownloadRequest) => Promise<bool
       if (!wasShown) void showAlert('Download failed', refusal.error || FALLBACK_MESSAGE)
       return false
     },
-    [dispatch, chooseFileOf, tabPush],
+    [dispatch, chooseFileOf, chooseFolderOf, tabPush],
   )
 }

@@ -12,6 +12,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import type { ImportKind } from './file-kinds.ts'
 import { noteImported, noteRefused } from './import-batch.ts'
 import { discardFiles } from './inbox.ts'
+import { ImportCancelledError } from './missing-file.ts'
 import {
   DISK_FULL_MESSAGE,
   importFailureMessage,
@@ -47,6 +48,10 @@ export async function showImportFailure(
   { source, name }: Pick<ImportedFile, 'source' | 'name'>,
   urls: readonly string[],
 ): Promise<void> {
+  if (error instanceof ImportCancelledError) {
+    await discardFiles(urls)
+    return leaveImportScreen(source)
+  }
   const { title, message } =
     error instanceof UnreadableImportError
       ? unreadableImportAlert(error.reason, { isAndroid: IS_ANDROID })

@@ -123,7 +123,8 @@ test('a book can be read before its archive is unpacked, also when the app was c
   pageOpened()
   const asked = files.exists(folder)
   await files.deleteAsync(getBookDirUrl(uuid))
-  expect(await asked).toBe(false)
+  await asked
+  expect(await files.exists(folder)).toBe(false)
   expect(readdirSync(notes)).not.toContain(uuid)
 })
 

@@ -3,44 +3,64 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { NewBook } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { sameTitle } from '#app/features/linking/matching/titles.ts'
+import { sameTitle, seriesSiblings, titleNumbersConflict } from '#app/features/linking/matching/titles.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { isAudioFile } from '#app/lib/file-extensions.ts'
-import { showConfirmation } from '#app/platform/display/dialogs.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
 /* An imported book whose file isn't on this device: it was restored from a backup, or its disk was away for a while. */
 
 const namesSameBook = (a: string, b: string) =>
-  a.trim().toLowerCase() === b.trim().toLowerCase() || sameTitle({ title: a }, { title: b }) !== null
+  a.trim().toLowerCase() === b.trim().toLowerCase() ||
+  (sameTitle({ title: a }, { title: b }) !== null && !titleNumbersConflict(a, b) && !seriesSiblings(a, b))
+
+/** Editions differ by their pauses and credits; less than this is a part of the recording. */
+const WHOLE_RECORDING = 0.9
+
+/** Thrown when the user doesn't want the chosen file after all. */
+export class ImportCancelledError extends Error {}
 
 /**
  * Returns the book that takes an imported file: the one for which it was chosen, also when its content differs, as that
- * of a new edition does. The user decides when the titles differ. Null means a book of its own.
+ * of a new edition does. The user decides when it seems to be another book or only a part. Null means a book of its own.
  */
 export async function bookThatTakes(
-  { book: { title, localContentKey } }: NewBook,
+  { book: { title, localContentKey }, audiobook }: NewBook,
   forBook: string | undefined,
 ): Promise<string | null> {
   const lacking = forBook
     ? await db
         .selectFrom('book')
-        .select(['title', 'localContentKey'])
-        .where('uuid', '=', forBook)
+        .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+        .select(['title', 'localContentKey', 'durationSeconds'])
+        .where('book.uuid', '=', forBook)
         .executeTakeFirst()
     : null
   if (!lacking) return null
-  const isSame = lacking.localContentKey === localContentKey || namesSameBook(lacking.title, title)
-  const isWanted =
-    isSame ||
-    (await showConfirmation(
-      'Use This File?',
-      `This file is called “${title}”. Use it for “${lacking.title}”, or add it as another book?`,
-      'Use It',
-      { cancel: 'Add Another Book' },
-    ))
-  return isWanted ? forBook! : null
+  if (localContentKey && lacking.localContentKey === localContentKey) return forBook!
+  const isPart = (audiobook?.durationSeconds ?? Infinity) < (lacking.durationSeconds ?? 0) * WHOLE_RECORDING
+  if (!isPart && namesSameBook(lacking.title, title)) return forBook!
+  const answer = await showAlert(
+    'Use This File?',
+    isPart
+      ? `This recording of “${title}” is shorter than “${lacking.title}” was. Use it all the same, or add it as another book?`
+      : `This file is called “${title}”. Use it for “${lacking.title}”, or add it as another book?`,
+    [{ text: 'Use It' }, { text: 'Add Another Book' }, { text: 'Cancel', style: 'cancel' }],
+  )
+  if (answer === 'Cancel') throw new ImportCancelledError()
+  return answer === 'Use It' ? forBook! : null
+}
+
+/** Returns whether no track is missing in the folder. */
+async function isWhole(bookUuid: string, folder: string): Promise<boolean> {
+  const row = await db
+    .selectFrom('audiobook')
+    .select('fileSizeBytes')
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  return (await files.information(folder)).size >= (row?.fileSizeBytes ?? 0)
 }
 
 /**
@@ -61,7 +81,7 @@ export async function takeFilesInFolder(
     }
     const folder = getLocalBookExtractedUrl(bookUuid, format)
     const names = (await files.exists(folder)) ? (await files.list(folder)).filter(isAudioFile) : []
-    if (!names.length) return false
+    if (!names.length || !(await isWhole(bookUuid, folder))) return false
     const tracks = names
       .toSorted((a, b) => a.localeCompare(b, undefined, { numeric: true }))
       .map((name) => ({

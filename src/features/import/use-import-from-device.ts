@@ -67,6 +67,11 @@ export function useImportFromDevice(allowed?: readonly ImportExtension[]) {
     importFile: useCallback(() => pickAndImport(dispatch, allowed), [dispatch, allowed]),
     /** Lets the user choose the file that a book of the library lacks. */
     chooseFileOf: useCallback((bookUuid: string) => pickAndImport(dispatch, undefined, bookUuid), [dispatch]),
+    /** The same for an audiobook of several files. */
+    chooseFolderOf: useCallback(
+      (forBook: string) => void dispatch(audiobookImported({ mode: 'folder', forBook })),
+      [dispatch],
+    ),
     /** Not available on Android, which has no folder import. */
     importFolder: () => {
       dispatch(audiobookImported({ mode: 'folder' }))
