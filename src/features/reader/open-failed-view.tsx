@@ -1,6 +1,6 @@
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
-import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
+import { BOOKS_AWAY_MESSAGE, DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { isDiskFull } from '#app/lib/error-text.ts'
 import { Button } from '#app/ui/button.tsx'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'
@@ -8,6 +8,7 @@ import { Text } from '#app/ui/text.tsx'
 
 function messageFor(reason: string): string {
   if (reason === 'timeout') return 'It took too long to load. This usually clears on a second try.'
+  if (reason === BOOKS_AWAY_MESSAGE) return reason
   return isDiskFull(reason) ? DISK_FULL_MESSAGE : 'Something went wrong while opening it.'
 }
 

@@ -1,4 +1,8 @@
-import { getLocalBookExtractedUrl, getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
+import {
+  getBooksDirectoryUrl,
+  getLocalBookExtractedUrl,
+  getLocalBookFileUrl,
+} from '#app/core/files/storage-layout.ts'
 import { getNetworkPath } from '#app/core/native/device-facts.ts'
 import { providerTag } from '#app/core/reporting/report-helpers.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
@@ -7,7 +11,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { unpackAgain } from '#app/features/downloads/runners/archive.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
-import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
+import { BOOKS_AWAY_MESSAGE, DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import {
   NO_RECORDINGS,
   NOT_RECORDED_YET,
@@ -33,9 +37,10 @@ export async function raisePlaybackIssue(
   book: EntryBook,
   failure?: unknown,
 ): Promise<void> {
-  if (isDiskFull(errorText(failure))) {
-    const issue = { bookUuid: book.uuid, message: DISK_FULL_MESSAGE, cause: 'disk-full', serverUuid: null }
-    dispatch(playbackIssueRaised(issue))
+  const isAway = failure instanceof Error && failure.message === BOOKS_AWAY_MESSAGE
+  if (isAway || isDiskFull(errorText(failure))) {
+    const [message, cause] = isAway ? [BOOKS_AWAY_MESSAGE, 'books-away'] : [DISK_FULL_MESSAGE, 'disk-full']
+    dispatch(playbackIssueRaised({ bookUuid: book.uuid, message, cause, serverUuid: null }))
     return
   }
   try {
@@ -90,9 +95,15 @@ export const chapterUnrecorded = (bookUuid: string) =>
     serverUuid: null,
   })
 
+/** Without their disk, its folder is missing or empty. */
+async function areBooksAway(): Promise<boolean> {
+  const folder = getBooksDirectoryUrl()
+  return !(await files.exists(folder)) || !(await files.list(folder)).length
+}
+
 /**
  * Resets a download whose files are missing on the disk. Returns whether it did. Files that can't be read now, or can't be
- * unpacked for lack of space, aren't missing.
+ * unpacked for lack of space, aren't missing, nor are those of a disk that is away: this throws.
  */
 export async function condemnMissingDownload(
   book: EntryBook,
@@ -108,6 +119,7 @@ export async function condemnMissingDownload(
     fileExists: async (uri) => (await files.exists(uri)) || files.exists(encodeURI(uri)),
   })
   if (intact || (await unpackAgain({ bookUuid, format }))) return false
+  if (await areBooksAway()) throw new Error(BOOKS_AWAY_MESSAGE)
   openLog.warn('DOWNLOADED row has no file on disk; marking not downloaded', {
     bookUuid,
     format,
