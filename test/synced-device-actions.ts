@@ -71,7 +71,7 @@ async function readLibrary() {
     .execute()
   const places = await db.selectFrom('position').selectAll().execute()
   const links = await db.selectFrom('bookLink').select(['groupUuid', 'bookUuid']).execute()
-  const { readingGoalMinutes, accentColor } = await getPreferences()
+  const { readingGoalMinutes, accentColor, colorThemes } = await getPreferences()
   return {
     statuses: Object.fromEntries(statuses.map(({ bookUuid, name }) => [keyOf(bookUuid), name])),
     places: Object.fromEntries(
@@ -92,6 +92,7 @@ async function readLibrary() {
       .toSorted(),
     readingGoalMinutes,
     accentColor,
+    themes: Object.fromEntries(colorThemes.map(({ name, background }) => [name, background])),
   }
 }
 
@@ -161,6 +162,11 @@ export const actions = {
   },
   link: async (keys: string[]) => linkBooks(await Promise.all(keys.map(uuidOf)), { origin: 'manual' }),
   unlink: async (key: string) => unlinkBook(await uuidOf(key), { veto: true }),
+  async setTheme(name: string, background: string) {
+    const others = (await getPreferences()).colorThemes.filter((theme) => theme.name !== name)
+    const theme = { name, background, foreground: '#000', isDark: false }
+    await updatePreference('colorThemes', [...others, theme])
+  },
   setGoal: (minutes: number) => updatePreference('readingGoalMinutes', minutes),
   setAccent: (color: 'teal' | 'red' | 'blue') => updatePreference('accentColor', color),
 }

@@ -163,6 +163,21 @@ test('themes, fonts and pronunciations that were made apart are joined, and what
   expect(names(after)).toEqual([...names(kept.slice(1)), 'Ours', 'Later'])
   expect(after).toContainEqual(theme('Ours', '#eee'))
   expect(await shared()).toEqual(after)
+
+  // Two devices that change the list at the same time publish it without each other's entry
+  await updatePreference('colorThemes', [...after, theme('Here')])
+  const record = (await read('Settings_colorThemes'))!
+  await runSyncPasses(['settings'], store.dispatch)
+  const there = { entry: theme('There'), updatedAt: Date.now() }
+  const timestamp = Date.now() + 120_000
+  await other.put('Settings_colorThemes', 'Setting', {
+    value: JSON.stringify([...after, theme('There')]),
+    timestamp,
+    edits: JSON.stringify({ ...JSON.parse(String(record.edits)), There: there }),
+    editsAt: timestamp,
+  })
+  await sync()
+  expect(names((await getPreferences()).colorThemes)).toEqual(expect.arrayContaining(['Here', 'There']))
   await updatePreference('colorThemes', colorThemes)
 })
 

@@ -1,8 +1,7 @@
 import { omit, pick } from 'es-toolkit/object'
 import { isEqual, isPlainObject } from 'es-toolkit/predicate'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
-import { isRecord } from '#app/lib/is-record.ts'
-import { listOf, recordOf } from '#app/lib/loose-json.ts'
+import { recordOf, recordsOf } from '#app/lib/loose-json.ts'
 
 export type PreferenceName = keyof GlobalPreferences
 type Scope = 'user' | 'deviceType' | 'device'
@@ -147,36 +146,60 @@ export const mergePulledValue = (name: string, pulled: unknown, local: unknown):
     : pulled
 
 type Entry = Record<string, unknown>
+/**
+ * When an entry of a named list was last changed, or removed (null), by its name. The folder merges them one by one, so
+ * that of two devices that change a list at the same time neither loses its entries.
+ */
+export type ListEdits = Record<string, { entry: Entry | null; updatedAt: number }>
+
 /** Lists in preferences, or in a field of them, and what names their entries. */
 const NAMED_LISTS: Partial<Record<PreferenceName, { field?: string; key: string }>> = {
   colorThemes: { key: 'name' },
   customFonts: { key: 'name' },
   ttsNarration: { field: 'soundsLike', key: 'word' },
 }
+export const hasNamedList = (name: PreferenceName): boolean => name in NAMED_LISTS
 
-/** Applies to `theirs` what changed from `base` to `ours`. An entry that both have changed stays theirs. */
-function joinEntries(key: string, base: Entry[], ours: Entry[], theirs: Entry[]): Entry[] {
-  const byName = (entries: Entry[]) => new Map(entries.map((entry) => [entry[key], entry]))
-  const [before, own, joined] = [byName(base), byName(ours), byName(theirs)]
-  for (const name of new Set([...before.keys(), ...own.keys()])) {
-    const [was, is] = [before.get(name), own.get(name)]
-    if (isEqual(was, is) || !isEqual(was, joined.get(name))) continue
-    if (is) joined.set(name, is)
-    else joined.delete(name)
-  }
-  return [...joined.values()]
+const entriesOf = (name: PreferenceName, value: unknown): Entry[] => {
+  const { field } = NAMED_LISTS[name]!
+  return recordsOf(field ? recordOf(value)[field] : value)
+}
+/** Returns the value with another list. */
+export const withEntries = (name: PreferenceName, value: unknown, entries: Entry[]): unknown => {
+  const { field } = NAMED_LISTS[name]!
+  return field ? { ...recordOf(value), [field]: entries } : entries
 }
 
+type Versions = {
+  /** The value that was last synced. Undefined after a restore, which only adds what is missing. */
+  base: unknown
+  ours: unknown
+  theirs: unknown
+  edits: ListEdits
+}
 /**
- * Keeps what was added, changed or removed here in the lists of a preference that is replaced by another device's value.
- * `base` is the value that was last synced.
+ * Returns their list with what was changed in it here and elsewhere. An entry that both they and this device have changed
+ * stays theirs.
  */
-export function joinNamedLists(name: PreferenceName, base: unknown, ours: unknown, theirs: unknown): unknown {
-  const list = NAMED_LISTS[name]
-  if (!list) return theirs
-  const { field, key } = list
-  const entriesOf = (value: unknown) =>
-    listOf(field ? recordOf(value)[field] : value).filter((entry) => isRecord(entry))
-  const entries = joinEntries(key, entriesOf(base), entriesOf(ours), entriesOf(theirs))
-  return field ? { ...recordOf(theirs), [field]: entries } : entries
+export function joinNamedLists(
+  name: PreferenceName,
+  { base, ours, theirs, edits }: Versions,
+): { entries: Entry[]; edits: ListEdits } {
+  const byName = (value: unknown) =>
+    new Map(entriesOf(name, value).map((entry) => [String(entry[NAMED_LISTS[name]!.key]), entry]))
+  const [own, joined] = [byName(ours), byName(theirs)]
+  const all = new Map(Object.entries(edits))
+  const apply = (entryName: string, entry: Entry | null) =>
+    entry ? joined.set(entryName, entry) : joined.delete(entryName)
+  for (const [entryName, { entry }] of all) apply(entryName, entry)
+  const before =
+    base === undefined ? new Map([...own].filter(([entryName]) => joined.has(entryName))) : byName(base)
+  for (const entryName of new Set([...before.keys(), ...own.keys()])) {
+    const [was, is] = [before.get(entryName), own.get(entryName)]
+    if (isEqual(was, is) || !isEqual(was, joined.get(entryName))) continue
+    const edit = { entry: is ?? null, updatedAt: Date.now() }
+    all.set(entryName, edit)
+    apply(entryName, edit.entry)
+  }
+  return { entries: [...joined.values()], edits: Object.fromEntries(all) }
 }

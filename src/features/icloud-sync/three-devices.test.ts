@@ -156,6 +156,12 @@ test.each([1, 2, 3])(
         return device.run('link', volumes.slice(at, at + 2))
       },
       (device) => listSources(device, pick(books)),
+      (device, step) => {
+        // A restore brings back themes as they were
+        const owner = device === devices[1] ? devices[0]! : device
+        const name = `Theme ${devices.indexOf(owner)}${random(3)}`
+        return owner.run('setTheme', name, (expected.themes[name] = `#${step}`))
+      },
       async (device) => {
         // A restored setting wins over a later one from another device
         if (device !== devices[1]) return device.run('match')

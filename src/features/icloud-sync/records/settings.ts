@@ -3,16 +3,20 @@ import { defaultPreferences } from '#app/core/preferences/default-preferences.ts
 import { getPreferences, mergeStoredPreferences } from '#app/database/preferences.ts'
 import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import {
+  hasNamedList,
   joinNamedLists,
+  type ListEdits,
   mergePulledValue,
   type PreferenceName,
   preferenceRecordName,
   syncablePreferenceKeys,
   syncableValue,
+  withEntries,
 } from '#app/features/icloud-sync/preference-scopes.ts'
+import { isRecord } from '#app/lib/is-record.ts'
 import { type PreferenceChange, preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { countsLine, numberOf, openSnapshots, type Snapshot } from './pass-helpers.ts'
+import { countsLine, decodeEntries, numberOf, openSnapshots, type Snapshot } from './pass-helpers.ts'
 
 const ABORT_AFTER_CONSECUTIVE_FAILURES = 3
 
@@ -48,44 +52,69 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
   const counts = { pushed: 0, pulled: 0, skipped: 0, failed: 0, remoteMissing: 0 }
   const pulled: PreferenceChange[] = []
 
-  /** Returns the default before the first sync: what differs from it was set on this device. */
+  /**
+   * Returns the default before the first sync: what differs from it was set on this device. After a restore it is unknown.
+   */
   function lastSynced(name: PreferenceName): unknown {
+    const snapshot = snapshots.get(preferenceRecordName(name)!)
+    if (!snapshot) return defaultPreferences[name]
     try {
-      return JSON.parse(snapshots.get(preferenceRecordName(name)!)!.value)
+      return JSON.parse(snapshot.value)
     } catch {
-      return defaultPreferences[name]
+      return undefined
     }
   }
-  async function push(name: PreferenceName, value: string, remote: Snapshot | undefined) {
+  async function push(
+    name: PreferenceName,
+    value: string,
+    remote: Snapshot | undefined,
+    edits?: ListEdits,
+  ): Promise<void> {
     logger.info(`[icloud-sync] push "${name}"`)
     // Later than the record, even if the clock of its device is ahead
     const written = { value, timestamp: Math.max(Date.now(), (remote?.timestamp ?? 0) + 1) }
     const recordName = preferenceRecordName(name)!
-    await putRecord(recordName, 'Setting', written)
+    const list = edits && { edits: JSON.stringify(edits), editsAt: written.timestamp }
+    await putRecord(recordName, 'Setting', { ...written, ...list })
     snapshots.set(recordName, written)
+    counts.pushed++
   }
 
-  async function pull(name: PreferenceName, local: string, remote: Snapshot) {
-    let theirs: unknown
+  /** Returns undefined for a record that can't be read. */
+  function decodeRemote(name: PreferenceName, { value }: Snapshot): { theirs: unknown } | undefined {
     try {
-      theirs = decodeSetting(name, remote.value, preferences[name])
+      return { theirs: decodeSetting(name, value, preferences[name]) }
     } catch {
       logICloudFailure(
         'settings',
         `[icloud-sync] undecodable remote value for "${name}", leaving local value alone`,
       )
       counts.failed++
-      return
+      return undefined
     }
-    const value = joinNamedLists(name, lastSynced(name), preferences[name], theirs)
-    const joined = encodeSettingValue(name, value)
-    // In the form in which this device writes it, with its own defaults; otherwise it would look changed here
-    const known = encodeSettingValue(name, theirs)
-    if (joined === known)
-      snapshots.set(preferenceRecordName(name)!, { value: known, timestamp: remote.timestamp })
-    else await push(name, joined, remote)
-    if (joined !== local) pulled.push({ name, value } as PreferenceChange)
+  }
+  function take(name: PreferenceName, value: unknown) {
+    pulled.push({ name, value } as PreferenceChange)
     counts.pulled++
+  }
+
+  async function syncNamedList(
+    name: PreferenceName,
+    local: string,
+    { remote, edits, keepsOurs }: { remote: Snapshot; edits: ListEdits; keepsOurs: boolean },
+  ): Promise<void> {
+    const decoded = decodeRemote(name, remote)
+    if (!decoded) return
+    const { theirs } = decoded
+    const ours = preferences[name]
+    const joined = joinNamedLists(name, { base: lastSynced(name), ours, theirs, edits })
+    const whole = withEntries(name, keepsOurs ? ours : theirs, joined.entries)
+    const value = decodeSetting(name, JSON.stringify(whole), ours)
+    const [text, known] = [encodeSettingValue(name, value), encodeSettingValue(name, theirs)]
+    if (text !== known) await push(name, text, remote, joined.edits)
+    else snapshots.set(preferenceRecordName(name)!, { value: known, timestamp: remote.timestamp })
+    if (text !== local) take(name, value)
+    else if (text === known) counts.skipped++
   }
 
   async function syncSetting(name: PreferenceName) {
@@ -98,11 +127,31 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
         : undefined
     if (!remote) counts.remoteMissing++
     const action = reconcileSetting(local, snapshots.get(recordName), remote)
-    if (action === 'push') {
-      await push(name, local, remote)
-      counts.pushed++
-    } else if (action === 'pull' && remote) await pull(name, local, remote)
-    else counts.skipped++
+    if (hasNamedList(name)) {
+      // An earlier version of the app doesn't know the edits. Its list replaces the earlier ones
+      const since = record?.editsAt === record?.timestamp ? 0 : numberOf(record?.timestamp)
+      const edits = Object.fromEntries(
+        decodeEntries(record?.edits, ({ entry, updatedAt }) =>
+          numberOf(updatedAt) < since
+            ? null
+            : { entry: isRecord(entry) ? entry : null, updatedAt: numberOf(updatedAt) },
+        ),
+      )
+      if (remote) return syncNamedList(name, local, { remote, edits, keepsOurs: action !== 'pull' })
+      const theirs = defaultPreferences[name]
+      const first = joinNamedLists(name, { base: theirs, ours: preferences[name], theirs, edits })
+      if (action === 'push') return push(name, local, remote, first.edits)
+    }
+    if (action === 'push') return push(name, local, remote)
+    const decoded = action === 'pull' && remote && decodeRemote(name, remote)
+    if (decoded) {
+      const known = encodeSettingValue(name, decoded.theirs)
+      if (known !== local) pulled.push({ name, value: decoded.theirs } as PreferenceChange)
+      // In the form in which this device writes it, with its own defaults; otherwise it would look changed here
+      snapshots.set(recordName, { value: known, timestamp: remote.timestamp })
+      counts.pulled++
+    } else if (action === 'noop') counts.skipped++
+    return undefined
   }
 
   let failuresInARow = 0
