@@ -6,6 +6,8 @@ test.each([
   ['a path with a query', '/library/parts/1.mp3?X-Plex-Token=s3cret'],
   ['a login in an address', 'opds at http://anna:s3cret@books.home/opds'],
   ['a personal address', 'getOpdsFeed {"feedUrl":"http://books.home/api/opds/s3cret0a1b2c3d4e5f/new"}'],
+  ['its path', 'sent <link href="/api/opds/s3cret0a1b2c3d4e5f/new"/>'],
+  ['one in a route', '/opds?feedUrl=http%3A%2F%2Fbooks.home%2Fopds%2Fs3cret0a1b2c3d4e5f'],
   ['a bearer token', 'sent Bearer s3cret-s3cret'],
   ['a header', 'Authorization: Basic s3cret'],
   ['cookies', '{"cookie":"session_id=s3cret; theme=dark s3cret"}'],

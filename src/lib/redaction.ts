@@ -1,4 +1,4 @@
-import { replaceAddressKeys } from './address-keys.ts'
+import { isKeyLike, replaceAddressKeys } from './address-keys.ts'
 
 const hidden = '•••'
 
@@ -35,6 +35,11 @@ const withoutLogin = (found: string) =>
     obfuscateId,
   )
 
+/** The key of a personal catalog, in a path alone or in an address within another one. */
+const catalogKey = /(opds(?:\\?\/|%2F))([\w-]{16,64})/gi
+const withoutCatalogKey = (_: string, before: string, step: string) =>
+  before + (isKeyLike(step) ? obfuscateId(step) : step)
+
 const namePart = String.raw`[\p{L}\p{M}\p{N}_ .,%~&+()-]+`
 const personal: [RegExp, string][] = [
   [address, '<address>'],
@@ -45,7 +50,8 @@ const replaced = (text: string, rules: [RegExp, string][]) =>
   rules.reduce((now, [pattern, by]) => now.replace(pattern, by), text)
 
 /** Text for the log, without passwords, tokens and cookies. */
-export const redactLogText = (text: string): string => replaced(text.replace(address, withoutLogin), secrets)
+export const redactLogText = (text: string): string =>
+  replaced(text.replace(address, withoutLogin).replace(catalogKey, withoutCatalogKey), secrets)
 /** Text that may leave the device, also without addresses, file paths and names of people. */
 export const redactErrorText = (text: string): string => replaced(redactLogText(text), personal)
 /** A field's value for the log. Its name tells whether it is secret, as the value can have any form. */
