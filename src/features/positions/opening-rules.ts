@@ -2,7 +2,6 @@ import { isBackwardRegression, parseTotalProgression } from '#app/database/shelv
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { pageForLocator } from '#app/lib/publication/pages.ts'
 import { locatorKey } from './echo-filter.ts'
 import { isAtEnd } from './place-rules.ts'
 
@@ -48,16 +47,12 @@ export function screenOpeningReport(
 }
 
 /**
- * Returns the place that the reader view shows for the stored one. A finished book is shown at its first page, and keeps
- * its stored place until it is read or heard again. But who has just turned past the last page stays there: `before` is
- * the place before the end.
+ * Returns the place that the reader view shows for the stored one. A book that was finished earlier, or elsewhere, is
+ * shown at its first page, and keeps its stored place until it is read or heard again. Who reaches the end here stays
+ * there.
  */
-export function placeToShow(
-  stored: Locator,
-  before: Locator | null,
+export const placeToShow = (
+  { locator, timestamp }: { locator: Locator; timestamp: number },
+  openedAt: number,
   pages: readonly Locator[] | null | undefined,
-): Locator | null {
-  if (!isAtEnd(stored)) return stored
-  const isOnLastPage = before !== null && !!pages?.length && pageForLocator(before, pages) === pages.at(-1)
-  return isOnLastPage ? before : (pages?.[0] ?? null)
-}
+): Locator | null => (isAtEnd(locator) && timestamp < openedAt ? (pages?.[0] ?? null) : locator)

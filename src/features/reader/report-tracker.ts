@@ -5,6 +5,7 @@ import {
   pushReported,
   resolveNativeLocator,
 } from '#app/features/positions/echo-filter.ts'
+import { isAtEnd } from '#app/features/positions/place-rules.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { voduroDiag } from './diagnostics.ts'
 
@@ -49,7 +50,8 @@ export function createReportTracker(first: Locator) {
       if (!lastHanded || locatorKey(lastHanded) !== locatorKey(locator)) lastHanded = locator
       return {
         locator: lastHanded,
-        locatorIsEcho: staleEcho || isReportedEcho(ring, locatorKey(input), jumpKey, now),
+        // The end of the book is stored once it is reached. Who turns back from there must stay on that page
+        locatorIsEcho: isAtEnd(input) || staleEcho || isReportedEcho(ring, locatorKey(input), jumpKey, now),
       }
     },
 

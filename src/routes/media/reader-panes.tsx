@@ -13,7 +13,6 @@ import {
   getVoduroSeedLocator,
 } from '#app/features/playback/selectors.ts'
 import { placeToShow } from '#app/features/positions/opening-rules.ts'
-import { isAtEnd } from '#app/features/positions/place-rules.ts'
 import { copiesSettled } from '#app/features/positions/places.ts'
 import { placeIn } from '#app/features/positions/project-spot.ts'
 import { seedLinkedEbookBeforeOpen } from '#app/features/positions/sibling-seeds.ts'
@@ -22,7 +21,6 @@ import { Epub } from '#app/features/reader/epub.tsx'
 import { VoduroOpenFailedView } from '#app/features/reader/open-failed-view.tsx'
 import { listenReadTarget } from '#app/features/transcripts/listen-target.ts'
 import { errorText } from '#app/lib/error-text.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useIsFocused, useIsNotBackgroundWithGrace } from '#app/ui/layout/focus-hooks.ts'
@@ -148,14 +146,12 @@ export function LinkedEbookVoduro({
   const { currentData: pages } = useGetBookPositionsQuery(
     opened && book ? { bookUuid: ebookUuid, format: 'ebook' } : skipToken,
   )
-  const stored = book?.position?.locator
-  const [beforeEnd, setBeforeEnd] = useState<Locator | null>(null)
-  if (stored && stored !== beforeEnd && !isAtEnd(stored)) setBeforeEnd(stored)
+  const [openedAt] = useState(() => Date.now())
   const rowLocator = useMemo(() => {
-    const place = stored ? placeToShow(stored, beforeEnd, pages) : pages?.[0]
+    const place = book?.position ? placeToShow(book.position, openedAt, pages) : pages?.[0]
     // A book with both formats may have been played last
     return book && place && placeIn(book, place, 'ebook')
-  }, [book, stored, beforeEnd, pages])
+  }, [book, openedAt, pages])
   const locator = useAppSelector(({ linkedReadalong: sync }) =>
     linkedVoduroLocator({ sync, ebookUuid, rowLocator }),
   )
