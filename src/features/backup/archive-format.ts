@@ -124,12 +124,6 @@ export function readManifest(value: unknown): BackupManifest | null {
 /** A failure whose message explains to the user what to do. It isn't sent as a crash report. */
 export class BackupImportError extends Error {
   override name = 'BackupImportError'
-  /** The archive is sound, but holds something else. */
-  readonly isOtherArchive: boolean
-  constructor(message: string, { isOtherArchive = false } = {}) {
-    super(message)
-    this.isOtherArchive = isOtherArchive
-  }
 }
 
 export function parseImportedManifest(value: unknown): BackupManifest {

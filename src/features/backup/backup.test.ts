@@ -576,6 +576,14 @@ test('an archive that was cut off is refused', async () => {
   writeFileSync(fileURLToPath(cut), readFileSync(fileURLToPath((await backUpAll()).uri)).subarray(0, 900))
   for (const open of [importBackupFile, adoptOpenedBackup])
     await expect(open(cut)).rejects.toThrow(/couldn't be opened/)
+  // A locked archive with something else isn't a damaged backup
+  const locked = Buffer.from(zipSync({ '01.mp3': strToU8('sound') }))
+  for (const header of ['PK\x03\x04', 'PK\x01\x02']) {
+    const flags = locked.indexOf(header) + (header.endsWith('\x04') ? 6 : 8)
+    locked.writeUInt16LE(1, flags)
+  }
+  writeFileSync(fileURLToPath(cut), locked)
+  expect(await adoptOpenedBackup(cut)).toBe(null)
 })
 
 test('the schedule backs up once, without logins while no passphrase is saved, and prunes the oldest', async () => {

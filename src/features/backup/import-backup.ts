@@ -1,3 +1,4 @@
+import { directoryOf } from '#app/core/files/zip-reader.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { isDiskFull } from '#app/lib/error-text.ts'
 import { archives } from '#app/platform/storage/archives.ts'
@@ -35,9 +36,7 @@ export const importBackupFile = (source: string) =>
       )
     })
     if (!(await files.exists(staging + BACKUP_MANIFEST_ENTRY)))
-      throw new BackupImportError("That zip isn't a Lectern backup. It has no backup manifest inside.", {
-        isOtherArchive: true,
-      })
+      throw new BackupImportError("That zip isn't a Lectern backup. It has no backup manifest inside.")
     const asRead = await readJson(staging + BACKUP_MANIFEST_ENTRY).catch(() => {
       throw new BackupImportError("That backup's manifest is corrupted, so it can't be imported.")
     })
@@ -62,17 +61,31 @@ export const importBackupFile = (source: string) =>
     }
   })
 
+/** Backups have few entries. */
+const LONGEST_DIRECTORY = 1 << 20
+/** Returns whether a ZIP holds something else. Its list of files is at its end, and missing when it arrived incomplete. */
+async function isOtherArchive(url: string): Promise<boolean> {
+  const { handle, size } = await files.openToRead(url)
+  try {
+    const first = Math.max(0, size - LONGEST_DIRECTORY)
+    const entries = [...directoryOf(await files.read(handle, first, size - first), first)]
+    return !entries.some(({ name }) => name === BACKUP_MANIFEST_ENTRY)
+  } catch (error) {
+    // The list is longer
+    return error instanceof RangeError
+  } finally {
+    await files.close(handle)
+  }
+}
+
 /**
  * Imports a backup that was opened with the app. Returns the route of its page, or null for a ZIP with something else.
  * Throws for a damaged one.
  */
 export async function adoptOpenedBackup(url: string): Promise<string | null> {
-  try {
-    const { name } = (await importBackupFile(url)).entry
-    logger.info(`[import-file] opened file is a backup, adopted as ${name}`)
-    return `/home/settings/backup-detail?location=device&name=${encodeURIComponent(name)}`
-  } catch (error) {
-    if (error instanceof BackupImportError && error.isOtherArchive) return null
-    throw error
-  }
+  // Without unpacking it: people open ZIPs with audiobooks of gigabytes
+  if (await isOtherArchive(url)) return null
+  const { name } = (await importBackupFile(url)).entry
+  logger.info(`[import-file] opened file is a backup, adopted as ${name}`)
+  return `/home/settings/backup-detail?location=device&name=${encodeURIComponent(name)}`
 }
