@@ -57,6 +57,7 @@ function writableOf(all: Entries): Entries {
     (one) =>
       one.path &&
       one.path !== packedSizesFile &&
+      !one.path.includes('\0') &&
       !isFolder(one) &&
       !foldersOf(one.path).some((folder) => files.has(folder)) &&
       Buffer.byteLength(one.path) <= longestPath &&

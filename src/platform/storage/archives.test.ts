@@ -76,9 +76,11 @@ test('Entries that a disk can’t hold, or not beside the others, are left out',
     [`EPUB/${'я'.repeat(130)}.txt`, 'long'],
     [`${'д'.repeat(130)}/x.txt`, 'in a long folder'],
     ['.packed-sizes.json/x', 'where the device keeps its own'],
+    ['EPUB/3+.xhtml', 'with a character that ends names'],
     ['EPUB/2.xhtml', 'second'],
   ])
   await rename('awkward.zip', 'xx/META', './/META')
+  await rename('awkward.zip', '3+', '3\0')
   await archives.extractArchive(at('awkward.zip'), at('awkward/'))
   const found = readdirSync(onDisk('awkward'), { recursive: true, withFileTypes: true })
   expect(
