@@ -80,16 +80,16 @@ export function readPublication(folder: string, files = filesOf(folder)) {
         text = readChapter(isProtected ? '' : files.text(href))
       } catch {
         // Missing or unreadable: the rest of the book still works
-        text = { text: '', textWithoutReadings: '', places: new Map() }
+        text = { text: '', textWithoutReadings: '', spokenText: '', places: new Map() }
       }
       texts.set(href, text)
     }
     return text
   }
-  /** The chapter's text, and if it has pronunciations beside Asian characters, also without them. */
+  /** The chapter's text, and if it has parts that divide sentences, also without them. */
   function variantsOf(chapter: number): string[] {
-    const { text, textWithoutReadings } = textOf(chapter)
-    return text === textWithoutReadings ? [text] : [text, textWithoutReadings]
+    const { text, textWithoutReadings, spokenText } = textOf(chapter)
+    return [...new Set([text, textWithoutReadings, spokenText])]
   }
   const searchables = new Map<string, Searchable[]>()
   function searchChapter(chapter: number, sought: string): [start: number, end: number][] {

@@ -13,6 +13,12 @@ export const unreadElements: ReadonlySet<string> = new Set(['head', 'script', 's
 /** They contain the pronunciation of the characters beside them, in small letters ("furigana"), and its brackets. */
 export const readingElements: ReadonlySet<string> = new Set(['rt', 'rp'])
 
+/**
+ * A part that doesn't belong to the sentence around it: the pronunciation of an Asian character, or the mark of a note or of
+ * a printed page.
+ */
+type SkippedPart = 'reading' | 'mark'
+
 /** The text with single blanks and without soft hyphens, as whether a word has these depends on the browser. */
 const asRead = (text: string) => text.replaceAll('\u00AD', '').replace(/[ \t\n\r\f]+/g, ' ')
 /** The same without blanks at its ends. */
@@ -24,8 +30,8 @@ export const wordsOf = (text: string) => asRead(text).replace(/^ | $/g, '')
  */
 export function textWriter() {
   const parts: string[] = []
-  /** The indexes of the parts that are pronunciations. */
-  const readings = new Set<number>()
+  /** What the parts are that a reader skips, by their index. */
+  const skipped = new Map<number, SkippedPart>()
   let length = 0
   /** What separates the last word from the next one. */
   let gap = ''
@@ -35,14 +41,14 @@ export function textWriter() {
     next,
     beginLine: () => void (gap = '\n'),
     /** Returns the place and length of the added words, if there are any. */
-    add(text: string, isReading = false): { start: number; size: number } | undefined {
+    add(text: string, skippedPart?: SkippedPart): { start: number; size: number } | undefined {
       const read = asRead(text)
       if (read.startsWith(' ')) gap ||= ' '
       const words = wordsOf(read)
       if (!words) return
       const start = next()
       if (length) parts.push(gap)
-      if (isReading) readings.add(parts.length)
+      if (skippedPart) skipped.set(parts.length, skippedPart)
       parts.push(words)
       length = start + words.length
       gap = read.endsWith(' ') ? ' ' : ''
@@ -50,11 +56,16 @@ export function textWriter() {
     },
     text: () => parts.join(''),
     /**
-     * Returns the text with soft hyphens in place of the pronunciations. Like blanks, they don't count as letters, and all
-     * other characters keep their offsets.
+     * Returns the text with soft hyphens in place of the pronunciations, and if it is `spoken`, also of marks. Like blanks,
+     * they don't count as letters, and all other characters keep their offsets.
      */
-    textWithoutReadings: () =>
-      parts.map((part, index) => (readings.has(index) ? '\u00AD'.repeat(part.length) : part)).join(''),
+    textWithoutReadings: ({ spoken = false } = {}) =>
+      parts
+        .map((part, index) => {
+          const kind = skipped.get(index)
+          return kind === 'reading' || (spoken && kind) ? '\u00AD'.repeat(part.length) : part
+        })
+        .join(''),
   }
 }
 /** Removes what stands for pronunciations and pictures, so that a passage can be shown or copied. */

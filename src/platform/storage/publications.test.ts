@@ -96,6 +96,17 @@ test('Japanese words are found without the pronunciations beside them, and these
   expect(await found('やまみち')).toEqual([['やまみち', 'を登りながら、窮屈だ。']])
 })
 
+test('a phrase is found across the marks of notes and printed pages', async () => {
+  const body = `<p>The keel<a epub:type="noteref" href="#n"><sup>1</sup></a> of the <span role="doc-pagebreak">178</span> old
+<b>boat</b> broke<a role="doc-noteref" href="#n">*</a>.</p><p>The keel of another held.</p>`
+  const { uuid } = await open(epub({ title: 'Marks', pages: [{ name: 'one', body }] }))
+  const found = async (query: string) =>
+    (await publications.search(uuid, query)).map(({ text }) => text!.highlight)
+  expect(await found('keel of the old boat broke.')).toEqual(['keel1 of the 178 old boat broke*.'])
+  expect(await found('the keel of')).toEqual(['The keel1 of', 'The keel of'])
+  expect(await found('178')).toEqual(['178'])
+})
+
 test('a book has as many positions as kilobytes of packed text, whoever unpacked it, each with its own number', async () => {
   const folder = `${cacheDirectory}wordy/`
   // Letters that hardly pack, and markup that packs to nothing
