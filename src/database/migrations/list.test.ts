@@ -1,15 +1,17 @@
 import { copyFileSync } from 'node:fs'
 import { Kysely } from 'kysely'
+import type { Migration } from 'kysely/migration'
 import { beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { openDatabase } from '#app/database/connection/native-database.ts'
 import { RowConversion } from '#app/database/connection/row-conversion.ts'
 import { SqliteDialect } from '#app/database/connection/sqlite-driver.ts'
 import { stepwise } from '#app/database/connection/step-transaction.ts'
 import { databaseDirectory } from '#app/platform/storage/folders.ts'
-import { migrations } from './list.ts'
+import { migrations as all } from './list.ts'
 import { colorwayForAccent } from './steps/1821000000000_accent_icon_to_colorway.ts'
 import { asciiStorageDir } from './steps/1843000000000_ascii_storage_dirs.ts'
 
+const migrations: Partial<Record<string, Migration>> = all
 const steps = Object.keys(migrations).toSorted()
 
 function open(file: string) {

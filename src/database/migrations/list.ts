@@ -1,4 +1,5 @@
 import type { Migration } from 'kysely/migration'
+import type { MigrationName } from './names.ts'
 import * as init from './steps/1757893743063_init.ts'
 import * as readiumV3 from './steps/1762703910761_readium_v3.ts'
 import * as insert from './steps/1764206663395_insert.ts'
@@ -163,9 +164,9 @@ import { replacedFilesDown, replacedFilesUp } from './steps/1864000000000_replac
 const nothing: Migration = { up: async () => {}, down: async () => {} }
 
 /**
- * The migrations of the library database. They run in the order of their names. A released migration must never change.
+ * The migrations of the library database. They run in the order of `migrationNames`, to which a new one is added, too. A released migration must never change.
  */
-export const migrations: Record<string, Migration> = {
+export const migrations: Record<MigrationName, Migration> = {
   '1762703910761_readium_v3': readiumV3,
   '1764206663395_insert': insert,
   '1766770316988_server_cascade_delete': serverCascadeDelete,

@@ -1,13 +1,15 @@
 import { sql } from 'kysely'
+import type { Migration } from 'kysely/migration'
 import { afterEach, expect, test, vi } from 'vitest'
 import { flushLogFile, LOG_FILE_PREFIX, dailyLogFileName, LOGS_DIR } from '#app/core/logging/log-files.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { areMigrationsComplete } from '#app/database/connection/migrations-gate.ts'
 import { rawDb } from '#app/database/handles.ts'
 import { files } from '#app/platform/storage/files.ts'
-import { migrations } from './list.ts'
+import { migrations as all } from './list.ts'
 import { migrateDatabase, runStartupMigrationsOnce } from './migrate.ts'
 import { notePreviousMigrationFailure } from './migration-failure.ts'
+import { migrationNames } from './names.ts'
 
 const failureFile = `${LOGS_DIR}/last-migration-failure.json`
 /** Returns the whole library: its schema, its rows, and its applied migrations. */
@@ -18,8 +20,15 @@ async function everything() {
   return [shape, contents.map(({ rows }) => rows)]
 }
 const later = (name: string) => `999999999999${name}`
+const migrations: Partial<Record<string, Migration>> = all
+const names = migrationNames as unknown as string[]
+const known = names.length
+function addLater(name: string, migration: Migration) {
+  if (!names.includes(later(name))) names.push(later(name))
+  migrations[later(name)] = migration
+}
 afterEach(() => {
-  for (const name of Object.keys(migrations)) if (name.startsWith('99999')) delete migrations[name]
+  for (const name of names.splice(known)) delete migrations[name]
 })
 
 test('a new library runs every step once, and a current one costs next to nothing', async () => {
@@ -38,16 +47,16 @@ test('a failed step leaves the library untouched and tells what happened', async
     ['book_to_creator (uuid, book_uuid, creator_uuid)', "'bc', 'b', 'c'"],
   ])
     await rawDb.execute(`insert into ${table} values (${row})`)
-  migrations[later('1_fine')] = { up: (db) => db.schema.createTable('fine').addColumn('n', 'text').execute() }
-  migrations[later('2_broken')] = {
+  addLater('1_fine', { up: (db) => db.schema.createTable('fine').addColumn('n', 'text').execute() })
+  addLater('2_broken', {
     async up(db) {
       await sql`pragma foreign_keys = off`.execute(db)
       await db.transaction().execute((transaction) => sql`drop table creator`.execute(transaction))
       await sql`update book set title = 'lost'`.execute(db)
       await sql`update book set nowhere = 'password=s3cret'`.execute(db)
     },
-  }
-  migrations[later('3_never')] = { up: async () => expect.unreachable() }
+  })
+  addLater('3_never', { up: async () => expect.unreachable() })
   const [shapeBefore, rowsBefore] = await everything()
 
   const result = await migrateDatabase({ appVersion: '1.2.3' })
@@ -77,8 +86,8 @@ test('a failed step leaves the library untouched and tells what happened', async
   const warned = vi.spyOn(logger, 'warn')
   await notePreviousMigrationFailure()
   expect(warned).toHaveBeenCalledWith(expect.stringContaining(`${later('2_broken')} at ${record.at}`))
-  migrations[later('2_broken')] = { up: async () => {} }
-  migrations[later('3_never')] = { up: async () => {} }
+  addLater('2_broken', { up: async () => {} })
+  addLater('3_never', { up: async () => {} })
   expect(await migrateDatabase({})).toEqual({ count: 2 })
 })
 
@@ -93,7 +102,7 @@ test('steps of another build count as present', async () => {
 test('a failure that cannot even be written down is still reported', async () => {
   await files.deleteAsync(LOGS_DIR)
   await files.writeText(LOGS_DIR, 'in the way')
-  migrations[later('4_broken')] = { up: async () => Promise.reject(new Error('no')) }
+  addLater('4_broken', { up: async () => Promise.reject(new Error('no')) })
   expect(await migrateDatabase({})).toMatchObject({ failedMigrationName: later('4_broken') })
 })
 

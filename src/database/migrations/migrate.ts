@@ -2,8 +2,8 @@ import { logger } from '#app/core/logging/logger.ts'
 import { notePerfMigrations } from '#app/core/performance/launch-timing.ts'
 import { breadcrumbMigration } from '#app/core/reporting/breadcrumbs.ts'
 import { asOneMigration, migratorDb, rawDb } from '#app/database/handles.ts'
-import { migrations } from './list.ts'
 import { recordMigrationFailure } from './migration-failure.ts'
+import { type MigrationName, migrationNames } from './names.ts'
 
 export type MigrationResult = { error?: unknown; failedMigrationName?: string; count: number }
 type Build = { appVersion?: string; gitCommit?: string }
@@ -28,15 +28,13 @@ async function appliedNames(): Promise<Set<string>> {
   }
 }
 
-async function pendingNames(): Promise<string[]> {
+async function pendingNames(): Promise<MigrationName[]> {
   const applied = await appliedNames()
   for (const migrationName of applied)
     // From a newer or another build; the migration counts as applied
-    if (!Object.hasOwn(migrations, migrationName))
+    if (!migrationNames.some((name) => name === migrationName))
       logger.warn('Registered compatibility no-op migration', { migrationName })
-  return Object.keys(migrations)
-    .filter((name) => !applied.has(name))
-    .toSorted()
+  return migrationNames.filter((name) => !applied.has(name))
 }
 
 export const isLibraryUpToDate = async (): Promise<boolean> => !(await pendingNames()).length
@@ -52,11 +50,13 @@ export async function migrateDatabase({ appVersion, gitCommit }: Build): Promise
   let current: string | undefined
   try {
     const pending = await pendingNames()
-    for (current of pending) {
-      count++
-      const step = migrations[current]!
-      const note = `insert into kysely_migration values ('${current}', '${new Date().toISOString()}')`
-      await asOneMigration(() => step.up(migratorDb), note)
+    if (pending.length) {
+      const { migrations } = await import('./list.ts')
+      for (current of pending) {
+        count++
+        const note = `insert into kysely_migration values ('${current}', '${new Date().toISOString()}')`
+        await asOneMigration(() => migrations[current as MigrationName].up(migratorDb), note)
+      }
     }
     notePerfMigrations(Date.now() - start, count)
     return { count }
