@@ -3,6 +3,7 @@ import {
   earlierArchiveUrl,
   getAudiobookTranscriptUrl,
   getBookDirUrl,
+  getBooksDirectoryUrl,
   getBookStorageInfo,
   getLocalAudioBookCoverUrl,
   getLocalBookArchiveUrl,
@@ -37,6 +38,17 @@ async function move(from: string, to: string): Promise<boolean> {
   await ensure(parentOf(to))
   await files.moveAsync({ from, to })
   return true
+}
+
+export const BOOKS_AWAY_MESSAGE =
+  "The folder with your books can't be found. Connect its disk, then try again."
+/**
+ * Throws when the disk with all books is away: their folder is missing or empty then. Ask this before a missing file
+ * changes what is stored about a book.
+ */
+export async function requireBooksFolder(): Promise<void> {
+  const folder = getBooksDirectoryUrl()
+  if (!(await files.exists(folder)) || !(await files.list(folder)).length) throw new Error(BOOKS_AWAY_MESSAGE)
 }
 
 export const ensureBookDirectory = (bookUuid: string): Promise<void> => ensure(getBookDirUrl(bookUuid))

@@ -79,8 +79,5 @@ export function unreadableImportAlert(reason: UnreadableReason, { isAndroid }: {
   }[reason]
 }
 
-/** The error and the message when the disk with all books is away. */
-export const BOOKS_AWAY_MESSAGE =
-  "The folder with your books can't be found. Connect its disk, then try again."
 export const DISK_FULL_MESSAGE =
   "There isn't enough free space on this device. Free some space and try again."

@@ -1,6 +1,7 @@
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
-import { BOOKS_AWAY_MESSAGE, DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
+import { BOOKS_AWAY_MESSAGE } from '#app/database/storage/book-files.ts'
+import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { isDiskFull } from '#app/lib/error-text.ts'
 import { Button } from '#app/ui/button.tsx'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'

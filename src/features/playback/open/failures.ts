@@ -1,17 +1,14 @@
-import {
-  getBooksDirectoryUrl,
-  getLocalBookExtractedUrl,
-  getLocalBookFileUrl,
-} from '#app/core/files/storage-layout.ts'
+import { getLocalBookExtractedUrl, getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { getNetworkPath } from '#app/core/native/device-facts.ts'
 import { providerTag } from '#app/core/reporting/report-helpers.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { BOOKS_AWAY_MESSAGE, requireBooksFolder } from '#app/database/storage/book-files.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { unpackAgain } from '#app/features/downloads/runners/archive.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
-import { BOOKS_AWAY_MESSAGE, DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
+import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import {
   NO_RECORDINGS,
   NOT_RECORDED_YET,
@@ -95,12 +92,6 @@ export const chapterUnrecorded = (bookUuid: string) =>
     serverUuid: null,
   })
 
-/** Without their disk, its folder is missing or empty. */
-async function areBooksAway(): Promise<boolean> {
-  const folder = getBooksDirectoryUrl()
-  return !(await files.exists(folder)) || !(await files.list(folder)).length
-}
-
 /**
  * Resets a download whose files are missing on the disk. Returns whether it did. Files that can't be read now, or can't be
  * unpacked for lack of space, aren't missing, nor are those of a disk that is away: this throws.
@@ -119,7 +110,7 @@ export async function condemnMissingDownload(
     fileExists: async (uri) => (await files.exists(uri)) || files.exists(encodeURI(uri)),
   })
   if (intact || (await unpackAgain({ bookUuid, format }))) return false
-  if (await areBooksAway()) throw new Error(BOOKS_AWAY_MESSAGE)
+  await requireBooksFolder()
   openLog.warn('DOWNLOADED row has no file on disk; marking not downloaded', {
     bookUuid,
     format,
