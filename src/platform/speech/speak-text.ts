@@ -71,18 +71,17 @@ export async function openBookText(bookUuid: string, from: Locator) {
   const chapters = manifest.readingOrder.flatMap(({ properties }, index) =>
     index === first || (index > first && properties?.linear !== false) ? index : [],
   )
+  /** One chapter that can't be read is passed over. Rejects when that's because the files of the book are gone. */
+  const requireFiles = () =>
+    publications.getResource(bookUuid, manifest.readingOrder[first]!).catch((cause: unknown) => {
+      throw new Error('The book’s text could not be read. Download the book again.', { cause })
+    })
   let held: SpeakTextBlock[] = []
   return {
     language: manifest.metadata.language,
-    /** Passes over chapters that can't be read. Rejects when none is left, as the files of the book may be gone. */
     async nextBlocks(count: number) {
-      let failure: unknown
       while (!held.length && chapters.length)
-        held = await blocksOf(chapters.shift()!).catch((error: unknown) => {
-          failure = error
-          return []
-        })
-      if (failure && !held.length) throw failure
+        held = await blocksOf(chapters.shift()!).catch(() => requireFiles().then(() => []))
       return { blocks: held.splice(0, count), done: !held.length && !chapters.length }
     },
   }
