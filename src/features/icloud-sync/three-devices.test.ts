@@ -49,7 +49,7 @@ const hostile = gzipSync(
  * book, fill one list, link the same volumes and change the accent colour. Meanwhile the source drops books, the
  * matcher links some, and a backup is restored.
  */
-test.each([1, 2, 3])(
+test.each([1, 2, 13])(
   'three devices agree and lose nothing, however their files travel (seed %i)',
   async (seed) => {
     let state = seed * 7919

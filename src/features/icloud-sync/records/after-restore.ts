@@ -8,6 +8,8 @@ type Times = Record<string, number>
 export type BeforeRestore = {
   deletable: string[]
   statuses: Record<string, string>
+  /** Which book was on which list. */
+  listed?: string[]
   /** The times of positions, by book. */
   places?: Times
 }
@@ -16,29 +18,35 @@ async function readPlaceTimes(): Promise<Times> {
   const rows = await db.selectFrom('position').select(['bookUuid', 'timestamp']).execute()
   return Object.fromEntries(rows.map(({ bookUuid, timestamp }) => [bookUuid, timestamp]))
 }
+async function readListed(): Promise<string[]> {
+  const { keyByUuid } = await bookKeyMaps()
+  const members = await db.selectFrom('bookToList').select(['listUuid', 'bookUuid']).execute()
+  return members.map(({ listUuid, bookUuid }) => `${listUuid} ${keyByUuid.get(bookUuid)}`)
+}
 /** Adds to the data of earlier restores, after which no sync may have run. */
 export const noteRestored = (times: Times): Promise<void> =>
   changePreference('icloudRestoredKeys', (noted) => ({ ...noted, ...times }))
 
 /** Returns the lists and link groups, whose deletion on one device applies to all. */
 export async function readBeforeRestore(): Promise<BeforeRestore> {
-  const [lists, groups, statuses, places] = await Promise.all([
+  const [lists, groups, statuses, places, listed] = await Promise.all([
     db.selectFrom('list').select('uuid').execute(),
     db.selectFrom('bookGroup').select('uuid').execute(),
     readLocalStatuses(),
     readPlaceTimes(),
+    readListed(),
   ])
-  return { deletable: [...lists, ...groups].map(({ uuid }) => uuid), statuses, places }
+  return { deletable: [...lists, ...groups].map(({ uuid }) => uuid), statuses, places, listed }
 }
 
 /**
  * After a restore, its changes would look like new edits compared with the last sync. This prevents it: books that the
- * backup lacks on a list don't count as removed, and later statuses and positions win. Restored lists and groups stay,
- * even if other devices had deleted them.
+ * backup lacks on a list don't count as removed, unless the user had removed them before, and later statuses and positions
+ * win. Restored lists and groups stay, even if other devices had deleted them.
  */
 export async function prepareSyncAfterRestore(
   restored: readonly string[],
-  { deletable, statuses, places = {} }: BeforeRestore,
+  { deletable, statuses, places = {}, listed = [] }: BeforeRestore,
 ): Promise<void> {
   const broughtBack = difference(restored, deletable)
   const now = Date.now()
@@ -46,14 +54,14 @@ export async function prepareSyncAfterRestore(
     ([uuid, time]) => places[uuid] !== time,
   )
   await noteRestored(Object.fromEntries([...broughtBack.map((uuid) => [uuid, now]), ...restoredPlaces]))
-  const { keyByUuid, uuidByKey } = await bookKeyMaps()
-  const members = await db.selectFrom('bookToList').select(['listUuid', 'bookUuid']).execute()
-  const listed = new Set(members.map(({ listUuid, bookUuid }) => `${listUuid} ${keyByUuid.get(bookUuid)}`))
+  const { uuidByKey } = await bookKeyMaps()
+  const [before, after] = [new Set(listed), new Set(await readListed())]
+  const isLostByRestore = (member: string) => before.has(member) && !after.has(member)
   await changePreference('icloudListSyncedKeys', (lists) =>
     Object.fromEntries(
       Object.entries(lists).map(([uuid, keys]) => [
         uuid,
-        decodeStringArray(keys).filter((key) => !uuidByKey.has(key) || listed.has(`${uuid} ${key}`)),
+        decodeStringArray(keys).filter((key) => !uuidByKey.has(key) || !isLostByRestore(`${uuid} ${key}`)),
       ]),
     ),
   )
