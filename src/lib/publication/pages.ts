@@ -61,7 +61,8 @@ const withTextType = (locator: Locator): Locator => ({
 
 /** Returns the locator with the fraction and position number that the reader itself would report there. */
 export function onVoduroScale(locator: Locator, positions: Positions): Locator {
-  const { totalProgression, position } = pageForLocator(locator, positions)?.locations ?? {}
+  const { totalProgression } = pageForLocator(locator, positions)?.locations ?? {}
+  const position = pageNumberOf(locator, positions)
   return withTextType({
     ...locator,
     locations: {
