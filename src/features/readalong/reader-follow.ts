@@ -121,7 +121,7 @@ export function startReaderFollowListeners(): void {
       const move = linkedVoduroMove({
         kind: isTurn ? 'pageTurn' : bookDoubleTapped.match(action) ? 'doubleTap' : 'jump',
         bookUuid,
-        initial: isTurn && action.payload.initial === true,
+        initial: isTurn && action.payload.initial === true && !action.payload.turned,
         isPlaying: getIsPlaying(state),
         sync: state.linkedReadalong,
         currentTrackBookUuid: getCurrentTrack(state)?.bookUuid,

@@ -62,6 +62,8 @@ export async function currentClip(): Promise<Clip | null> {
 export function isSpokenNow(relativeUri: string, seconds: number): boolean {
   const clips = clipsHere()
   if (!trackPlayer.isPlaying || clips[0]?.relativeUrl !== relativeUri) return false
+  // Before the first sentence, as at the beginning of the book, nothing is spoken
+  if (seconds < clips[0].start) return false
   return Math.abs(indexAt(clips, seconds) - indexAt(clips, trackPlayer.currentPlace().seconds)) <= 1
 }
 
