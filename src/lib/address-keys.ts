@@ -7,8 +7,8 @@ const secretName =
   /(key|token|secret|passw(or)?d|passphrase|pwd|signature)$|(^|[^a-z])(auth|pass|sig|credentials?)$/i
 /** What follows these in a path is the id of a part of the catalog. */
 const beforeId =
-  /^(librar(y|ies)|shel(f|ves)|collections?|categor(y|ies)|lists?|series|books?|authors?|genres?|tags?)$/i
-const HIDDEN = '•••'
+  /^(librar(y|ies)|shel(f|ves)|collections?|categor(y|ies)|lists?|navcatalog|series|books?|authors?|genres?|tags?)$/i
+export const HIDDEN_KEY = '•••'
 const shortestKey = 16
 
 const decoded = (text: string): string => {
@@ -47,9 +47,8 @@ export function mapAddressParts(
 export const replaceAddressKeys = (address: string, replacement: (key: string) => string): string =>
   mapAddressParts(address, (part, looksSecret) => (looksSecret ? replacement(part) : part))
 
-export const hideAddressKeys = (address: string): string => replaceAddressKeys(address, () => HIDDEN)
-/** Returns whether the address was hidden in part: nothing can be requested from it. */
-export const hasHiddenKey = (address: string): boolean => address.includes(HIDDEN)
+/** Returns whether a key was hidden in the address: nothing can be requested from it. */
+export const hasHiddenKey = (address: string): boolean => address.includes(HIDDEN_KEY)
 
 export function addressKeysIn(address: string): string[] {
   const keys: string[] = []

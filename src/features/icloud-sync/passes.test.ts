@@ -631,21 +631,24 @@ test('the key in a catalog’s personal address stays on the device, and leaves 
   await createServer({ uuid: 'personal', provider: 'opds_manual', baseUrl: mine! })
   const { serverUuids } = (await read('ServerIndex')) ?? { serverUuids: '[]' }
   await write('ServerIndex', 'ServerIndex', {
-    serverUuids: JSON.stringify([...JSON.parse(String(serverUuids)), 'other', 'unknown']),
+    serverUuids: JSON.stringify([...JSON.parse(String(serverUuids)), 'other', 'same', 'unknown']),
     updatedAt: Date.now(),
   })
-  const value = (baseUrl: string) => JSON.stringify({ baseUrl, provider: 'opds_manual', name: 'Catalog' })
+  const value = (baseUrl: string, name = 'Catalog') =>
+    JSON.stringify({ baseUrl, provider: 'opds_manual', name })
   // Written by an earlier version
-  await write('Server_other', 'Server', { value: value(theirs!), updatedAt: 1 })
+  await write('Server_other', 'Server', { value: value(theirs!, 'Theirs'), updatedAt: 1 })
+  await write('Server_same', 'Server', { value: value(mine!, 'Mine'), updatedAt: 1 })
   await write('Server_unknown', 'Server', {
     value: value('http://attic/opds/5e11223344aabbcc'),
     updatedAt: 1,
   })
   await sync()
-  expect(JSON.parse(String((await read('Server_other'))?.value)).baseUrl).toBe(
-    'http://books.home/api/opds/•••',
-  )
-  expect(await getServer('personal')).toMatchObject({ baseUrl: mine })
+  for (const record of ['Server_other', 'Server_same'])
+    expect(JSON.parse(String((await read(record))?.value)).baseUrl).toMatch(
+      /^http:..books.home.api.opds.•••..$/,
+    )
+  expect(await getServer('personal')).toMatchObject({ baseUrl: mine, name: 'Mine' })
   expect((await listServerConnections('personal')).map(({ url }) => url)).not.toContain(theirs)
   expect((await getServers()).map(({ uuid }) => uuid)).not.toContain('unknown')
 })

@@ -5,8 +5,9 @@ import { PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.
 import { addressesOf, instanceIdOf, isSameAccount } from '#app/database/servers/server-identity.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
-import { hasHiddenKey, hideAddressKeys } from '#app/lib/address-keys.ts'
+import { HIDDEN_KEY, hasHiddenKey, replaceAddressKeys } from '#app/lib/address-keys.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
+import { obfuscateId } from '#app/lib/redaction.ts'
 import type { Snapshot } from './pass-helpers.ts'
 
 const syncableProviders = PROVIDERS.filter((provider) => PROVIDER_FACTS[provider].isSynced)
@@ -37,8 +38,10 @@ export type SyncedServer = Pick<
 export const isSyncableServer = ({ managed, provider }: Server): boolean =>
   managed !== 'true' && PROVIDER_FACTS[provider].isSynced
 
+/** Two characters tell two people's addresses on one server apart, and almost nothing about their keys. */
+const hideKey = (key: string) => (hasHiddenKey(key) ? key : HIDDEN_KEY + obfuscateId(key).slice(5, 7))
 /** The address without what lets others in: a login, or the key of a catalog's personal address. */
-const openAddress = (address: string) => hideAddressKeys(withoutUrlLogin(address))
+const openAddress = (address: string) => replaceAddressKeys(withoutUrlLogin(address), hideKey)
 
 /** Servers are compared by this text, so the order of its properties is fixed. */
 export const encodeSyncedServer = (server: SyncedServer): string =>
@@ -96,7 +99,7 @@ export function decodeSyncedServer(text: unknown): SyncedServer | null {
 /** Returns whether the record of an earlier version shows the key of a personal address. */
 export function hasOpenKey(recordValue: unknown): boolean {
   const address = textOrNull(decodeJsonObject(recordValue)?.baseUrl)
-  return address !== null && hideAddressKeys(address) !== address
+  return address !== null && replaceAddressKeys(address, hideKey) !== address
 }
 
 const comparableUrl = (url: string) => url.replace(/\/+$/, '').toLowerCase()
