@@ -1,4 +1,3 @@
-import { capitalize } from 'es-toolkit/string'
 import { getPreferences } from '#app/database/preferences.ts'
 import { clearSavedBackupPassphrase, getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
@@ -6,13 +5,14 @@ import { isDiskFull } from '#app/lib/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareFile } from '#app/platform/share.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'
-import { CLOUD_DRIVE } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { BackupImportError } from './archive-format.ts'
 import { backupFailureText, type BackupLocation, logBackupFailure } from './backup-failure.ts'
 import { type BackupEntry, deleteBackup, listBackups } from './backup-folder.ts'
+import { setBackupProblem } from './backup-problem.ts'
 import { refreshDeviceBackups, refreshICloudBackups, setBackupState } from './backup-state.ts'
-import { deleteICloudBackup, fetchICloudBackup, mirrorBackupToICloud } from './cloud/mirror.ts'
+import { copyBackupToCloud } from './cloud/copy-backup.ts'
+import { deleteICloudBackup, fetchICloudBackup } from './cloud/mirror.ts'
 import { createBackup } from './create-backup.ts'
 import { importBackupFile } from './import-backup.ts'
 import {
@@ -53,16 +53,6 @@ async function localEntryFor({ location, name }: BackupRef) {
   return fetchICloudBackup(name)
 }
 
-async function copyToCloud(backup: BackupEntry, keep: number): Promise<void> {
-  const result = await mirrorBackupToICloud(backup, keep)
-  await refreshICloudBackups()
-  if (result.status === 'failed' || result.status === 'unavailable')
-    void showAlert(
-      'Saved on This Device Only',
-      result.status === 'failed' ? result.message : `${capitalize(CLOUD_DRIVE)} can't be reached.`,
-    )
-}
-
 export async function backUpNow(): Promise<void> {
   try {
     const { backupCategories, backupRetention, backupToICloud, icloudBackupRetention } =
@@ -79,7 +69,9 @@ export async function backUpNow(): Promise<void> {
     if (!categories.length) return
     await whileBusy(async () => {
       const backup = await createBackup(categories, { passphrase, retention: backupRetention, onProgress })
-      if (backupToICloud) await copyToCloud(backup, icloudBackupRetention)
+      if (!backupToICloud) return setBackupProblem(null)
+      const reason = await copyBackupToCloud(backup, icloudBackupRetention)
+      if (reason) void showAlert('Saved on This Device Only', reason)
     })
   } catch (error) {
     logBackupFailure('create', 'device', error)

@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { hasSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
 import { sharedValue } from '#app/ui/shared-value.ts'
 import { type BackupEntry, listBackups } from './backup-folder.ts'
+import { getBackupProblem } from './backup-problem.ts'
 import { type ICloudBackupEntry, listICloudBackups } from './cloud/mirror.ts'
 import { countPendingRestoreRows } from './pending-rows.ts'
 import type { BackupProgress } from './progress.ts'
@@ -12,6 +13,8 @@ type BackupState = {
   icloud: ICloudBackupEntry[]
   hasPassphrase: boolean
   pendingRowCount: number
+  /** Says what went wrong with the last backup. */
+  problem: string | null
   busy: boolean
   progress: BackupProgress | null
 }
@@ -25,6 +28,7 @@ const state = sharedValue<BackupState>({
   icloud: [],
   hasPassphrase: false,
   pendingRowCount: 0,
+  problem: null,
   busy: false,
   progress: null,
 })
@@ -35,12 +39,13 @@ export const setBackupState = (change: Partial<BackupState>): void =>
 
 export async function refreshDeviceBackups(): Promise<void> {
   try {
-    const [device, hasPassphrase, pendingRowCount] = await Promise.all([
+    const [device, hasPassphrase, pendingRowCount, problem] = await Promise.all([
       listBackups(),
       hasSavedBackupPassphrase(),
       countPendingRestoreRows(),
+      getBackupProblem(),
     ])
-    setBackupState({ device, hasPassphrase, pendingRowCount })
+    setBackupState({ device, hasPassphrase, pendingRowCount, problem: problem?.message ?? null })
   } catch (error) {
     logger.error(`[backup] list failed: ${String(error)}`)
     setBackupState({ device: state.read().device ?? [] })

@@ -1,12 +1,17 @@
 import { logger } from '#app/core/logging/logger.ts'
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
+import { DEVICE } from '#app/platform/system.ts'
+import { backupFailureText } from './backup-failure.ts'
 import { listBackups } from './backup-folder.ts'
-import { refreshDeviceBackups, refreshICloudBackups } from './backup-state.ts'
-import { mirrorBackupToICloud } from './cloud/mirror.ts'
+import { getBackupProblem, setBackupProblem } from './backup-problem.ts'
+import { refreshDeviceBackups } from './backup-state.ts'
+import { copyBackupToCloud } from './cloud/copy-backup.ts'
 import { createBackup } from './create-backup.ts'
 import { categoriesForBackup, normalizeBackupCategories } from './labels.ts'
 
+const SEE_PAGE = 'See Settings → Backup & Restore.'
 const BACKUP_INTERVAL_MS = new Map([
   ['daily', 86_400_000],
   ['weekly', 604_800_000],
@@ -16,35 +21,59 @@ const BACKUP_INTERVAL_MS = new Map([
 const isScheduledBackupDue = (schedule: string, newestBackupMs: number | undefined, nowMs: number): boolean =>
   Math.abs(nowMs - (newestBackupMs ?? 0)) >= (BACKUP_INTERVAL_MS.get(schedule) ?? Infinity)
 
-let running = false
+async function createDueBackup(schedule: string, preferences: GlobalPreferences) {
+  const passphrase = await getSavedBackupPassphrase()
+  const categories = categoriesForBackup(
+    normalizeBackupCategories(preferences.backupCategories),
+    !!passphrase,
+  )
+  if (!categories.length) return null
+  const backup = await createBackup(categories, {
+    passphrase,
+    retention: preferences.backupRetention,
+    automatic: true,
+  })
+  logger.info(`[scheduledBackup] ran automatic ${schedule} backup (${categories.join(',')})`)
+  return backup
+}
 
-/** Makes a backup when one is due. Any other backup postpones it. Never throws. */
-export async function runScheduledBackup(): Promise<void> {
-  if (running) return
+let running = false
+/** Whether this run of the app has shown the notice that automatic backups fail. */
+let isFailureAnnounced = false
+
+/**
+ * Makes a backup when one is due. Any other backup postpones it. Returns a notice for the user if that fails, or null.
+ * Never throws.
+ */
+export async function runScheduledBackup(): Promise<string | null> {
+  if (running) return null
   running = true
   try {
     const preferences = await getPreferences()
-    const schedule = preferences.metadataBackupSchedule
-    if (!isScheduledBackupDue(schedule, (await listBackups())[0]?.createdAtMs, Date.now())) return
-    const passphrase = await getSavedBackupPassphrase()
-    const categories = categoriesForBackup(
-      normalizeBackupCategories(preferences.backupCategories),
-      !!passphrase,
-    )
-    if (!categories.length) return
-    const backup = await createBackup(categories, {
-      passphrase,
-      retention: preferences.backupRetention,
-      automatic: true,
-    })
-    logger.info(`[scheduledBackup] ran automatic ${schedule} backup (${categories.join(',')})`)
+    const { metadataBackupSchedule: schedule, backupToICloud, icloudBackupRetention } = preferences
+    const [backups, before] = await Promise.all([listBackups(), getBackupProblem()])
+    const isDue = isScheduledBackupDue(schedule, backups[0]?.createdAtMs, Date.now())
+    const backup = isDue
+      ? await createDueBackup(schedule, preferences)
+      : backups.find(({ name }) => name === before?.uncopied)
+    if (!backup) return null
+    let reason: string | null = null
+    if (backupToICloud) reason = await copyBackupToCloud(backup, icloudBackupRetention)
+    else await setBackupProblem(null)
     await refreshDeviceBackups()
-    if (!preferences.backupToICloud) return
-    const { status } = await mirrorBackupToICloud(backup, preferences.icloudBackupRetention)
-    if (status === 'uploaded') await refreshICloudBackups()
-    else logger.warn(`[scheduledBackup] iCloud mirror did not complete: ${status}`)
+    isFailureAnnounced = false
+    if (!reason) return null
+    logger.warn(`[scheduledBackup] iCloud mirror did not complete: ${reason}`)
+    // The cloud drive may be away for a moment, so only the second backup in a row that stays here is announced
+    return isDue && before?.uncopied ? `Your last backups are only on this ${DEVICE}. ${SEE_PAGE}` : null
   } catch (error) {
     logger.error(`[scheduledBackup] automatic backup failed: ${String(error)}`)
+    const message = `The last automatic backup failed. ${backupFailureText(error)}`
+    await setBackupProblem({ message }).catch(() => {})
+    await refreshDeviceBackups()
+    const isNews = !isFailureAnnounced
+    isFailureAnnounced = true
+    return isNews ? `Your automatic backup failed. ${SEE_PAGE}` : null
   } finally {
     running = false
   }

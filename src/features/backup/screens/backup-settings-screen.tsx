@@ -133,17 +133,22 @@ const SavedPassphraseRow = () => (
 
 export function ServerBackupSettings() {
   const dispatch = useAppDispatch()
-  const { device, icloud, hasPassphrase, pendingRowCount, busy, progress, nowMs } = useBackups()
+  const { device, icloud, hasPassphrase, pendingRowCount, problem, busy, progress, nowMs } = useBackups()
   const { preferences, update } = useSettings()
   const { shows } = useAdvancedSettings()
   const cloud = useRestoreFromICloud()
   const status = progress
     ? formatBackupProgress(progress)
-    : formatBackupStatus(
-        device?.[0],
-        icloud.map(({ name }) => name),
-        nowMs,
-      )
+    : [
+        problem,
+        formatBackupStatus(
+          device?.[0],
+          icloud.map(({ name }) => name),
+          nowMs,
+        ),
+      ]
+        .filter(Boolean)
+        .join('\n\n')
   return (
     <SettingsScreen>
       <Hero />
