@@ -4,7 +4,7 @@ import {
   formatDateLabel,
   formatDurationParts,
   formatEpochDateLabel,
-  getEstimatedAudioSizeBytes,
+  getAudioSizeBytes,
   getManifestDeclaredSizeBytes,
   inferCodecFromMime,
   inferContainerFromMime,
@@ -77,8 +77,9 @@ test('sizes of a publication: each file once, and bit rates in thousands or not'
     [1000, 125_000],
     [1001, 125.125],
   ] as const)
-    expect(getEstimatedAudioSizeBytes([{ href: 'a', duration: 1, bitrate }])).toBe(bytes)
-  expect(getEstimatedAudioSizeBytes([])).toBeUndefined()
+    expect(getAudioSizeBytes([{ href: 'a', duration: 1, bitrate }], null)).toBe(bytes)
+  expect(getAudioSizeBytes([{ href: 'a', duration: 1 }], 5)).toBe(5)
+  expect(getAudioSizeBytes([], null)).toBeUndefined()
 })
 
 test.each([

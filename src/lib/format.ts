@@ -73,7 +73,7 @@ const USUAL_BITS_PER_SECOND = 64_000
 /** A bitrate up to this is in kilobits. */
 const HIGHEST_KILOBITS = 1000
 
-export function getEstimatedAudioSizeBytes(tracks: readonly ManifestLink[] | null | undefined) {
+function getEstimatedAudioSizeBytes(tracks: readonly ManifestLink[] | null | undefined) {
   let total = 0
   for (const { duration = 0, bitrate = 0 } of tracks ?? []) {
     if (!(duration > 0)) continue
@@ -82,6 +82,13 @@ export function getEstimatedAudioSizeBytes(tracks: readonly ManifestLink[] | nul
   }
   return Number.isFinite(total) && total > 0 ? total : undefined
 }
+
+/** `storedBytes` is the size that the book's source has told. */
+export const getAudioSizeBytes = (
+  tracks: readonly ManifestLink[] | null | undefined,
+  storedBytes: number | null | undefined,
+): number | undefined =>
+  getManifestDeclaredSizeBytes(tracks, null) ?? storedBytes ?? getEstimatedAudioSizeBytes(tracks)
 
 export function formatByteSizeParts(bytes: number | null | undefined): Required<LabelParts> | undefined {
   if (!bytes || !Number.isFinite(bytes) || bytes < 0) return undefined

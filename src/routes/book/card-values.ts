@@ -9,8 +9,7 @@ import {
   formatByteSizeParts,
   formatDurationParts,
   formatPublishedParts,
-  getEstimatedAudioSizeBytes,
-  getManifestDeclaredSizeBytes,
+  getAudioSizeBytes,
   inferCodecFromMime,
   inferContainerFromMime,
 } from '#app/lib/format.ts'
@@ -57,11 +56,7 @@ function measureAudio(book: PageBook, manifest: AudiobookManifest | null, row: E
   const mediaType = tracks?.find(({ type }) => type)?.type
   return {
     seconds: ownSeconds || (row?.lengthSeconds ?? 0),
-    bytes:
-      getManifestDeclaredSizeBytes(tracks, null) ??
-      row?.sizeBytes ??
-      book.audiobook?.fileSizeBytes ??
-      getEstimatedAudioSizeBytes(tracks),
+    bytes: getAudioSizeBytes(tracks, row?.sizeBytes ?? book.audiobook?.fileSizeBytes),
     codec: inferCodecFromMime(mediaType),
     container: inferContainerFromMime(mediaType) ?? rowContainer,
   }

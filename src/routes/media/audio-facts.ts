@@ -1,5 +1,5 @@
 import { extensionOf } from '#app/lib/file-extensions.ts'
-import { formatByteSizeParts, getEstimatedAudioSizeBytes } from '#app/lib/format.ts'
+import { formatByteSizeParts, getAudioSizeBytes } from '#app/lib/format.ts'
 import type { AudioTrack } from '#app/lib/publication/manifests.ts'
 
 const codecs = [
@@ -16,12 +16,12 @@ const codecs = [
 /** Returns what the media information sheet shows of an audiobook's files. Empty without any. */
 export function audioFacts(
   readingOrder: readonly AudioTrack[] | undefined,
-  downloaded: boolean,
+  { downloaded, sizeBytes }: { downloaded: boolean; sizeBytes: number | null | undefined },
 ): { label: string; value: string }[] {
   const first = readingOrder?.[0]
   if (!first) return []
   const { type, href, bitrate = 0 } = first
-  const size = formatByteSizeParts(getEstimatedAudioSizeBytes(readingOrder))
+  const size = formatByteSizeParts(getAudioSizeBytes(readingOrder, sizeBytes))
   const facts = {
     Location: downloaded ? 'On This Device' : 'Streaming',
     Codec: type ? (codecs.find(([mark]) => type.includes(mark))?.[1] ?? type) : 'Unknown',

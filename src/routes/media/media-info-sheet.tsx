@@ -12,10 +12,11 @@ const coverStyle = { width: 220, height: 220, borderRadius: 12, overflow: 'hidde
 
 function MediaInfoBody({ book }: { book: EntryBook }) {
   const authors = getAuthorNames(book)
-  const facts = audioFacts(
-    book.audiobook?.manifest?.readingOrder,
-    book.audiobook?.downloadStatus === 'DOWNLOADED',
-  )
+  const { audiobook } = book
+  const facts = audioFacts(audiobook?.manifest?.readingOrder, {
+    downloaded: audiobook?.downloadStatus === 'DOWNLOADED',
+    sizeBytes: audiobook?.fileSizeBytes,
+  })
   return (
     <>
       <View className="items-center">
