@@ -197,15 +197,19 @@ test('removing a download ends the sleep timer only with the sound that it was s
   expect((await getPlaybackSnapshot()).currentTrack).toBeNull()
 })
 
-test('Play goes on where the book was heard on another device meanwhile', async () => {
+test.each([
+  ['goes on where the book was heard', 480, 480],
+  ['begins again a book that was finished', 1200, 0],
+])('Play %s on another device meanwhile', async (_, there, begins) => {
+  const uuid = `shared at ${there}`
   const peer = await startStoryteller()
   onTestFinished(() => peer.stop())
   const { uuid: on } = await addSignedInServer(peer)
-  await addAudiobook('shared')
+  await addAudiobook(uuid)
   await db
     .updateTable('book')
-    .set({ serverUuid: on, serverBookUuid: peer.addBook({ uuid: 'shared', title: 'Shared' }).uuid })
-    .where('uuid', '=', 'shared')
+    .set({ serverUuid: on, serverBookUuid: peer.addBook({ uuid, title: 'Shared' }).uuid })
+    .where('uuid', '=', uuid)
     .execute()
   const at = (seconds: number) => ({
     href: 'one.mp3',
@@ -213,14 +217,14 @@ test('Play goes on where the book was heard on another device meanwhile', async 
     locations: { fragments: [`t=${seconds}`], totalProgression: seconds / 1200 },
   })
   const anHourAgo = Date.now() - 3_600_000
-  await setEntryProgression('shared', at(100), anHourAgo)
-  await open('shared')
-  await expect.poll(place).toEqual(['shared', 'one.mp3', 100])
+  await setEntryProgression(uuid, at(100), anHourAgo)
+  await open(uuid)
+  await expect.poll(place).toEqual([uuid, 'one.mp3', 100])
   // Play would wait for the answer to the opening's question
-  await serversAnswered('shared')
-  peer.positions.set('shared', { locator: at(480), timestamp: anHourAgo + 1_800_000 })
+  await serversAnswered(uuid)
+  peer.positions.set(uuid, { locator: at(there), timestamp: anHourAgo + 1_800_000 })
   dispatch(playPressed({ automaticRewind: false }))
-  await expect.poll(place).toEqual(['shared', 'one.mp3', 480])
+  await expect.poll(place).toEqual([uuid, 'one.mp3', begins])
   await expect.poll(() => bookshelf().isPlaying).toBe(true)
 })
 
