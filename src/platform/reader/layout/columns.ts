@@ -59,6 +59,8 @@ export function pageRules(
     border: 0,
     padding: 0,
   }
+  // Chromium takes a point in the root's own margins, or in the gap between its columns, for the chapter's beginning, and
+  // would select back to there. So the margins are those of the body, which fills the columns.
   const beside = (space: string) => ({ 'padding-left': space, 'padding-right': space })
   if (scrolled) {
     const size = vertical ? { height: '100%', overflow: 'auto hidden' } : { overflow: 'hidden auto' }
@@ -70,6 +72,8 @@ export function pageRules(
   const pictures = vertical
     ? { 'max-width': `${width - gap}px` }
     : { 'max-height': `var(--room, ${height}px)` }
+  // The pages of vertical text divide the body between two lines, where it has no margins of its own
+  const repeated = vertical && { 'box-decoration-break': 'clone', '-webkit-box-decoration-break': 'clone' }
   return `:root { ${important({
     ...root,
     width: `${width}px`,
@@ -79,13 +83,13 @@ export function pageRules(
     'column-fill': 'auto',
     overflow: 'hidden',
   })} }
-/* so that the last page can be turned to as a whole, however little stands on it */
+/* fills the rest of the last page, so that it can be turned to as a whole, and selections can end there */
 lectern-end { ${important({
     display: 'block',
     clear: 'both',
     'block-size': `${columns * (vertical ? width : height)}px`,
   })} }
 body { ${important({ ...free, margin: 0 })} }
-:root > body { ${important({ ...beside(`${gap / 2}px`), 'box-decoration-break': vertical ? 'clone' : 'slice' })} }
+:root > body { ${important({ ...beside(`${gap / 2}px`), ...repeated })} }
 img, svg, video { ${important({ ...pictures, 'object-fit': 'contain', 'break-inside': 'avoid', 'box-sizing': 'border-box' })} }`
 }
