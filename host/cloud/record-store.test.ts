@@ -84,7 +84,7 @@ test('a new device waits for another one’s file, and takes only what is sound 
   )
   late.receive('newer.json.gz', gzipSync(JSON.stringify({ version: 2, records: [] })))
   late.receive('bomb.json.gz', gzipSync(Buffer.alloc(65 << 20)))
-  expect(await late.isReady()).toBe(false)
+  expect(await late.status()).toBe('unjoined')
 
   const statuses = (entries: string) => ['Statuses', { type: 'Statuses', fields: { entries } }]
   const records = [
@@ -102,6 +102,7 @@ test('what was written while the folder was away survives a restart, and is publ
   rmSync(before.folder, { recursive: true })
   await before.put('Settings_zenMode', 'Setting', { value: 'true', timestamp: 1 })
   await before.publish()
+  expect(await before.status()).toBe('missing')
   expect(readdirSync(join(root, 'away'))).toEqual(['own'])
 
   const other = device('other', false)
@@ -123,6 +124,7 @@ test('a link that another device left in the folder leads to no file of this one
   symlinkSync(elsewhere, join(one.folder, 'records'))
   await one.put('Settings_zenMode', 'Setting', { value: 'false', timestamp: 2 })
   await expect(one.publish()).rejects.toThrow('is a link')
+  expect(await one.status()).toBe('unwritable')
   expect([readFileSync(target, 'utf8'), readdirSync(elsewhere)]).toEqual(['kept', []])
 })
 

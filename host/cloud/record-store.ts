@@ -52,6 +52,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
   let sawRecords = false
   let timer: NodeJS.Timeout | undefined
   let writes = 0
+  let isPublishFailing = false
 
   function mergeRecord([name, record]: [string, HeldRecord]) {
     const before = records.get(name)
@@ -109,7 +110,10 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
       rewriteJournal()
       const included = writes
       const packed = await promisify(gzip)(JSON.stringify({ version: fileVersion, records: [...records] }))
+      // Stays true if the next line fails, as on a full disk or a share without the right to write
+      isPublishFailing = true
       await placeSynced(recordsFolder, `${deviceId}.json.gz`, (at) => writeFile(at, packed, { flag: 'wx' }))
+      isPublishFailing = false
       // Only now: if the computer dies before, the next run publishes
       if (writes === included) rmSync(unpublished, { force: true })
     })
@@ -123,9 +127,12 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
 
   return {
     publish,
-    async isReady(): Promise<boolean> {
+    /** "unjoined": the folder holds nothing from another computer yet. "unwritable": reading still works. */
+    async status(): Promise<'ready' | 'missing' | 'unjoined' | 'unwritable'> {
       await collect()
-      return hasJoined() && existsSync(folder)
+      if (!existsSync(folder)) return 'missing'
+      if (!hasJoined()) return 'unjoined'
+      return isPublishFailing ? 'unwritable' : 'ready'
     },
     async fetch(names: readonly string[]): Promise<(Fields | null)[]> {
       await collectOrFail()

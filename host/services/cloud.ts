@@ -17,8 +17,9 @@ function opened() {
   return cloud
 }
 
+export const folderStatus = () => opened().records.status()
 export const accountStatus = async (): Promise<string> =>
-  (await opened().records.isReady()) ? 'available' : 'waiting for the folder'
+  ['ready', 'unwritable'].includes(await folderStatus()) ? 'available' : 'waiting for the folder'
 export const containerIdentifier = (): string => opened().folder
 export const deviceIdentity = () => ({ deviceId: opened().deviceId, deviceName: hostname() })
 
