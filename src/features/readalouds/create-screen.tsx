@@ -8,6 +8,7 @@ import type { Server } from '#app/database/servers/servers.ts'
 import { isLecternCloudServer } from '#app/database/servers/sources.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { formatBytes } from '#app/features/library/format-texts.ts'
+import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { ensureNotificationPermissionOutcome } from '#app/features/notifications/local-notifications.ts'
 import { useListServerConnectionsQuery } from '#app/features/sources/health/connection-endpoints.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
@@ -76,10 +77,19 @@ const FilesSection = ({ plan, serverName }: { plan: AcceptedPlan; serverName: st
 
 function SignInSection({ server }: { server: Server }) {
   const signIn = useStorytellerSignIn({ stayOnScreen: true })
+  const { tabPush } = useTabRouter()
   const look = { icon: 'person.badge.key', iconColor: WARNING_COLOR }
   return isLecternCloudServer(server) ? (
-    <ListSection footer="Lectern Cloud needs a fresh session. Open Settings, then Lectern Cloud, and tap Refresh access.">
-      <ListRow title="Lectern Cloud session expired" {...look} />
+    <ListSection footer="Lectern Cloud needs a fresh session. Renew it on its page, then upload.">
+      <ListRow
+        title="Lectern Cloud session expired"
+        {...look}
+        chevron
+        onPress={() => {
+          close()
+          tabPush('lectern-cloud')
+        }}
+      />
     </ListSection>
   ) : (
     <ListSection

@@ -5,6 +5,7 @@ import { LECTERN_CLOUD_SERVER_UUID } from '#app/database/servers/sources.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
+import { IN_BROWSER } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { invalidateLecternCloud, orchestratorAccessToken } from './connection.ts'
 import { clientConfig, deleteAccount, LecternCloudApiError } from './orchestrator.ts'
@@ -37,7 +38,7 @@ export async function deleteLecternCloudAccount(dispatch: AppDispatch): Promise<
 
 export function deletionDoneMessage(outcome: DeletionOutcome): string {
   if (outcome.kind === 'nothing')
-    return 'There was no Lectern Cloud account to delete for this Apple Account.'
+    return `There was no Lectern Cloud account to delete for this ${IN_BROWSER ? 'computer' : 'Apple Account'}.`
   const count = outcome.booksDeleted
   if (!(count > 0)) return 'Your Lectern Cloud account is deleted.'
   const books = count === 1 ? '1 book' : `${count.toLocaleString('en-US')} books`
@@ -56,7 +57,7 @@ export function deletionErrorMessage(failure: unknown): string {
       return 'Lectern Cloud needs iOS 18.4 or later to confirm your account.'
     case 'unauthorized':
     case 'invalid_assertion':
-      return `The App Store could not confirm this account. Try again, or email ${supportEmail()}.`
+      return `${IN_BROWSER ? 'Lectern Cloud' : 'The App Store'} could not confirm this account. Try again, or email ${supportEmail()}.`
     case 'rate_limited':
       return 'Too many tries. Wait a minute and try again.'
     default:

@@ -6,6 +6,7 @@ import { importActionFor } from '#app/features/import/route-import.ts'
 import { extensionOf, isAudioExtension, lastSegmentOf, normalizeMimeType } from '#app/lib/file-extensions.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { IN_BROWSER } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
 export type DownloadedFile = {
@@ -31,8 +32,7 @@ const MIME_TYPES = {
 const REFUSALS = {
   zip: {
     title: 'This download is a ZIP',
-    message:
-      "Lectern imports one file per book. Choose the store's EPUB or M4B download instead. A ZIP of MP3s can still be extracted in Files and imported with Library → + → Import a Multi-File Audiobook.",
+    message: `Lectern imports one file per book. Choose the store's EPUB or M4B download instead. A ZIP of MP3s can still be extracted${IN_BROWSER ? '' : ' in Files'} and imported with Library → + → Import a Multi-File Audiobook.`,
   },
   unknown: {
     title: "Lectern can't import this file",

@@ -60,12 +60,12 @@ export function describeRestoreOutcome(sync: SyncResult, bundle: BundleResult): 
       )
     case 'unavailable':
       return failure(
-        'iCloud Drive is off',
+        IN_BROWSER ? 'Shared folder is away' : 'iCloud Drive is off',
         `${IN_BROWSER ? 'The shared folder can’t be reached. Try again once it is there.' : 'Turn on iCloud Drive for Lectern Voduro in Settings to restore a backup from iCloud.'}${syncNote}`,
       )
     case 'no-folder':
       return failure(
-        'iCloud Drive is off',
+        'No shared folder',
         'On a computer the cloud is a folder that you already sync. Start Lectern Voduro with --cloud and that folder to restore from it.',
       )
     case 'cancelled':

@@ -8,7 +8,7 @@ const CLOUD_MESSAGES: Record<CloudSyncStatus, string | null> = {
   moved: null,
   'up-to-date': 'Progress is up to date in iCloud',
   'no-identity': "This book isn't from a server, so its progress stays on this device",
-  off: 'Turn on iCloud sync in Settings to sync progress',
+  off: 'Turn on Sync across my devices in Settings › Sync & Network',
   failed: "Couldn't reach iCloud. Try again in a moment.",
 }
 const syncBookNowMessage = (status: CloudSyncStatus): string | null => CLOUD_MESSAGES[status]

@@ -59,9 +59,9 @@ export function StoreBookDetailScreen() {
         </Text>
         {sellsAudio && canImport && (
           <Text>
-            For a ZIP of MP3 tracks, tap the ZIP in Files to extract it first. In Lectern, open Library → + →
-            Import a Multi-File Audiobook and select the extracted folder for that one book. Do not select the
-            ZIP as a single file.
+            For a ZIP of MP3 tracks, {IN_BROWSER ? 'extract the ZIP' : 'tap the ZIP in Files to extract it'}{' '}
+            first. In Lectern, open Library → + → Import a Multi-File Audiobook and select the extracted
+            folder for that one book. Do not select the ZIP as a single file.
           </Text>
         )}
         <Text className="text-muted-foreground">{STOREFRONT_IMPORT_LIMITS}</Text>
