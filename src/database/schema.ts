@@ -617,6 +617,8 @@ type FormerBookTable = {
   /** The server's uuid. "*" if a backup named the book, with the server's namespace if the id is a number. */
   source: string
   bookUuid: string
+  /** If a backup named the book, the uuid that its server had there. */
+  serverUuid: string | null
   /** The covers that the user chose. */
   ebookCover: string | null
   audiobookCover: string | null

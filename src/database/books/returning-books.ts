@@ -8,7 +8,12 @@ import {
   splitKey,
 } from '#app/database/links/travelling-keys.ts'
 import { getPreferences } from '#app/database/preferences.ts'
-import { adoptFormerServer, getServerIdentities } from '#app/database/servers/server-identity.ts'
+import {
+  adoptFormerServer,
+  getServerIdentities,
+  renameServer,
+} from '#app/database/servers/server-identity.ts'
+import { findServer } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { replaceNotes } from './former-books.ts'
 
@@ -18,14 +23,21 @@ export type IdColumn = 'serverBookUuid' | 'opdsEntryId' | 'patreonPostId'
 /** Begins the `source` of books that a backup named. */
 const RESTORED = '*'
 
-/** Notes the uuids that a backup's books had, for when their servers are added. `keys` has their travelling keys. */
-export const noteRestoredBooks = (keys: ReadonlyMap<string, string>): Promise<void> =>
+/**
+ * Notes the uuids that a backup's books had, for when their servers are added. `keys` has their travelling keys,
+ * `servers` the uuids that their servers had.
+ */
+export const noteRestoredBooks = (
+  keys: ReadonlyMap<string, string>,
+  servers: Readonly<Record<string, string>>,
+): Promise<void> =>
   db.transaction().execute((transaction) =>
     replaceNotes(
       transaction,
       [...keys].map(([bookUuid, key]) => {
         const { id, namespace } = splitKey(key)
-        return { remoteId: id, source: RESTORED + (namespace ?? ''), bookUuid }
+        const source = RESTORED + (namespace ?? '')
+        return { remoteId: id, source, bookUuid, serverUuid: servers[bookUuid] }
       }),
     ),
   )
@@ -86,7 +98,7 @@ export async function takeFormerBooks(
   const notes = await db
     .selectFrom('formerBook')
     .leftJoin('book', 'book.uuid', 'formerBook.bookUuid')
-    .select(['remoteId', 'source', 'bookUuid', 'book.uuid as presentUuid'])
+    .select(['remoteId', 'source', 'bookUuid', 'formerBook.serverUuid', 'book.uuid as presentUuid'])
     .where('remoteId', 'in', valueList(ids))
     .where('source', 'in', valueList(ofUniqueIds))
     .where('book.serverUuid', 'is', null)
@@ -100,10 +112,12 @@ export async function takeFormerBooks(
     .execute()
   const isHeld = new Set(held.map(({ id }) => id))
   const stayed: { uuid: string; id: string }[] = []
+  const restoredServers = new Set<string>()
   for (const [id, found] of Map.groupBy(notes, ({ remoteId }) => remoteId)) {
     const sources = isNumber(id) ? own : ofUniqueIds
     const note = sources.flatMap((source) => found.find((each) => each.source === source) ?? [])[0]
     if (!note || isHeld.has(id)) continue
+    if (note.serverUuid) restoredServers.add(note.serverUuid)
     if (note.presentUuid) stayed.push({ uuid: note.presentUuid, id })
     else former.set(id, note.bookUuid)
   }
@@ -111,5 +125,7 @@ export async function takeFormerBooks(
     await sql`update or ignore book set server_uuid = ${serverUuid}, ${sql.ref(column)} = value ->> 'id',
         server_updated_at = null, removed_from_server_at = null, removed_from_server_name = null
       from json_each(${JSON.stringify(stayed)}) where book.uuid = value ->> 'uuid'`.execute(db)
+  // What the backup has about the server itself, such as whether the user follows it
+  for (const uuid of restoredServers) if (!(await findServer(uuid))) await renameServer(uuid, serverUuid)
   return former
 }

@@ -83,9 +83,10 @@ export async function openPeopleTest(): Promise<(a: string | null, b: string | n
 }
 
 /** Changes the uuid in all that names a server without being deleted with it. */
-async function renameServer(from: string, to: string): Promise<void> {
+export async function renameServer(from: string, to: string): Promise<void> {
   await withoutForeignKeys(async (transaction) => {
     await sql`update or replace former_book set source = ${to} where source = ${from}`.execute(transaction)
+    await sql`update former_book set server_uuid = null where server_uuid = ${from}`.execute(transaction)
     for (const { table, column } of await bookColumns(transaction, 'key'))
       await sql`update or ignore ${sql.table(table)}
         set ${sql.ref(column)} = ${to} || substr(${sql.ref(column)}, ${from.length + 1})

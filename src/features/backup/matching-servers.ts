@@ -62,6 +62,14 @@ export function withServersHere(dump: TableDump, servers: ReadonlyMap<string, st
   )
 }
 
+/** Returns the uuid of each book's server in the backup. */
+export const serversOfBooks = ({ book }: TableDump): Record<string, string> =>
+  Object.fromEntries(
+    (book ?? []).flatMap(({ uuid, serverUuid }) =>
+      typeof uuid === 'string' && typeof serverUuid === 'string' ? [[uuid, serverUuid]] : [],
+    ),
+  )
+
 /** Removes the logins of servers that have a working login on this device. */
 export async function secretsHere(
   secrets: ServerSecretsBundle,

@@ -20,7 +20,13 @@ import {
 } from './archive-format.ts'
 import { inBackupsFolder, readJson, readOptionalJson, withStagingFolder } from './backup-folder.ts'
 import { countDeferredRows } from './book-remapping.ts'
-import { findServersHere, secretsHere, withoutUnreachableBooks, withServersHere } from './matching-servers.ts'
+import {
+  findServersHere,
+  secretsHere,
+  serversOfBooks,
+  withoutUnreachableBooks,
+  withServersHere,
+} from './matching-servers.ts'
 import { confirmLoginAddresses } from './passphrase-prompt.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
 import {
@@ -93,7 +99,9 @@ export const restoreBackup = (
     if (secrets) secrets = omit(secrets, [ADDRESS_KEYS])
 
     const serversHere = await findServersHere(dump, new Map([...bookKeys, ...numberedKeys]))
-    dump = await withoutUnreachableBooks(withServersHere(dump, serversHere))
+    dump = withServersHere(dump, serversHere)
+    const bookServers = serversOfBooks(dump)
+    dump = await withoutUnreachableBooks(dump)
     if (secrets) secrets = await secretsHere(secrets, serversHere)
 
     report('restoring')
@@ -106,6 +114,7 @@ export const restoreBackup = (
       noteRestore(transaction, {
         dump,
         renamed,
+        bookServers,
         deferred: waiting,
         formerServers,
         before,
