@@ -100,7 +100,7 @@ export type OpenPublication = {
   folder: string
   /** The path of the package document in the folder. */
   packageHref: string
-  /** The size in bytes of every existing file, by its href. */
+  /** The size in bytes of every existing file that may be shown, by its href. */
   files: Record<string, number>
   /** The number of positions in each chapter of the reading order. */
   positions: number[]

@@ -13,6 +13,8 @@ import { all, first, parseXml, type Tag } from './xml.ts'
 export type PackageDocument = {
   href: string
   manifest: Omit<Manifest, keyof Contents>
+  /** Pictures that the package document lacks. EPUB 3 forbids to show them; older books rely on it. */
+  unlisted: string[]
   /** The two kinds of tables of contents that a book can have. */
   navigation?: string
   ncx?: string
@@ -117,8 +119,13 @@ export function readPackage(files: BookFiles): PackageDocument {
   if (!metadata.presentation.layout && options && /fixed-layout["']\s*>\s*true/.test(files.text(options)))
     metadata.presentation.layout = 'fixed'
 
+  const hrefs = new Set([cover, ...listed.map((item) => item.href)])
+  const isEpub3 = parseFloat(packageTag.attributes.version ?? '') >= 3
   return {
     href,
+    unlisted: isEpub3
+      ? [...files.sizes.keys()].filter((path) => mediaTypeOf(path).startsWith('image/') && !hrefs.has(path))
+      : [],
     manifest: { metadata, readingOrder, resources: resourcesOf(items, readingOrder, navigation, cover) },
     navigation,
     ncx: ncx?.href,

@@ -1,3 +1,4 @@
+import { omit } from 'es-toolkit/object'
 import { type ChapterText, readChapter } from '#app/lib/publication/chapter-text.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -36,6 +37,7 @@ function describe(files: BookFiles) {
         readingOrder: withTitles(manifest.readingOrder, contents.toc),
       } satisfies Manifest,
       packageHref: href,
+      unlisted: found.unlisted,
       replaced: found.replaced,
     }
   } catch (error) {
@@ -67,7 +69,7 @@ export type Publication = ReturnType<typeof readPublication>
 
 /** Opens a book. Its chapters are read only when something needs their text. */
 export function readPublication(folder: string, files = filesOf(folder)) {
-  const { manifest, packageHref, replaced } = describe(files)
+  const { manifest, packageHref, replaced, unlisted } = describe(files)
   const { readingOrder } = manifest
   const places = placesIn(manifest, files.packedSize)
 
@@ -135,7 +137,7 @@ export function readPublication(folder: string, files = filesOf(folder)) {
       manifest,
       folder: folderUri(folder),
       packageHref,
-      files: Object.fromEntries(files.sizes),
+      files: omit(Object.fromEntries(files.sizes), unlisted),
       positions: places.counts,
     }),
 

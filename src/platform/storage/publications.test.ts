@@ -39,6 +39,15 @@ test('a book says what it is, and the view learns where its files are', async ()
   expect(description.files['EPUB/pic.png']).toBeGreaterThan(100)
 })
 
+test('a picture that the package document lacks is shown only in old books', async () => {
+  const book: Epub = { ...novel(), 'EPUB/extra.png': novel()['EPUB/pic.png']! }
+  const shown = async (files: typeof book) =>
+    'EPUB/extra.png' in (await publications.describePublication((await open(files)).uuid)).files
+  expect(await shown(book)).toBe(false)
+  const packageDocument = String(book['EPUB/package.opf']).replace('version="3.0"', 'version="2.0"')
+  expect(await shown({ ...book, 'EPUB/package.opf': packageDocument })).toBe(true)
+})
+
 test('layouts and directions arrive, also where the book leaves them out', async () => {
   const pictures = await open(fixedLayout())
   expect(pictures.manifest.metadata.presentation).toEqual({ layout: 'fixed', spread: 'landscape' })
