@@ -19,6 +19,7 @@ import {
   listDueOutbox,
   OUTBOX_BATCH_SIZE,
   type ProviderOutboxRow,
+  refuseOutboxRow,
   releaseBackoff,
   tidyOutbox,
 } from './outbox.ts'
@@ -27,7 +28,7 @@ import { sendChange } from './send-change.ts'
 
 const DEBOUNCE_MS = 4000
 
-/** "dropped": there was nothing to send. "refused": Hardcover didn't take the change, and it isn't sent again. */
+/** "dropped": there was nothing to send. "refused": Hardcover didn't take the change, and only "Sync Now" sends it again. */
 type Counts = Record<'sent' | 'retry' | 'blocked' | 'dropped' | 'refused', number>
 export type OutboxDrainResult =
   | { kind: 'no-account' }
@@ -49,7 +50,7 @@ async function recordFailure(row: ProviderOutboxRow, failure: unknown): Promise<
   const wait = nextAttemptDelayMs(refused ? row.attempts : 0, answer?.rateLimit ?? null, { isWritten })
   if (wait === null) {
     logger.warn('[reading-accounts] outbox: giving up on a row', { kind: row.kind, error })
-    await deleteOutboxRow(row)
+    await refuseOutboxRow(row, error)
     return { outcome: 'refused' }
   }
   await deferOutboxRow(row, { nextAttemptAt: Date.now() + wait, lastError: error, refused })

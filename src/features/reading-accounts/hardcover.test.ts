@@ -12,7 +12,7 @@ import { handedMatchOutcome, matchSheetClosed } from '#app/features/metadata/mat
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { hardcoverQuery } from '#app/services/hardcover/client.ts'
-import { getBookProviderLink } from '#app/services/hardcover/links.ts'
+import { getBookProviderLink, loadMatchableEntry } from '#app/services/hardcover/links.ts'
 import { findHardcoverFill } from '#app/services/hardcover/metadata-fill.ts'
 import {
   disconnectReadingAccount,
@@ -29,7 +29,7 @@ import { drainOutbox, syncOutboxNow } from './drain.ts'
 import { saveFinish } from './finish.ts'
 import { ensureMappedList } from './mapped-lists.ts'
 import { confirmBookMatch, getMatchStatus, matchBook } from './matching.ts'
-import { countPendingOutbox } from './outbox.ts'
+import { countOutboxForBook, countPendingOutbox } from './outbox.ts'
 import { getProgressFromHardcover } from './progress.ts'
 import { enqueueChanges, enqueueListPush, enqueueProgressPush, enqueueStatusPush } from './pushes.ts'
 import { HARDCOVER, linkedHardcoverAccount } from './queries.ts'
@@ -298,11 +298,11 @@ test('the finish sheet is saved whole or not at all', async () => {
 })
 
 test.each([
-  ['is down', { status: 503 }, ['review', 'state'], '2 changes will retry'],
+  ['is down', { status: 503 }, { waiting: 2, refused: 0 }, '2 changes will retry'],
   [
     'refuses it',
     json({ errors: [{ message: 'not now' }] }),
-    ['review'],
+    { waiting: 1, refused: 1 },
     '1 change will retry. Hardcover refused 1 change',
   ],
 ])(
@@ -316,11 +316,12 @@ test.each([
     await db.updateTable('providerOutbox').set({ attempts: 7 }).execute()
     const recover = hardcover.fail(GRAPHQL, { reply })
     expect(syncNowMessage(await syncOutboxNow(), [])).toBe(message)
-    const rows = await db.selectFrom('providerOutbox').select('kind').orderBy('kind').execute()
-    expect(rows.map(({ kind }) => kind)).toEqual(left)
+    const keys = (await loadMatchableEntry(book))!.keys
+    expect(await countOutboxForBook(HARDCOVER, keys)).toEqual({ ...left, blocked: 0 })
     recover()
     await syncOutboxNow()
     expect(state.entries).toMatchObject([{ review_markdown: 'Salty.' }])
+    expect(await countOutboxForBook(HARDCOVER, keys)).toEqual({ waiting: 0, refused: 0, blocked: 0 })
   },
 )
 

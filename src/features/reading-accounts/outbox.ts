@@ -18,6 +18,8 @@ type RowVersion = Pick<ProviderOutboxRow, 'uuid' | 'updatedAt'>
 
 const NEEDS_MATCH = 'needs-match'
 const BOOK_GONE = 'book-gone'
+/** Kept so that the book's page can say it, and "Sync Now" can try it again. */
+const REFUSED = 'refused'
 export const OUTBOX_BATCH_SIZE = 20
 
 const accountInUse = (provider: string) => sql<string>`coalesce((select provider_user_id from reading_account
@@ -128,6 +130,11 @@ export async function deferOutboxRow(
     .execute()
 }
 
+/** Stops trying to send a change that the provider refuses again and again. */
+export async function refuseOutboxRow(row: RowVersion, lastError: string): Promise<void> {
+  await updateVersion(row).set({ blocked: REFUSED, lastError, updatedAt: Date.now() }).execute()
+}
+
 /** Lets the row wait until its book has been matched, or is in the library again. */
 export async function blockOutboxRow(row: ProviderOutboxRow): Promise<void> {
   const isPresent = await getBookKeyFields(row.bookUuid)
@@ -151,16 +158,20 @@ export async function unblockOutboxForBook(provider: string, bookKey: string): P
     .execute()
 }
 
-/** Makes every deferred row due now. */
+/** Makes every deferred or refused row due now. */
 export async function releaseBackoff(provider: string): Promise<void> {
   const now = Date.now()
   await db
     .updateTable('providerOutbox')
-    .set({ nextAttemptAt: now })
+    .set({ nextAttemptAt: now, blocked: null })
     .where('provider', '=', provider)
     .where('account', '=', accountInUse(provider))
-    .where('blocked', 'is', null)
-    .where('nextAttemptAt', '>', now)
+    .where((is) =>
+      is.or([
+        is('blocked', '=', REFUSED),
+        is.and([is('blocked', 'is', null), is('nextAttemptAt', '>', now)]),
+      ]),
+    )
     .execute()
 }
 
@@ -171,7 +182,7 @@ export async function countPendingOutbox(provider: string) {
     .select(['providerOutbox.bookUuid', 'providerOutbox.blocked', 'book.uuid as present', 'book.title'])
     .execute()
   const blocked = rows.filter((row) => row.blocked !== null)
-  const present = blocked.filter((row) => row.present !== null)
+  const present = blocked.filter((row) => row.present !== null && row.blocked !== REFUSED)
   const titles = new Map(present.map(({ bookUuid, title }) => [bookUuid, title || 'A book']))
   return {
     waiting: rows.length - blocked.length,
@@ -184,7 +195,7 @@ export async function countPendingOutbox(provider: string) {
 export async function listBlockedOutboxBookUuids(provider: string): Promise<string[]> {
   const rows = await rowsOf(provider)
     .select('bookUuid')
-    .where('blocked', 'is not', null)
+    .where('blocked', 'in', [NEEDS_MATCH, BOOK_GONE])
     .orderBy('updatedAt', 'desc')
     .execute()
   return uniq(rows.map(({ bookUuid }) => bookUuid))
@@ -195,7 +206,8 @@ export async function countOutboxForBook(provider: string, bookKeys: readonly st
     ? await rowsOf(provider).select('blocked').where('bookKey', 'in', bookKeys).execute()
     : []
   const waiting = rows.filter(({ blocked }) => blocked === null).length
-  return { waiting, blocked: rows.length - waiting }
+  const refused = rows.filter(({ blocked }) => blocked === REFUSED).length
+  return { waiting, refused, blocked: rows.length - waiting - refused }
 }
 
 /** Of a book with these keys: those of all its copies. */

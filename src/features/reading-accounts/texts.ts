@@ -7,7 +7,7 @@ type ShelfFacts = { statusName?: string; listUuids: readonly string[]; listMappi
 type HardcoverCardInput = ShelfFacts & {
   dontTrack: boolean
   matchState: string
-  outbox: { waiting: number; blocked: number }
+  outbox: { waiting: number; blocked: number; refused: number }
 }
 
 const countChanges = (count: number) => (count === 1 ? '1 change' : `${count} changes`)
@@ -29,7 +29,8 @@ export function hardcoverCardText(input: HardcoverCardInput): { primary: string;
   const primary = hardcoverStateName(input)
   if (!primary) return { primary: 'Matched', secondary: 'Nothing to sync yet' }
   if (outbox.blocked) return { primary, secondary: 'Waiting for a match' }
-  return { primary, secondary: outbox.waiting ? `${countChanges(outbox.waiting)} waiting` : 'Up to date' }
+  if (outbox.waiting) return { primary, secondary: `${countChanges(outbox.waiting)} waiting` }
+  return { primary, secondary: outbox.refused ? `${countChanges(outbox.refused)} refused` : 'Up to date' }
 }
 
 const NOT_SYNCED = {

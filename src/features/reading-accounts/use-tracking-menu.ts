@@ -41,7 +41,7 @@ type TrackingMenu = {
 }
 
 const KNOWN_MATCH_STATES = new Set(['matched', 'no-identifiers', 'not-found', 'conflict'])
-const NOTHING_QUEUED = { waiting: 0, blocked: 0 }
+const NOTHING_QUEUED = { waiting: 0, blocked: 0, refused: 0 }
 
 /** Loads the code of a tracking action when it is needed. Only the menus belong to the first load. */
 function runLoaded<Module>(loading: Promise<Module>, work: (module: Module) => Promise<unknown>) {
