@@ -9,8 +9,11 @@ export const FRAME_SAMPLES = SAMPLE_RATE / FRAMES_PER_SECOND
 const LONG_PAUSE = 2 * FRAMES_PER_SECOND
 /** In frames. Shorter silence belongs to the sound of a word. */
 const PAUSE_IN_WORD = 8
-/** In seconds. The model takes 30 at once and needs silence after the last word. */
-const LONGEST_PIECE = 20
+/**
+ * In seconds. Four pieces make a minute, and as many are recognised at once. The model would take 30 seconds, with silence
+ * after the last word.
+ */
+const LONGEST_PIECE = 16
 
 export type IsQuiet = (frame: number) => boolean
 /** From one frame up to another. */
