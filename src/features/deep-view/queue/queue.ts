@@ -62,6 +62,9 @@ async function workJob(job: QueuedJob): Promise<JobOutcome> {
     else outcome = await workTextJob(job, context)
   } catch (error) {
     logger.warn('[DeepView] queue: a book failed', syncErrorMessage(error))
+    context.fail(
+      `Its ${isAudioJob(job) ? 'audiobook' : 'ebook'} could not be read. Download it again to index it.`,
+    )
   }
   if (current.stopRequested) outcome = 'done'
   queue.current = null

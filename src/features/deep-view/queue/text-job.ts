@@ -36,7 +36,12 @@ export async function workTextJob(
   })
   const access = decideAcquire(facts())
   if (access === 'wait') return 'wait'
-  if (access === 'stop' || access === 'skip') return 'done'
+  if (access === 'stop') return 'done'
+  if (access === 'skip') {
+    // A run that the user watches shows its own result
+    if (!isRunning(bookUuid)) context.fail('This book is in use. Close it to index it.')
+    return 'done'
+  }
   const owned = access === 'open'
   const manifest = await (owned ? openPublication(bookUuid, folder) : getTextManifest(bookUuid, format))
 
@@ -48,7 +53,10 @@ export async function workTextJob(
     return !!stopReason
   }
   try {
-    if (!manifest?.readingOrder?.length) return 'done'
+    if (!manifest?.readingOrder?.length) {
+      context.fail('This ebook has no text to index.')
+      return 'done'
+    }
     const rowBefore = await getDeepViewStatus(bookUuid)
     if (!shouldStop() && !isRunning(bookUuid)) {
       const result = await runDeepViewIndex({
@@ -62,7 +70,9 @@ export async function workTextJob(
       if (decideAfterRun({ cancelled, stopReason, paneRunning: isRunning(bookUuid) }) === 'restore')
         await restoreDeepViewStatus(bookUuid, rowBefore)
     }
-    return shouldRequeue(stopReason, attempts) ? 'requeue' : 'done'
+    if (shouldRequeue(stopReason, attempts)) return 'requeue'
+    if (stopReason && stopReason !== 'stopped') context.fail('Indexing was interrupted several times.')
+    return 'done'
   } finally {
     if (shouldClose({ ...facts(), owned }))
       await closePublication(bookUuid).catch((error: unknown) =>
