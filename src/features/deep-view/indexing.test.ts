@@ -239,7 +239,7 @@ test.each([
   })
   await indexAll('ebook', uuid)
   expect([await statusOf(uuid), isPublicationOpen(uuid)]).toEqual([status, false])
-  expect(getDeepViewQueueSnapshot().failures[uuid]).toEqual(status ? undefined : expect.any(String))
+  expect(uuid in getDeepViewQueueSnapshot().failures).toBe(!status)
 })
 
 test('a newer run cancels the older one, and the sheet can stop a run', async () => {
