@@ -3,6 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { randomUUID } from '#app/platform/random.ts'
+import { isMissingTable } from './connection/sqlite-errors.ts'
 import { db } from './handles.ts'
 import type { Database } from './schema.ts'
 
@@ -97,7 +98,7 @@ export function getPreferences(): Promise<GlobalPreferences> {
     .then((rows) => (cached === reading ? mergeStoredPreferences(rows) : getPreferences()))
     .catch((error: unknown) => {
       if (cached === reading) invalidatePreferencesCache()
-      if (String(error).includes('no such table')) return mergeStoredPreferences([])
+      if (isMissingTable(error)) return mergeStoredPreferences([])
       throw error
     })
   return (cached = reading)

@@ -16,6 +16,7 @@ import type { NativeDatabase, Statement, StatementResult } from './native-databa
 import { isSelect, readCache } from './read-cache.ts'
 import { recordSqlCensus } from './sql-census.ts'
 import { shortened } from './sql-text.ts'
+import { endsTransaction } from './sqlite-errors.ts'
 
 export const BEGIN_TRANSACTION_SQL = 'begin immediate'
 /**
@@ -212,8 +213,7 @@ class SqliteDriver implements Driver {
       return await this.connection.executeQuery(query, 0, false)
     } catch (error) {
       // SQLite has rolled back then, and whatever follows would be written on its own
-      if (/disk is full|disk I\/O error|out of memory/.test(String(error)))
-        markAsAbortedTransactionErrorOrThrow(error)
+      if (endsTransaction(error)) markAsAbortedTransactionErrorOrThrow(error)
       throw error
     }
   }

@@ -1,6 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { notePerfMigrations } from '#app/core/performance/launch-timing.ts'
 import { breadcrumbMigration } from '#app/core/reporting/breadcrumbs.ts'
+import { isMissingTable } from '#app/database/connection/sqlite-errors.ts'
 import { asOneMigration, migratorDb, rawDb } from '#app/database/handles.ts'
 import { recordMigrationFailure } from './migration-failure.ts'
 import { type MigrationName, migrationNames } from './names.ts'
@@ -19,7 +20,7 @@ async function appliedNames(): Promise<Set<string>> {
     const { rows } = await rawDb.execute('select name from kysely_migration')
     return new Set(rows.map(({ name }) => name as string))
   } catch (error) {
-    if (!String(error).includes('no such table')) throw error
+    if (!isMissingTable(error)) throw error
     logger.info('Skipping migration compatibility merge', { error: String(error) })
     await rawDb.execute(
       'create table kysely_migration (name varchar(255) not null primary key, timestamp varchar(255) not null)',

@@ -1,6 +1,7 @@
 import { delay } from 'es-toolkit/promise'
 import { type Kysely, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
+import { isDatabaseLocked, isMissingColumn } from '#app/database/connection/sqlite-errors.ts'
 import { db } from '#app/database/handles.ts'
 import { changePreference, getPreferences } from '#app/database/preferences.ts'
 import type {
@@ -66,7 +67,7 @@ export async function getServers(): Promise<Server[]> {
   try {
     return await selectServers().execute()
   } catch (error) {
-    if (!String(error).includes('no such column')) throw error
+    if (!isMissingColumn(error)) throw error
     await ensureServerProviderColumns()
     return selectServers().execute()
   }
@@ -132,7 +133,7 @@ export async function updateServer(
       else await write(db)
       return
     } catch (error) {
-      if (attempt >= retries || !String(error).includes('database is locked')) throw error
+      if (attempt >= retries || !isDatabaseLocked(error)) throw error
       await delay(500 * 2 ** attempt)
     }
   }

@@ -1,4 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { isMissingTable } from '#app/database/connection/sqlite-errors.ts'
 import {
   deleteServerConnection,
   listAllServerConnections,
@@ -127,7 +128,7 @@ export async function testServerConnection({
 
 export async function listServerHealth(): Promise<ServerHealthSummary[]> {
   const orNone = (error: unknown) => {
-    if (!/no such table: server_(connection|library)/.test(String(error))) throw error
+    if (!isMissingTable(error, 'server_')) throw error
     logger.warn('Server health tables are not available yet; returning fallback statuses', error)
     return []
   }
