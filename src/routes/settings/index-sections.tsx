@@ -60,7 +60,9 @@ export function SyncStatusSection() {
             className={cn(
               'shrink tabular-nums',
               textSize,
-              row.syncError && !row.syncing ? 'text-destructive' : 'text-muted-foreground',
+              (row.syncError || row.indexFailed) && !row.syncing && !row.indexing
+                ? 'text-destructive'
+                : 'text-muted-foreground',
             )}
           >
             {lastSyncedLabel(row)}

@@ -19,6 +19,7 @@ test.each([
   [[], {}, [], ['Plex: Synced 2 hours ago', 'OPDS: Browse only']],
   [['a'], failed, index('INDEXING'), ['Plex: Syncing…', 'OPDS: Indexing… 120 books']],
   [[], failed, index('NONE'), ['Plex: Sync failed 1 hour ago', 'OPDS: Not synced yet']],
+  [[], {}, index('ERROR'), ['Plex: Synced 2 hours ago', 'OPDS: Indexing failed']],
 ])('sync status, case %#', (serversSyncing, serverSyncErrors, indexes, lines) => {
   const rows = syncStatusRows(servers, { serversSyncing, serverSyncErrors }, indexes)
   expect(rows.map((row) => `${row.label}: ${lastSyncedLabel(row, now)}`)).toEqual(lines)

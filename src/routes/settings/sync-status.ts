@@ -13,6 +13,7 @@ export type SyncStatusRow = {
   syncing: boolean
   syncError?: SyncError
   indexing?: boolean
+  indexFailed?: boolean
   indexedCount?: number
 }
 
@@ -29,6 +30,7 @@ function opdsStatus(allIndexes: readonly OpdsIndex[]): Partial<SyncStatusRow> {
   if (!indexes.length) return { browseOnly: true }
   return {
     indexing: indexes.some(({ status }) => status === 'INDEXING'),
+    indexFailed: indexes.some(({ status }) => status === 'ERROR'),
     indexedCount: indexes.reduce((sum, { entriesIndexed }) => sum + entriesIndexed, 0),
     lastSyncedAt: latest(indexes.map(({ lastIndexedAt }) => Date.parse(lastIndexedAt ?? ''))),
   }
@@ -77,6 +79,7 @@ export function lastSyncedLabel(row: SyncStatusRow, now = Date.now()): string {
   if (row.syncing) return 'Syncing…'
   if (row.indexing) return row.indexedCount ? `Indexing… ${countOf(row.indexedCount, 'book')}` : 'Indexing…'
   if (row.syncError) return `Sync failed ${timeAgo(row.syncError.at, now)}`
+  if (row.indexFailed) return 'Indexing failed'
   if (row.browseOnly) return 'Browse only'
   return row.lastSyncedAt ? `Synced ${timeAgo(row.lastSyncedAt, now)}` : 'Not synced yet'
 }

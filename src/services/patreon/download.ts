@@ -22,7 +22,7 @@ import { getCampaignIdOfBook } from './queries.ts'
 async function buildCampaignBook(job: DownloadJob): Promise<void> {
   const { bookUuid, book, signal } = job
   const campaignId = await getCampaignIdOfBook(bookUuid)
-  if (!campaignId) throw new Error('No download URL found for this book.')
+  if (!campaignId) throw new PermanentDownloadError('No download URL found for this book.')
   job.stage = 'fetching_posts'
   const stored = await readSyncState(bookUuid)
   const posts = await getPosts(campaignId, {

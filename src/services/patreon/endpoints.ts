@@ -4,7 +4,12 @@ import { upsertPrimaryServerConnection } from '#app/database/servers/connections
 import { ensureDefaultServerLibraries } from '#app/database/servers/libraries.ts'
 import { createServer, getServers, recordServerDeletion } from '#app/database/servers/servers.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
-import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/slice.ts'
+import {
+  clearServerReauth,
+  clearServerSyncError,
+  markServerNeedsReauth,
+  markServerSyncError,
+} from '#app/features/library/slice.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { sourceSynced } from '#app/store/actions.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
@@ -42,9 +47,23 @@ async function createPatreonServer(): Promise<string> {
   return serverUuid
 }
 
-/** Shows on Home that new chapters don't come until the user signs in again. Does nothing while the session is valid. */
-export async function askForPatreonSignIn(serverUuid: string, dispatch: AppDispatch): Promise<void> {
-  if (await needsPatreonSignIn().catch(() => false)) dispatch(markServerNeedsReauth(serverUuid))
+/**
+ * Shows on Home that new chapters don't come until the user signs in again. Returns false while the session is valid.
+ */
+export async function askForPatreonSignIn(serverUuid: string, dispatch: AppDispatch): Promise<boolean> {
+  const isNeeded = await needsPatreonSignIn().catch(() => false)
+  if (isNeeded) dispatch(markServerNeedsReauth(serverUuid))
+  return isNeeded
+}
+
+/** Asks for a sign-in if that would help. Else Patreon's page and the sync status say what failed. */
+export async function showPatreonFailure(
+  serverUuid: string,
+  message: string,
+  dispatch: AppDispatch,
+): Promise<void> {
+  if (!(await askForPatreonSignIn(serverUuid, dispatch)))
+    dispatch(markServerSyncError({ serverUuid, message }))
 }
 
 export const patreonEndpoints = localApi.injectEndpoints({
@@ -91,8 +110,11 @@ export const patreonEndpoints = localApi.injectEndpoints({
         })
         if (answer.error) {
           logger.warn(`[Patreon] syncPatreonCampaigns error: ${answer.error.error}`)
-          await askForPatreonSignIn(serverUuid, dispatch)
-        } else dispatch(sourceSynced({ serverUuid, provider }))
+          await showPatreonFailure(serverUuid, answer.error.error, dispatch)
+        } else {
+          dispatch(clearServerSyncError(serverUuid))
+          dispatch(sourceSynced({ serverUuid, provider }))
+        }
         return answer
       },
       invalidatesTags: (result, _error, { serverUuid }) =>

@@ -97,6 +97,19 @@ test('a refused session stops syncing until the next sign-in, which keeps the on
   expect(await getServers()).toMatchObject([{ uuid: serverUuid, name: 'Patreon (Rea Der)' }])
 })
 
+test("a serial that can't be updated says why on Patreon's page, until it can", async () => {
+  campaign.publish('One')
+  await download()
+  const failures = () => store.getState().library.serverSyncErrors
+  campaign.publish('Two')
+  const recover = site.fail('GET /api/posts', { reply: { status: 503 } })
+  expect(await announced()).toEqual([])
+  expect(failures()).toMatchObject({ [serverUuid]: { message: expect.stringContaining('503') } })
+  recover()
+  expect(await announced()).toEqual(['Two'])
+  expect(failures()).toEqual({})
+})
+
 test('a serial is the same book after Patreon was removed and added again, and after a restore', async () => {
   campaign.publish('One')
   const bookUuid = await download()

@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { insertFirstPosition } from '#app/database/positions/positions.ts'
+import { clearServerSyncError } from '#app/features/library/slice.ts'
 import { reopenPublication } from '#app/features/serials/epub-folder.ts'
 import { reconcileSerialProgress } from '#app/features/serials/progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -19,7 +20,7 @@ import {
 } from './campaign-book.ts'
 import { needsFullSync, newViewablePosts } from './chapter-plan.ts'
 import { getLatestPost, getPosts, PatreonAuthError, type PatreonPost } from './client.ts'
-import { askForPatreonSignIn } from './endpoints.ts'
+import { askForPatreonSignIn, showPatreonFailure } from './endpoints.ts'
 import { LOG_PREFIX, openedBooks, staleWhileOpen } from './open-books.ts'
 import { booksToKeepUpToDate, getCampaignCreatorNames } from './queries.ts'
 import { isKeychainLockedError } from './session.ts'
@@ -90,6 +91,7 @@ async function runPostSync(
   isDue?: DueTest,
 ): Promise<CampaignPostUpdate[]> {
   const updates: CampaignPostUpdate[] = []
+  let failure: string | null = null
   for (const book of await booksToKeepUpToDate(serverUuid)) {
     const { bookUuid, campaignId, title } = book
     try {
@@ -110,8 +112,11 @@ async function runPostSync(
         break
       }
       logger.error(`${LOG_PREFIX} failed to update campaign ${campaignId}: ${syncErrorMessage(error)}`)
+      failure = `${title}: ${syncErrorMessage(error)}`
     }
   }
+  if (failure) await showPatreonFailure(serverUuid, failure, dispatch)
+  else dispatch(clearServerSyncError(serverUuid))
   return updates
 }
 
