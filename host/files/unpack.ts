@@ -46,22 +46,28 @@ const packedSizesOf = (entries: Entries) =>
 /** The folders above a path. */
 const foldersOf = (path: string) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))
 
-/** Leaves out the entries that a disk can't hold, or can't hold beside the others. */
-function writableOf(all: Entries): Entries {
-  const folders = new Set(all.flatMap(({ path }) => foldersOf(path)))
+const fits = (path: string): boolean =>
+  // A character takes at most three bytes
+  path.length * 3 <= longestName ||
+  (Buffer.byteLength(path) <= longestPath &&
+    path.split('/').every((name) => Buffer.byteLength(name) <= longestName))
+
+/** Leaves out the entries that a disk can't hold, or can't hold beside the others. `folders` are those above them. */
+function writableOf(all: Entries, folders: ReadonlySet<string>): Entries {
   // An empty file with the name of a folder is a folder without its slash
-  const isFolder = ({ path, entry }: Entries[number]) => !entry.uncompressedSize && folders.has(path)
-  const files = new Set(all.filter((one) => !isFolder(one)).map(({ path }) => path))
-  files.add(packedSizesFile)
+  const isFolder = ({ path, entry }: Entries[number]) => folders.has(path) && !entry.uncompressedSize
+  const filesAsFolders = new Set<string>(folders.has(packedSizesFile) ? [packedSizesFile] : [])
+  for (const one of all) if (folders.has(one.path) && !isFolder(one)) filesAsFolders.add(one.path)
+  const isBelowFile = (path: string) =>
+    filesAsFolders.size > 0 && foldersOf(path).some((folder) => filesAsFolders.has(folder))
   return all.filter(
     (one) =>
       one.path &&
       one.path !== packedSizesFile &&
-      !one.path.includes('\0') &&
       !isFolder(one) &&
-      !foldersOf(one.path).some((folder) => files.has(folder)) &&
-      Buffer.byteLength(one.path) <= longestPath &&
-      one.path.split('/').every((name) => Buffer.byteLength(name) <= longestName),
+      !isBelowFile(one.path) &&
+      !one.path.includes('\0') &&
+      fits(one.path),
   )
 }
 
@@ -81,7 +87,7 @@ export async function listSafely(archive: string, { zip, size }: OpenArchive, ke
   checkExpansion(size, total + folders.size * folderSize)
   const { bavail, bsize } = await statfs(dirname(archive))
   checkSpace(total + keptFree, bavail * bsize)
-  return { entries: writableOf(all), total }
+  return { entries: writableOf(all, folders), total }
 }
 
 type Options = {
