@@ -44,10 +44,11 @@ async function demoteStaleAutoLinks(
   slicer: TimeSlicer,
 ) {
   const outcome = { undone: [] as string[], errors: [] as unknown[], reasons: {} as Record<string, number> }
-  for (const uuid of await slicer.wait(listWronglyLinked())) {
-    await slicer.wait(unlinkBook(uuid, { veto: false, byPerson: false }))
-    outcome.undone.push(uuid)
-  }
+  for (const uuid of await slicer.wait(listWronglyLinked()))
+    await slicer.wait(unlinkBook(uuid, { veto: false, byPerson: false })).then(
+      () => outcome.undone.push(uuid),
+      (error: unknown) => outcome.errors.push(error),
+    )
   const autoUuids = new Set(
     candidates.filter(({ autoLinked, groupUuid }) => autoLinked && groupUuid).map(({ uuid }) => uuid),
   )
