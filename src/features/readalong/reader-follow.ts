@@ -6,6 +6,7 @@ import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
 import { playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import { isStartPrepared } from '#app/features/playback/open/begin-playing.ts'
 import { getCurrentTrack, getIsPlaying, getTracks } from '#app/features/playback/selectors.ts'
+import { patchCachedPosition } from '#app/features/positions/cached-positions.ts'
 import { followPlace, type Store } from '#app/features/positions/places.ts'
 import type { ListenerApi } from '#app/features/transcripts/recognizer.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -130,7 +131,11 @@ export function startReaderFollowListeners(): void {
       const { audioBookUuid, play } = move
       // After a jump whose sentence hasn't been found yet, the page's reports and turns decide where the audio goes
       const isChosen = !isTurn || state.linkedReadalong.isSearching
-      if (!play && state.linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
+      if (!play && state.linkedReadalong.locator) {
+        // Without the sentence, the reader would go back to the stored place until this one is stored
+        patchCachedPosition(store.dispatch, bookUuid, { locator, timestamp })
+        store.dispatch(linkedReadalongSentenceCleared())
+      }
       // Only the latest move counts: `pause` ends a cancelled effect
       store.cancelActiveListeners()
       const spot = { ebookBookUuid: bookUuid, audioBookUuid, locator }
