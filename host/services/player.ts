@@ -31,7 +31,7 @@ function save(name: string, value: string): void {
   try {
     set(name, value)
   } catch (error) {
-    if (!isDiskFull(String(error))) throw error
+    if (!isDiskFull(error)) throw error
     unsaved.set(name, value)
   }
 }

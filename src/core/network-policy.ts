@@ -1,3 +1,4 @@
+import { recordOf } from '#app/lib/loose-json.ts'
 import { networkState } from '#app/platform/network-state.ts'
 import type { GlobalPreferences } from './preferences/default-preferences.ts'
 
@@ -8,6 +9,10 @@ export type NetworkDecision = {
   /** The stream may start once the user has agreed. */
   needsAsk?: boolean
 }
+
+const WIFI_FOR_DOWNLOADS = 'Wi-Fi is required for downloads.'
+/** Takes the error of an endpoint. `downloadBook` itself shows this refusal to a user who asked for the download. */
+export const isWifiRefusal = (refusal: unknown): boolean => recordOf(refusal).error === WIFI_FOR_DOWNLOADS
 
 type NetworkPreferences = GlobalPreferences['network']
 /** Null when the platform can't tell, which never blocks anything. */
@@ -23,7 +28,7 @@ function decideDownload({
   connectionType,
 }: Pick<NetworkPreferences, 'wifiOnlyDownloads'> & Connection): NetworkDecision {
   return wifiOnlyDownloads && isMetered(connectionType)
-    ? { allowed: false, reason: 'Wi-Fi is required for downloads.' }
+    ? { allowed: false, reason: WIFI_FOR_DOWNLOADS }
     : { allowed: true }
 }
 

@@ -32,4 +32,4 @@ export function checkSpace(needed: number, free: number | null): void {
 
 /** Another way to unpack must not be tried after this: it would do what was refused, or fill the disk once more. */
 export const isFinalUnpackError = (error: unknown): boolean =>
-  (error as { code?: unknown } | null)?.code === UNSAFE || isDiskFull(String(error))
+  (error as { code?: unknown } | null)?.code === UNSAFE || isDiskFull(error)

@@ -24,4 +24,6 @@ export function syncErrorMessage(value: unknown): string {
   return errorText(text ?? value)
 }
 
-export const isDiskFull = (text: string): boolean => /ENOSPC|No space left|disk is full/i.test(text)
+/** Takes an error, or the text that is left of it. SQLite's has no code for this. */
+export const isDiskFull = (error: unknown): boolean =>
+  /ENOSPC|No space left|disk is full/i.test(errorText(error))

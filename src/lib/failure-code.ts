@@ -11,6 +11,9 @@ import { recordOf } from './loose-json.ts'
 const CODES = ['unreachable', 'signInNeeded', 'gone', 'noRoom', 'refused'] as const
 export type FailureCode = (typeof CODES)[number]
 
+/** The text of the error when the user cancelled the request. No alert is shown for it. */
+export const CANCELLED = 'Cancelled'
+
 const BY_STATUS: Record<number, FailureCode> = {
   401: 'signInNeeded',
   404: 'gone',

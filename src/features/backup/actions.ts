@@ -169,7 +169,7 @@ export async function importFile(dispatch: AppDispatch): Promise<void> {
       'Import Failed',
       error instanceof BackupImportError
         ? error.message
-        : isDiskFull(String(error))
+        : isDiskFull(error)
           ? DISK_FULL_MESSAGE
           : "That file isn't a Lectern backup.",
     )

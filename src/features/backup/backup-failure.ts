@@ -8,7 +8,7 @@ export type BackupLocation = 'device' | 'icloud'
 
 /** Returns the text of the alert for a failure. */
 export const backupFailureText = (error: unknown): string =>
-  isDiskFull(String(error)) ? DISK_FULL_MESSAGE : String(error)
+  isDiskFull(error) ? DISK_FULL_MESSAGE : String(error)
 
 /** Returns the crash report for a failure, or null when the user can solve the problem. */
 export function backupFailureError(

@@ -30,7 +30,7 @@ export const importBackupFile = (source: string) =>
   withStagingFolder('restore', async (staging) => {
     await archives.extractArchive(source, staging).catch((error: unknown) => {
       throw new BackupImportError(
-        isDiskFull(String(error))
+        isDiskFull(error)
           ? "There isn't enough free space to open that file."
           : "That file couldn't be opened as a Lectern backup. Pick the .zip file a backup Export produced.",
       )

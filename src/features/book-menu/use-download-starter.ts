@@ -1,11 +1,13 @@
 import { useCallback } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
+import { isWifiRefusal } from '#app/core/network-policy.ts'
 import type { DownloadRequest } from '#app/features/downloads/download-request.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { takeFilesInFolder } from '#app/features/import/missing-file.ts'
 import { useImportFromDevice } from '#app/features/import/use-import-from-device.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { confirmReplacedRecording } from '#app/features/readalouds/swap-offer.ts'
+import { CANCELLED } from '#app/lib/failure-code.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { EndpointError } from '#app/store/local-api.ts'
@@ -57,10 +59,9 @@ export function useDownloadStarter(): (request: DownloadRequest) => Promise<bool
       }
       logger.warn(`[useDownloadStarter] download failed: ${refusal.message ?? JSON.stringify(error)}`)
       // The user closed a site's check
-      if (refusal.error === 'Cancelled') return false
+      if (refusal.error === CANCELLED) return false
       // The endpoint has already shown this refusal, as "Download blocked"
-      const wasShown =
-        !request.forOpen && !request.silentPolicyBlock && refusal.error?.includes('Wi-Fi is required')
+      const wasShown = !request.forOpen && !request.silentPolicyBlock && isWifiRefusal(refusal)
       if (!wasShown) void showAlert('Download failed', refusal.error || FALLBACK_MESSAGE)
       return false
     },

@@ -1,6 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
+import { isWifiRefusal } from '#app/core/network-policy.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { filesOfBook } from '#app/database/books/belongings.ts'
 import { deleteBook } from '#app/database/books/book-removal.ts'
@@ -22,6 +23,7 @@ import { getBooksInUse } from '#app/features/playback/selectors.ts'
 import { cancelShowDownload } from '#app/features/podcasts/episode-files.ts'
 import { getPodcast } from '#app/features/podcasts/queries.ts'
 import { updateStoryBook } from '#app/features/serials/story-books.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
@@ -123,10 +125,9 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
       },
       async onQueryStarted({ silentPolicyBlock, forOpen }, { queryFulfilled }) {
         await queryFulfilled.catch(async ({ error }) => {
-          const text = (error as EndpointError | undefined)?.error ?? 'Could not start download.'
           // The caller shows all other refusals
-          if (!silentPolicyBlock && !forOpen && text.includes('Wi-Fi is required'))
-            await showAlert('Download blocked', text)
+          if (!silentPolicyBlock && !forOpen && isWifiRefusal(error))
+            await showAlert('Download blocked', syncErrorMessage(error))
         })
       },
       invalidatesTags: ['Books'],

@@ -7,6 +7,7 @@ export const DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS = 60_000
 export const DOWNLOAD_STALL_TIMEOUT_MS = 180_000
 
 const PERMANENT_DOWNLOAD_HTTP_STATUS_CODES = [400, 401, 403, 404, 405, 410]
+/** Errors of the device and of servers have no class of ours, nor has an error that went through an endpoint. */
 const PERMANENT_TEXTS = [
   'not enough storage',
   'no space left',
@@ -46,7 +47,7 @@ export function httpStatusOfFailure(error: unknown): number | undefined {
 const hasStatus = (error: unknown, codes: readonly number[]) =>
   codes.includes(httpStatusOfFailure(error) ?? 0)
 
-/** Thrown by a source that knows that a retry would fail too. */
+/** Thrown by whoever knows that a retry would fail too. */
 export class PermanentDownloadError extends Error {}
 
 export type DownloadFailureKind = 'permanent' | 'transient'

@@ -3,7 +3,7 @@ import { whenSettled } from '#app/core/idle.ts'
 import { openInTabTree } from '#app/features/navigation/tab-navigator.ts'
 import { playbackIssueCleared } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
-import { isDiskFull, errorText } from '#app/lib/error-text.ts'
+import { isDiskFull } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import type { ImportedFile, ImportSource } from '#app/store/actions.ts'
@@ -57,7 +57,7 @@ export async function showImportFailure(
       ? unreadableImportAlert(error.reason, { isAndroid: IS_ANDROID })
       : {
           title: 'Import failed',
-          message: isDiskFull(errorText(error)) ? DISK_FULL_MESSAGE : importFailureMessage(kind),
+          message: isDiskFull(error) ? DISK_FULL_MESSAGE : importFailureMessage(kind),
         }
   if (source === 'batch') return noteRefused({ name: name || 'A file without a name', title, message, urls })
   await discardFiles(urls)

@@ -1,6 +1,6 @@
 import { sortBy } from 'es-toolkit/array'
 import pLimit from 'p-limit'
-import { errorText, isDiskFull } from '#app/lib/error-text.ts'
+import { isDiskFull } from '#app/lib/error-text.ts'
 import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { sendToInbox } from '#app/platform/bridge/device.ts'
 import { PART_BYTES } from '#app/platform/bridge/uploads.ts'
@@ -40,7 +40,7 @@ function inSendingOrder<T extends { size: number }>(all: readonly T[]): T[] {
 
 /** Returns why a file hasn't arrived, in words for the user. */
 export const arrivalProblem = (error: unknown): string =>
-  isDiskFull(errorText(error)) ? DISK_FULL_MESSAGE : "The file couldn't be read from your computer."
+  isDiskFull(error) ? DISK_FULL_MESSAGE : "The file couldn't be read from your computer."
 
 /** Sends files to the inbox. Until all have arrived, the browser asks before it leaves the page. */
 export async function sendFiles(found: readonly LocalFile[]): Promise<IncomingFile[]> {

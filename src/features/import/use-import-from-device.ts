@@ -1,6 +1,6 @@
 import { useCallback } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
-import { isDiskFull, errorText } from '#app/lib/error-text.ts'
+import { isDiskFull } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { pickFile } from '#app/platform/storage/document-picker.ts'
 import { imports } from '#app/platform/storage/imports.ts'
@@ -52,7 +52,7 @@ async function pickAndImport(
     logger.error('Failed to import book from device', error)
     void showAlert(
       'Import failed',
-      isDiskFull(errorText(error))
+      isDiskFull(error)
         ? DISK_FULL_MESSAGE
         : "Couldn't import that file. Please choose an EPUB or audio file (m4b, m4a, mp3).",
     )

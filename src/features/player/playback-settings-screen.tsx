@@ -8,6 +8,7 @@ import {
 } from '#app/features/playback/listening-modes.ts'
 import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { modelErrorKind } from '#app/features/transcripts/audio-source.ts'
 import { transcriptStopCopy } from '#app/features/transcripts/failures.ts'
 import { modelProgressText, useSpeechModelProgress } from '#app/features/transcripts/speech-model.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
@@ -100,8 +101,8 @@ function SpeechModelSection() {
     if (download) void linkedReadalongNative?.stopSpeechModelDownload()
     else
       linkedReadalongNative?.downloadSpeechModel().catch((error: unknown) => {
-        const wasStopped = String(error).includes('LR_MODEL_STOPPED')
-        if (!wasStopped) void showAlert('Speech Model', transcriptStopCopy(String(error)).message)
+        if (modelErrorKind(error) !== 'stopped')
+          void showAlert('Speech Model', transcriptStopCopy(String(error)).message)
       })
   }
   return (

@@ -1,4 +1,4 @@
-import { errorText, isDiskFull } from '#app/lib/error-text.ts'
+import { isDiskFull } from '#app/lib/error-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 
@@ -15,7 +15,7 @@ export function startFullDiskNotices(to: AppDispatch): void {
 
 /** Returns whether the disk was full. Then it also shows a notice, at most once a minute. */
 export function noticeFullDisk(error: unknown): boolean {
-  if (!isDiskFull(errorText(error))) return false
+  if (!isDiskFull(error)) return false
   const now = Date.now()
   if (now - lastNoticeAt > GAP_MS) {
     lastNoticeAt = now

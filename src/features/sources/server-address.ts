@@ -24,11 +24,17 @@ export async function completeAddress(typed: string): Promise<string> {
   return (await answers(plain)) ? plain : address
 }
 
+/** Thrown when something answers at the address, but not this kind of server. */
+export class OtherServerError extends Error {
+  override name = 'OtherServerError'
+  constructor(cause: unknown) {
+    super(syncErrorMessage(cause), { cause })
+  }
+}
+
 /** Returns what the user can do about a failed sign-in, if the error's own message is too technical. */
 export function signInAdvice(error: unknown, source: string): string {
-  const message = syncErrorMessage(error)
-  if (/invalid.url/i.test(message)) return 'Enter a valid address, such as https://books.example.com.'
-  if (/\b40[45]\b|parse failed|unexpected (token|end)|not valid json|<(!doctype|html)/i.test(message))
-    return `No ${source} server answers at this address. Check it, and add its path if it has one.`
-  return message
+  return error instanceof OtherServerError
+    ? `No ${source} server answers at this address. Check it, and add its path if it has one.`
+    : syncErrorMessage(error)
 }

@@ -30,6 +30,13 @@ const STREAM_ERRORS = [
 export const streamErrorKind = (error: unknown) =>
   STREAM_ERRORS.find(([, pattern]) => pattern.test(syncErrorMessage(error)))?.[0] ?? null
 
+/** Returns null when the error isn't about the speech model. "stopped": the user ended its download. */
+export function modelErrorKind(error: unknown): 'stopped' | 'failed' | null {
+  const text = syncErrorMessage(error)
+  if (text.includes('LR_MODEL_STOPPED')) return 'stopped'
+  return text.includes('LR_MODEL_') ? 'failed' : null
+}
+
 /** Decides what it means that a server has no audio for a chunk: the measured length of the stream may explain it. */
 export function missingChunkVerdict(
   length: AudioLength | { error: unknown },

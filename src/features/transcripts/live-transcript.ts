@@ -8,7 +8,13 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { appState } from '#app/platform/app-state.ts'
 import type { SpeechRecognition, StreamAccess } from '#app/platform/speech/recognition.ts'
-import { missingChunkVerdict, streamAccessFor, streamErrorKind, trackAudioSource } from './audio-source.ts'
+import {
+  missingChunkVerdict,
+  modelErrorKind,
+  streamAccessFor,
+  streamErrorKind,
+  trackAudioSource,
+} from './audio-source.ts'
 import { CHUNK_SECONDS, isLocalTrack, trackKeyOf } from './chunks.ts'
 import {
   fileTypeOfTrack,
@@ -170,7 +176,7 @@ async function goOnAfterFailure(run: Run, attempt: Attempt, error: unknown): Pro
   earlier.push(text)
   logger.warn(`[transcript] chunk ${chunk} failed: ${text}`, context)
   // Without the speech model, the next chunk would fail too
-  if (text.includes('LR_MODEL_')) return end(syncErrorMessage(error), 'failed')
+  if (modelErrorKind(error)) return end(syncErrorMessage(error), 'failed')
   // A short track may have fewer chunks than the allowed failures
   const isLastTry = earlier.length >= Math.min(MAX_FAILURES, wantedChunks)
   if (!isLastTry && verdict !== 'missing') return true

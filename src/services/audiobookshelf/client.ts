@@ -26,14 +26,18 @@ class AbsFetchError extends Error {
   readonly statusCode: number | null
   readonly url: string
 
-  constructor(message: string, statusCode: number | null, url: string) {
-    super(message)
+  constructor(message: string, statusCode: number | null, url: string, cause?: unknown) {
+    super(message, { cause })
     this.statusCode = statusCode
     this.url = url
   }
 }
 export const absStatusOf = (error: unknown): number | null =>
   error instanceof AbsFetchError ? error.statusCode : null
+/** Whether the answer came from something that isn't Audiobookshelf. */
+export const isFromOtherServer = (error: unknown): boolean =>
+  error instanceof AbsFetchError &&
+  (error.cause instanceof SyntaxError || error.statusCode === 404 || error.statusCode === 405)
 
 export type AbsAuth = { baseUrl: string; token: string }
 type Call = AbsAuth & { timeoutMs?: number; signal?: AbortSignal }
@@ -78,7 +82,7 @@ async function send(
 async function requestOnce<Answer>(call: Call, path: string, options: Options): Promise<Answer> {
   const { response, url } = await send(call, path, options)
   return response.json().catch((error: unknown) => {
-    throw new AbsFetchError(`JSON parse failed: ${syncErrorMessage(error)}`, null, url)
+    throw new AbsFetchError(`JSON parse failed: ${syncErrorMessage(error)}`, null, url, error)
   })
 }
 

@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { findServer } from '#app/database/servers/servers.ts'
+import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { downloadAudioFiles } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
@@ -30,8 +31,9 @@ async function fetchBook(job: DownloadJob, auth: AbsAuth, itemId: string): Promi
   job.stage = 'fetching_item_details'
   const item = await absGetItem({ ...auth, itemId, signal: job.signal })
   const files = sortedAbsAudioFiles(item)
-  if (item.isMissing) throw new Error(`ABS item ${itemId} has no audio files: they are missing on the server`)
-  if (!files.length) throw new Error(`ABS item ${itemId} has no audio files`)
+  if (item.isMissing)
+    throw new PermanentDownloadError(`ABS item ${itemId} has no audio files: they are missing on the server`)
+  if (!files.length) throw new PermanentDownloadError(`ABS item ${itemId} has no audio files`)
   const localNameOf = absLocalNames(item)
   const transfers = files.map((file) => ({
     remoteUrl: absAudioFileUrl(auth.baseUrl, itemId, file.ino),
@@ -48,7 +50,7 @@ const fetchEpisodes = (job: DownloadJob, auth: AbsAuth) =>
     ...transferOptions(auth),
     remoteUrlOf({ audioUrl, episodeId }) {
       const url = rehostAudioUrl(audioUrl, auth.baseUrl)
-      if (!url) throw new Error(`No download URL found for episode ${episodeId}`)
+      if (!url) throw new PermanentDownloadError(`No download URL found for episode ${episodeId}`)
       return url
     },
   })
@@ -68,7 +70,7 @@ export const absDownloader: SourceDownloader = {
   async fetch(job) {
     job.stage = 'resolving_download_info'
     const itemId = absItemIdOf(job.book)
-    if (!itemId) throw new Error('No download URL found for this book.')
+    if (!itemId) throw new PermanentDownloadError('No download URL found for this book.')
     const auth = await absAuth(job.server.uuid)
     await (job.book.podcast ? fetchEpisodes(job, auth) : fetchBook(job, auth, itemId))
     return () => ensureLocalCovers(job, () => absCoverUrl(auth.baseUrl, itemId), bearerHeader(auth.token))

@@ -1,4 +1,5 @@
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { OtherServerError } from '#app/features/sources/server-address.ts'
 import { invalidateServerToken } from '#app/features/sources/server-credentials.ts'
 import { type SignInForm, type SourceSignIn, WrongLoginError } from '#app/features/sources/source-sign-in.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
@@ -17,7 +18,9 @@ async function signIn(
 ): Promise<BookOrbitUser | null> {
   if (!ssoSlug)
     return client.login(username, password).catch((error: unknown) => {
-      throw hasStatus(error, 401) ? new WrongLoginError(error) : error
+      if (hasStatus(error, 401)) throw new WrongLoginError(error)
+      // A web page in place of JSON
+      throw error instanceof SyntaxError ? new OtherServerError(error) : error
     })
   const provider =
     (await client.loginOptions()).providers.find(({ slug }) => slug === ssoSlug) ??

@@ -52,7 +52,7 @@ async function fetchOpdsBook(job: DownloadJob): Promise<void> {
   job.stage = 'resolving_acquisition_url'
   const url = getOpdsAcquisitionUrl(job) ?? (await getBookSourceUrl(bookUuid, format))
   if (!url || !isWebAddress(url))
-    throw new Error(`No acquisition URL found for OPDS book ${describeTarget(job)}`)
+    throw new PermanentDownloadError(`No acquisition URL found for OPDS book ${describeTarget(job)}`)
   job.stage = 'resolving_server'
   const headers = await catalogHeaders(job, url)
   logger.info(`${logPrefix} HTTP GET ${url}`)

@@ -1,5 +1,6 @@
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
+import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { downloadAudioFiles } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
@@ -21,16 +22,16 @@ export const plexDownloader: SourceDownloader = {
   },
   async fetch(job) {
     const { bookUuid, book, server, signal, dispatch } = job
-    if (!book.serverBookUuid) throw new Error(NOT_ON_PLEX)
+    if (!book.serverBookUuid) throw new PermanentDownloadError(NOT_ON_PLEX)
     const client = await plexClientOf(server, signal)
     const headers = tokenHeader('plex', client.token)
     job.stage = 'fetching_tracks'
     const tracks = inPlayOrder(await client.getAlbumTracks(book.serverBookUuid))
     const [first] = tracks
-    if (!first) throw new Error(`Plex album ${book.serverBookUuid} has no tracks`)
+    if (!first) throw new PermanentDownloadError(`Plex album ${book.serverBookUuid} has no tracks`)
     const files = tracks.map((track, position) => {
       const part = firstPart(track)
-      if (!part) throw new Error(`Track ${track.ratingKey} has no media parts`)
+      if (!part) throw new PermanentDownloadError(`Track ${track.ratingKey} has no media parts`)
       const localName = plexTrackFilename(track, position)
       return { remoteUrl: plexPartUrl(client.baseUrl, part), localName, size: part.size || null }
     })

@@ -1,6 +1,7 @@
 import { delay } from 'es-toolkit/promise'
 import { useSyncExternalStore } from 'react'
 import { getPreferences } from '#app/database/preferences.ts'
+import { CANCELLED } from '#app/lib/failure-code.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { openWebView, type WebViewHandlers } from '#app/platform/web/web-view.ts'
 import {
@@ -15,8 +16,6 @@ import {
 const PAGE_GAP_MS = 2000
 const PAGE_TIMEOUT_MS = 30_000
 const ROYAL_ROAD_PAGE_ROUTE = '/royal-road-page'
-/** The message when the user closed the site's check. No alert is shown for it. */
-export const CANCELLED = 'Cancelled'
 
 export class RoyalRoadPageError extends Error {
   override name = 'RoyalRoadPageError'

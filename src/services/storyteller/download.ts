@@ -1,5 +1,6 @@
 import { getCoverUrl } from '#app/core/cover-addresses.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { downloadArchive } from '#app/features/downloads/runners/archive.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
@@ -12,7 +13,9 @@ export async function fetchStorytellerBook(job: DownloadJob, renew?: BearerAuth[
   const { book, server, format } = job
   const { serverBookUuid } = book
   if (!serverBookUuid)
-    throw new Error(`Book ${book.uuid} has no serverBookUuid, cannot resolve server download URL`)
+    throw new PermanentDownloadError(
+      `Book ${book.uuid} has no serverBookUuid, cannot resolve server download URL`,
+    )
   const auth = { token: await readServerToken(server.uuid), renew }
   logger.info(`${job.logPrefix} sign-in ${auth.token ? 'present' : 'missing'} for ${server.uuid}`)
   await downloadArchive(job, { url: getDownloadUrl(server.baseUrl, serverBookUuid, format), auth })

@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
-import { signInAdvice } from '#app/features/sources/server-address.ts'
+import { OtherServerError, signInAdvice } from '#app/features/sources/server-address.ts'
 import { saveServerSession } from '#app/features/sources/server-credentials.ts'
 import { retryRefusedDownloads } from '#app/features/sources/source-sign-in.ts'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
@@ -49,7 +49,9 @@ async function exchangeToken(signInUrl: string, token: string): Promise<{ access
   const body = await response.text()
   if (!response.ok) {
     logger.error(`LoginButton: Failed to get session token: ${response.status} - ${body}`)
-    throw new Error(`${response.status} - ${body}`)
+    const refusal = new Error(`${response.status} - ${body}`)
+    const isOther = [404, 405].includes(response.status) || /<(!doctype|html)/i.test(body)
+    throw isOther ? new OtherServerError(refusal) : refusal
   }
   const accessToken = decodeJsonObject(body)?.access_token
   if (typeof accessToken !== 'string' || !accessToken)

@@ -10,6 +10,7 @@ import {
 import { db } from '#app/database/handles.ts'
 import { insertFirstPosition } from '#app/database/positions/positions.ts'
 import { persistEmbeddedBookCover } from '#app/database/storage/embedded-covers.ts'
+import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
@@ -40,7 +41,8 @@ export async function prepareAudiobook(job: DownloadJob, folder: string): Promis
   const manifest: AudiobookManifest & Parameters<typeof persistEmbeddedBookCover>[2] = JSON.parse(
     await files.readText(`${folder}manifest.audiobook-manifest`),
   )
-  if (!hasPlayableReadingOrder(manifest)) throw new Error(`Audiobook ${bookUuid} has no tracks`)
+  if (!hasPlayableReadingOrder(manifest))
+    throw new PermanentDownloadError(`Audiobook ${bookUuid} has no tracks`)
   await requireFiles(job, manifest.readingOrder)
   await storeAudiobookManifest(bookUuid, manifest)
   await persistEmbeddedBookCover(bookUuid, 'audiobook', manifest).catch((error: unknown) =>
@@ -60,7 +62,7 @@ async function readNarration(
   enterStage(job, 'reading_overlay_clips')
   downloadStage(job, 'clips')
   if (!hasPlayableReadingOrder(audio))
-    throw new Error(`Readaloud manifest for ${job.bookUuid} has no playable readingOrder`)
+    throw new PermanentDownloadError(`Readaloud manifest for ${job.bookUuid} has no playable readingOrder`)
   if (audio.toc?.length) return audio
   const { starts } = await getOverlayAudioStarts(key)
   const built = buildReadaloudAudioToc(audio.readingOrder, toc, starts)

@@ -14,7 +14,7 @@ import {
   waitForDownloadEnd,
 } from '#app/features/downloads/claims.ts'
 import { getDownloadStatus, markDownloaded } from '#app/features/downloads/queries.ts'
-import { downloadErrorMessage } from '#app/features/downloads/queue-rules.ts'
+import { downloadErrorMessage, PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import {
   invalidateEntryPages,
   makeCachedDownloadStateUpdater,
@@ -38,10 +38,11 @@ const LOG_PREFIX = '[downloadListener]'
 
 async function resolveSource({ bookUuid }: DownloadTarget) {
   const book = await getBook(bookUuid)
-  if (!book?.serverUuid) throw new Error('Attempted to download a book that did not originate from a server')
+  if (!book?.serverUuid)
+    throw new PermanentDownloadError('Attempted to download a book that did not originate from a server')
   const server = await getServer(book.serverUuid)
   const downloader = (await loadProvider(server.provider))?.download
-  if (!downloader) throw new Error('No download URL found for this book.')
+  if (!downloader) throw new PermanentDownloadError('No download URL found for this book.')
   return { book, server, downloader }
 }
 

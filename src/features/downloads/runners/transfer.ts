@@ -5,6 +5,7 @@ import { targetKey } from '#app/database/storage/download-budget.ts'
 import {
   DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS,
   DOWNLOAD_STALL_TIMEOUT_MS,
+  PermanentDownloadError,
 } from '#app/features/downloads/queue-rules.ts'
 import { resumableDownload } from '#app/platform/downloads.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -149,7 +150,7 @@ export async function downloadFileCrossPlatform(job: DownloadJob, transfer: Tran
   const refusal = insufficientSpaceReason({ freeBytes, expectedBytes: (expectedBytes ?? 0) - (present ?? 0) })
   if (refusal) {
     logger.warn(`[downloadShared] ${targetKey(job)} not started: ${refusal}`)
-    throw new Error(refusal)
+    throw new PermanentDownloadError(refusal)
   }
   await files.makeDirectoryAsync(parentOf(destPath), { intermediates: true })
 

@@ -103,7 +103,7 @@ export function useModelPackages() {
       logger.error(`[tts] model download failed: ${key}`, error)
       void showAlert(
         'Download Failed',
-        isDiskFull(String(error))
+        isDiskFull(error)
           ? DISK_FULL_MESSAGE
           : `Couldn’t download the ${engine ? 'voice' : 'model'}. Check your connection and try again.`,
       )

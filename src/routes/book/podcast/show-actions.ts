@@ -1,4 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { isWifiRefusal } from '#app/core/network-policy.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { openPodcastSettings } from '#app/features/book-menu/use-book-menu.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -62,9 +63,8 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
     const { error } = await dispatch(
       downloadPodcastEpisodes.initiate({ bookUuid, episodeIds: [episodeId] }, untracked),
     )
-    const message = error && syncErrorMessage(error)
     // The download request shows its own alert in this case
-    if (message && !message.includes('Wi-Fi is required')) await showAlert("Couldn't download", message)
+    if (error && !isWifiRefusal(error)) await showAlert("Couldn't download", syncErrorMessage(error))
   }
 
   async function confirmRemoval(title: string, what: string, episodeIds: string[]) {
