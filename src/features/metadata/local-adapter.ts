@@ -1,3 +1,4 @@
+import { mapValues, pickBy } from 'es-toolkit/object'
 import { chosenCoverName, isChosenCover } from '#app/core/files/storage-layout.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { updateBook } from '#app/database/books/books.ts'
@@ -121,6 +122,35 @@ export async function replaceHeldCovers(
   await storeCovers([bookUuid], coversFor(covers, held), dispatch)
 }
 
+type CoverPaths = Partial<Record<`${CoverFormat}CoverLocalPath`, string | null>>
+/** The chosen covers of the copies that have another one on their server. */
+async function chosenCovers(
+  members: readonly EditMember[],
+): Promise<{ bookUuid: string; paths: CoverPaths }[]> {
+  const found = []
+  for (const { bookUuid, serverUuid } of members) {
+    const book = serverUuid ? await getBookRow(bookUuid) : null
+    const paths = pickBy(
+      {
+        ebookCoverLocalPath: book?.ebookCoverLocalPath,
+        audiobookCoverLocalPath: book?.audiobookCoverLocalPath,
+      },
+      (path) => isChosenCover(path),
+    ) as CoverPaths
+    if (Object.keys(paths).length) found.push({ bookUuid, paths })
+  }
+  return found
+}
+async function removeChosenCovers(members: readonly EditMember[]): Promise<void> {
+  for (const { bookUuid, paths } of await chosenCovers(members)) {
+    await updateBook(
+      bookUuid,
+      mapValues(paths, () => null),
+    )
+    for (const path of Object.values(paths)) await deleteReplacedCover(path)
+  }
+}
+
 function entryCoverFormats(book: EntryBook): CoverFormat[] {
   const { hasEbook, hasAudio, hasReadaloud } = entryFormats(book)
   return orEbookCover(coverFormatsOf({ ebook: hasEbook, audiobook: hasAudio, readaloud: hasReadaloud }))
@@ -136,6 +166,7 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
   const hasServer = members.some(({ serverUuid }) => serverUuid)
   async function revert(dispatch: AppDispatch) {
     for (const uuid of uuids) await clearMetadataOverride(uuid)
+    await removeChosenCovers(members)
     refresh(dispatch)
   }
 
@@ -147,10 +178,11 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
     notice: hasServer ? OVERRIDE_NOTICE : ONLY_RECORD_NOTICE,
     ...(hasServer && { revert }),
     async load() {
-      const [stored, identifiers, hasDeviceChanges] = await Promise.all([
+      const [stored, identifiers, isEdited, covers] = await Promise.all([
         getBook(book.uuid),
         getBookIdentifiers(uuids),
         hasMetadataOverride(uuids),
+        chosenCovers(members),
       ])
       const current = stored ?? book
       const formatIdentifiers = members.map(({ bookUuid, label }) => ({
@@ -164,7 +196,7 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
         fileIdentifiers: [],
         hasAudio: Boolean(current.audiobook ?? current.readaloud),
         coverFormats: entryCoverFormats(current),
-        hasDeviceChanges,
+        hasDeviceChanges: isEdited || covers.length > 0,
       }
     },
     async save(original, draft, dispatch) {

@@ -175,12 +175,16 @@ test.for(Object.entries(kinds))(
   'undoing an edit on this phone returns to what %s says now',
   async ([name, kind]) => {
     const { id, uuid } = await addBook(kind)
-    await (await open(uuid, { onDevice: true })).save(edit)
+    const { adapter, save } = await open(uuid, { onDevice: true })
+    await adapter.saveCover(await newCover(), dispatch)
+    expect(await adapter.load()).toMatchObject({ hasDeviceChanges: true })
+    await save(edit)
     kind.add(id, 'Renamed There')
     await sync(kind)
     const undo = async () => (await open(uuid, { onDevice: true })).adapter.revert!(dispatch)
     await undo()
-    expect(await getBook(uuid)).toMatchObject({ title: 'Renamed There' })
+    expect(await getBook(uuid)).toMatchObject({ title: 'Renamed There', audiobookCoverLocalPath: null })
+    expect(await adapter.load()).toMatchObject({ hasDeviceChanges: false })
     expect((await getBook(uuid))!.authors).not.toMatchObject(shown.authors)
 
     await (await open(uuid, { all: true })).save({ title: 'The Tidy Road' })
