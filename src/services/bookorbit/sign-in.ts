@@ -39,9 +39,9 @@ export const bookOrbitSignIn: SourceSignIn = {
     const client = pendingBookOrbit(baseUrl, serverUuid)
     const user = await signIn(client, form)
     if (!user) return null
-    const { instanceId } = await client.discover()
+    const info = await client.discover().catch(() => null)
     return {
-      instanceId: instanceId ?? undefined,
+      instanceId: info?.instanceId ?? undefined,
       baseUrl: client.baseUrl,
       username: user.username,
       abandon: () => client.logout(),
