@@ -8,8 +8,8 @@ import { createSpeechProcess } from '../speech/speech-process.ts'
 import { modelPackages, packageBy, requireReadyVoice, voicesOf } from '../speech/voices.ts'
 import { release } from './local-models.ts'
 
-/** Somebody waits for it. */
-const LONGEST_SENTENCE_MS = 60_000
+/** Somebody waits for it, but a slow computer can take minutes for a long sentence. */
+const LONGEST_SENTENCE_MS = 180_000
 
 // Separate processes, so that a sentence never waits behind a chapter
 const sentences = createSpeechProcess({ longestMs: LONGEST_SENTENCE_MS })
