@@ -196,7 +196,7 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
   async function leave() {
     noteLastPage()
     await press((app) => app.leave())
-    await clock.pass(500)
+    await clock.pass(550)
   }
   async function close(awayMs: number) {
     if (isListening) await noteSound()
@@ -332,7 +332,7 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
     async seek(share: number) {
       if (!hasPlayer) return
       await press((app) => app.seekTo(Math.round(share * length)))
-      await clock.pass(500)
+      await clock.pass(550)
       await noteSound()
     },
     /** Presses the button that goes back or on by some seconds. */
@@ -340,7 +340,7 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
       const heard = hasPlayer && (await press((app) => app.heard()))
       if (!heard || heard.seconds + seconds > length) return
       await press((app) => app.seekBy(seconds))
-      await clock.pass(500)
+      await clock.pass(550)
       await noteSound()
     },
     async finishListening() {
