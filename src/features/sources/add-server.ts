@@ -64,7 +64,8 @@ async function findAdded({
       (addressesOf(server, connections).some((address) => normalizeSourceUrl(address) === baseUrl) ||
         (!!instanceId && instanceIdOf(server) === instanceId)),
   )
-  const same = there.find((server) => (server.username ?? '') === username)
+  const nameOf = (account: string | null) => account?.trim().toLowerCase() ?? ''
+  const same = there.find((server) => nameOf(server.username) === nameOf(username))
   if (same) return same
   for (const server of there)
     if (!(server.username && username) && !(await readLoginScope(server.uuid))) return server

@@ -327,7 +327,7 @@ test('a sign-in keeps a token that the server accepts, and an account without th
 test('a server that came from another device and is then added by hand stays one', async () => {
   await deleteServerCredentials(server.uuid)
   const form = { provider: 'audiobookshelf_manual', baseUrl: `${peer.url}/`, ...ABS_ACCOUNT } as const
-  for (const username of [null, ABS_ACCOUNT.username]) {
+  for (const username of [null, ABS_ACCOUNT.username, ABS_ACCOUNT.username.toUpperCase()]) {
     await updateServer(server.uuid, { username })
     expect(await addServer(form, dispatch)).toBe(server.uuid)
     expect((await getServer(server.uuid)).username).toBe(ABS_ACCOUNT.username)
