@@ -19,7 +19,7 @@ import { buildManifest, folderTrackNames, numberedTrackName } from './audiobook-
 import { audioFileNameFor, withoutExtension } from './file-kinds.ts'
 import { leaveImportScreen, showImportedBook, showImportFailure } from './import-outcome.ts'
 import { discardFiles, type IncomingFile, keepDownload, keepDownloads, sendFiles } from './inbox.ts'
-import { bookThatTakes } from './missing-file.ts'
+import { bookThatTakes, ImportCancelledError } from './missing-file.ts'
 import { createImportGuard } from './opened-files.ts'
 import { importKeyFor, localContentKeyFor, saveImportedBook } from './save-import.ts'
 import { inTrackOrder, isHidden } from './sort-into-books.ts'
@@ -176,7 +176,7 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
     if (saved === uuid) logger.debug(`${TAG} saved imported audiobook`, { uuid, title: imported.book.title })
     else logger.info(`${TAG} already in the library; opening it`)
   } catch (error) {
-    logger.error(`${TAG} import failed`, error)
+    if (!(error instanceof ImportCancelledError)) logger.error(`${TAG} import failed`, error)
     failure = error
   } finally {
     if (saved && tracks) await discardFiles(tracks.tracks.map(({ url }) => url))

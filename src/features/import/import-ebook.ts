@@ -29,7 +29,7 @@ import {
 } from './import-progress.ts'
 import { createImportTimer, importMeasurements, importSizeBucket, type ImportTimer } from './import-timer.ts'
 import { discardFiles, keepDownload } from './inbox.ts'
-import { bookThatTakes } from './missing-file.ts'
+import { bookThatTakes, ImportCancelledError } from './missing-file.ts'
 import { createImportGuard } from './opened-files.ts'
 import { blockedFileReason, UnreadableImportError } from './refusals.ts'
 import { importKeyFor, saveImportedBook } from './save-import.ts'
@@ -177,7 +177,7 @@ export async function importEbook(
   } catch (error) {
     failure = error
     if (error instanceof UnreadableImportError) timer.setAttribute('unreadable', error.reason)
-    logger.error('Failed to import book from device', error)
+    if (!(error instanceof ImportCancelledError)) logger.error('Failed to import book from device', error)
   }
   timer.finish(saved ? 'ok' : 'failed')
   finishImportProgress(uuid)
