@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { pathSizeBytes } from '#app/core/files/file-operations.ts'
 import {
+  chosenCoverName,
   getAudiobookTranscriptUrl,
   getBookDirUrl,
   getLocalAudioBookCoverUrl,
@@ -19,6 +20,7 @@ import {
   adoptBookCovers,
   commitReadaloudStaging,
   copyEbookToStaging,
+  deleteDownloadedFiles,
   deleteLocalBookFiles,
   ensureBookDirectory,
   getDownloadedBytes,
@@ -54,6 +56,18 @@ const write = async (folder: string, name: string, text: string) => {
   await files.makeDirectoryAsync(folder, { intermediates: true })
   await files.writeText(folder + name, text)
 }
+
+test('a book that leaves its server takes its download along, but not the cover that was chosen for it', async () => {
+  await imported()
+  const cover = `${getBookDirUrl(book)}${chosenCoverName('ebook', 'image/png')}`
+  await files.writeText(cover, 'chosen')
+  await deleteDownloadedFiles(book)
+  expect(await files.exists(cover)).toBe(true)
+  expect(await getDownloadedBytes(book, 'ebook')).toBe(0)
+
+  await deleteDownloadedFiles(other)
+  expect(hasBookStorageInfo(other)).toBe(false)
+})
 
 test('narration is built beside the book', async () => {
   await imported()

@@ -18,6 +18,7 @@ import {
   storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -120,6 +121,14 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
   } finally {
     removeBookStorageDir(bookUuid)
   }
+}
+
+/** Deletes what was downloaded of a book that may come back. A cover that the user chose for it stays. */
+export async function deleteDownloadedFiles(bookUuid: string): Promise<void> {
+  if (!hasBookStorageInfo(bookUuid)) return
+  const names = await files.list(getBookDirUrl(bookUuid)).catch(() => [])
+  if (!names.some((name) => isChosenCover(`/${name}`))) return deleteLocalBookFiles(bookUuid)
+  for (const format of BOOK_FORMATS) await deleteLocalBookFiles(bookUuid, format)
 }
 
 /** Moves a format to another copy of the book. Returns true when there was something to move. */

@@ -7,7 +7,7 @@ import { getBookNamespaces } from '#app/database/links/travelling-keys.ts'
 import { deleteBooksFromServer } from '#app/database/servers/detach-books.ts'
 import { noteFormerServer } from '#app/database/servers/server-identity.ts'
 import { type DeletedServer, deleteServer } from '#app/database/servers/servers.ts'
-import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
+import { deleteDownloadedFiles } from '#app/database/storage/book-files.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { stopDownload } from './claims.ts'
@@ -28,7 +28,7 @@ export async function endDownloadsFor<Result>(
   const result = await removal()
   // Only now: the end of a download starts the next one, which could be another of these
   for (const { bookUuid, format } of rows) await stopDownload(bookUuid, format)
-  for (const bookUuid of new Set(rows.map((row) => row.bookUuid))) await deleteLocalBookFiles(bookUuid)
+  for (const bookUuid of new Set(rows.map((row) => row.bookUuid))) await deleteDownloadedFiles(bookUuid)
   return result
 }
 

@@ -1,7 +1,7 @@
 import { setBookAuthorsByNames } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
 import { updateServer } from '#app/database/servers/servers.ts'
-import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
+import { deleteDownloadedFiles } from '#app/database/storage/book-files.ts'
 import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
 import type { Provider } from '#app/services/providers.ts'
 import { findPlexClient, plexClientOf } from './account/client.ts'
@@ -38,7 +38,7 @@ export const provider: Provider = {
       .execute()
     for (const book of books) {
       await removeBookDownloadRows(book.uuid)
-      await deleteLocalBookFiles(book.uuid)
+      await deleteDownloadedFiles(book.uuid)
     }
   },
 
