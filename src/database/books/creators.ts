@@ -2,6 +2,7 @@ import type { Kysely } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { Database, ServerProvider, TableRow } from '#app/database/schema.ts'
+import { PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
@@ -102,7 +103,8 @@ export type CreatorServerContext = {
   /** The server's id of one of the creator's books there. */
   serverBookKey: string | null
 }
-const asked: ServerProvider[] = ['plex_manual', 'audiobookshelf_manual']
+const authorInfoOrder = (provider: ServerProvider) => PROVIDER_FACTS[provider].authorInfoOrder ?? 0
+const asked = PROVIDERS.filter(authorInfoOrder).toSorted((a, b) => authorInfoOrder(a) - authorInfoOrder(b))
 
 /** The servers that can be asked about an author, in the order in which to ask. */
 export async function listCreatorServerContexts(creatorUuid: string): Promise<CreatorServerContext[]> {

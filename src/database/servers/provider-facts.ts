@@ -32,6 +32,10 @@ type ProviderFacts = {
   isSynced: boolean
   /** Another reader can add it from a link: not where each needs an account of their own. */
   isShareable: boolean
+  /** Its ids of books are numbers, which other servers use too. Plex's numbers are told apart by its machine's id. */
+  numbersBooks: boolean
+  /** When it is asked to describe an author: the lowest number first. Null: it can't. */
+  authorInfoOrder: number | null
 }
 
 const STORYTELLER_LIBRARY = { key: 'storyteller', label: 'Storyteller library' }
@@ -48,6 +52,8 @@ export const PROVIDER_FACTS: Record<ServerProvider, ProviderFacts> = {
     needsLogin: false,
     isSynced: false,
     isShareable: false,
+    numbersBooks: false,
+    authorInfoOrder: null,
   },
   storyteller_manual: {
     name: 'Storyteller',
@@ -60,6 +66,8 @@ export const PROVIDER_FACTS: Record<ServerProvider, ProviderFacts> = {
     needsLogin: true,
     isSynced: true,
     isShareable: true,
+    numbersBooks: false,
+    authorInfoOrder: null,
   },
   bookorbit_manual: {
     name: 'BookOrbit',
@@ -72,6 +80,8 @@ export const PROVIDER_FACTS: Record<ServerProvider, ProviderFacts> = {
     needsLogin: true,
     isSynced: true,
     isShareable: true,
+    numbersBooks: true,
+    authorInfoOrder: null,
   },
   audiobookshelf_manual: {
     name: 'Audiobookshelf',
@@ -84,6 +94,8 @@ export const PROVIDER_FACTS: Record<ServerProvider, ProviderFacts> = {
     needsLogin: true,
     isSynced: true,
     isShareable: true,
+    numbersBooks: false,
+    authorInfoOrder: 2,
   },
   plex_manual: {
     name: 'Plex',
@@ -96,6 +108,8 @@ export const PROVIDER_FACTS: Record<ServerProvider, ProviderFacts> = {
     needsLogin: true,
     isSynced: true,
     isShareable: false,
+    numbersBooks: false,
+    authorInfoOrder: 1,
   },
   opds_manual: {
     name: 'OPDS',
@@ -108,6 +122,8 @@ export const PROVIDER_FACTS: Record<ServerProvider, ProviderFacts> = {
     needsLogin: false,
     isSynced: true,
     isShareable: true,
+    numbersBooks: true,
+    authorInfoOrder: null,
   },
   patreon_manual: {
     name: 'Patreon',
@@ -120,6 +136,8 @@ export const PROVIDER_FACTS: Record<ServerProvider, ProviderFacts> = {
     needsLogin: true,
     isSynced: true,
     isShareable: false,
+    numbersBooks: false,
+    authorInfoOrder: null,
   },
 }
 

@@ -13,6 +13,7 @@ import {
   getLocalBookCoverUrl,
   hasBookStorageInfo,
 } from '#app/core/files/storage-layout.ts'
+import { speaksStoryteller } from '#app/database/servers/provider-facts.ts'
 import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
 import { COVER_ASPECT_RATIO } from '#app/ui/covers/cover-metrics.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
@@ -48,9 +49,6 @@ export function afterCoverFailure(sources: readonly string[], failed: number): '
   return sources.some(isWebAddress) ? 'hold' : 'missing'
 }
 
-const hasStorytellerCovers = (book: CoverBook) =>
-  book.serverProvider === 'storyteller_manual' || book.serverProvider === 'lectern_cloud'
-
 export function bookCoverArt(asked: {
   book: CoverBook
   kind: CoverKind
@@ -82,7 +80,7 @@ export function bookCoverArt(asked: {
       : resizeCoverUrl(remote, coverPixelWidth(displayWidth, pixelRatio), isAudio ? 1 : COVER_ASPECT_RATIO)
 
   const serverCover = (version: string | null) =>
-    baseUrl && book.serverBookUuid && hasStorytellerCovers(book)
+    baseUrl && book.serverBookUuid && speaksStoryteller(book.serverProvider)
       ? getCoverUrl(baseUrl, book.serverBookUuid, {
           ...SHOWN_COVER_SIZES[isAudio ? 'audiobook' : 'ebook'],
           version,

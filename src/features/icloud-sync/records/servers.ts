@@ -104,11 +104,10 @@ async function encodeLocalServer(
     indexEnabled: indexEnabled ? indexEnabled === 'true' : server.provider === 'opds_manual',
   }))
   const namespace = (await getBookNamespaces()).get(server.uuid) ?? null
-  // Only these number their books, apart from Plex, whose machine has an id. The others' own id tells other devices
-  // that they have the same server at another address
-  const isNumbering = ['bookorbit_manual', 'opds_manual'].includes(server.provider)
-  const bookNamespace =
-    isNumbering || isMarked(namespace) || namespace === instanceIdOf(server) ? namespace : null
+  // A server's own id tells other devices that they have the same server at another address
+  const isNeeded =
+    PROVIDER_FACTS[server.provider].numbersBooks || isMarked(namespace) || namespace === instanceIdOf(server)
+  const bookNamespace = isNeeded ? namespace : null
   return describeLocalServer({ ...server, libraries, bookNamespace }, own, snapshot, remote)
 }
 
