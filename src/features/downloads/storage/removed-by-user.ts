@@ -3,8 +3,9 @@ import { keyValues } from '#app/platform/storage/key-value.ts'
 
 /* Remembers which downloads the user removed, oldest first: the storage budget never downloads them again by itself. */
 
+/** Named by an earlier version. */
 const KEY = 'downloads.removedByVoduro'
-const REMOVED_BY_VODURO_MAX = 2000
+const REMOVED_BY_USER_MAX = 2000
 const inOrder = pLimit(1)
 
 async function read(): Promise<string[]> {
@@ -18,11 +19,11 @@ async function read(): Promise<string[]> {
 const update = (change: (keys: string[]) => string[]) =>
   inOrder(async () => {
     const before = await read()
-    const text = JSON.stringify(change(before).slice(-REMOVED_BY_VODURO_MAX))
+    const text = JSON.stringify(change(before).slice(-REMOVED_BY_USER_MAX))
     if (text !== JSON.stringify(before)) await keyValues.set(KEY, text).catch(() => {})
   })
 
-export const removedByVoduro = {
+export const removedByUser = {
   all: async (): Promise<Set<string>> => new Set(await inOrder(read)),
   add: (keys: readonly string[]) => update((known) => [...new Set([...known, ...keys])]),
   forget: (keys: readonly string[]) => update((known) => known.filter((key) => !keys.includes(key))),
