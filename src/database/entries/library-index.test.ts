@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { reorderBooksInList } from '#app/database/shelves/reading-lists.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import { getBooksByUuids, getRecentlyEngagedBooks } from './library-entries.ts'
@@ -152,10 +153,13 @@ test('the pages of a list and of a series have orders of their own', async () =>
     { uuid: '3', listUuid: 'l', bookUuid: 'd2', position: 3, createdAt: '2026-01-03' },
   ])
   const list: LibraryFilter = { relation: { kind: 'list', uuid: 'l' } }
-  expect(await listed(list)).toBe('d b a')
+  expect(await listed(list)).toBe('b a d')
+  // "d" is moved, although its other copy is on the list
+  await reorderBooksInList('l', ['a', 'd', 'b'])
+  expect(await listed(list)).toBe('a d b')
   expect(await listed({ ...list, sortBy: 'title' })).toBe('a b d')
   await db.updateTable('list').set({ manualOrder: 0 }).execute()
-  expect(await listed(list)).toBe('b a d')
+  expect(await listed(list)).toBe('d b a')
 })
 
 test('what was read last comes first, once it was really read', async () => {

@@ -1,7 +1,7 @@
 import { type RawBuilder, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { leastOfCopies } from '#app/database/links/entry-members.ts'
+import { entryMemberUuids, leastOfCopies } from '#app/database/links/entry-members.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { type LibraryFilter, libraryFilteredQuery, relationSeriesUuids } from './library-filter.ts'
 
@@ -65,11 +65,12 @@ export async function getLibraryBookIndex(filter: LibraryFilter = {}): Promise<L
   const entries = matching.select(['book.uuid', initialOf(sql`title`)])
 
   if (relation?.kind === 'list' && !sortBy) {
+    // The list can name another copy than the one that is shown
     const inList = sql`book_to_list link join list on list.uuid = link.list_uuid
-      where link.book_uuid = book.uuid and link.list_uuid = ${relation.uuid}`
+      where link.book_uuid in ${entryMemberUuids()} and link.list_uuid = ${relation.uuid}`
     const inOrder = entries
-      .orderBy(sql`(select iif(list.manual_order = 1, link.position, null) from ${inList})`)
-      .orderBy(sql`(select link.created_at from ${inList})`, 'desc')
+      .orderBy(sql`(select iif(list.manual_order = 1, min(link.position), null) from ${inList})`)
+      .orderBy(sql`(select min(link.created_at) from ${inList})`, 'desc')
     return lettered(await inOrder.execute())
   }
   if (relation?.kind === 'series' && !sortBy) {

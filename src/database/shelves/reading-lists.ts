@@ -1,7 +1,7 @@
 import { type Kysely, sql } from 'kysely'
 import { insertIfParentsExist } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
-import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { entryMemberUuids, entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { changePreference } from '#app/database/preferences.ts'
 import type { Bit, Database, TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -139,8 +139,9 @@ const touch = (handle: Kysely<Database>, listUuid: string) =>
 
 export async function reorderBooksInList(listUuid: string, bookUuids: readonly string[]): Promise<void> {
   await db.transaction().execute(async (transaction) => {
-    await sql`update book_to_list set position = wanted.key from json_each(${JSON.stringify(bookUuids)}) wanted
-      where list_uuid = ${listUuid} and book_uuid = wanted.value`.execute(transaction)
+    await sql`update book_to_list set position = wanted.key
+      from json_each(${JSON.stringify(bookUuids)}) wanted join book on book.uuid = wanted.value
+      where list_uuid = ${listUuid} and book_uuid in ${entryMemberUuids()}`.execute(transaction)
     await touch(transaction, listUuid)
   })
 }

@@ -25,16 +25,15 @@ export function ListManagementSettings() {
   const { data: counts } = useGetListBookCountsQuery()
   const { providerName, byList } = useSyncedLists()
   const [reorderLists] = useReorderListsMutation()
-  const [lists, setOrder] = useLocalOrder(stored)
+  const [lists, reorder] = useLocalOrder(stored, async (orderedUuids) => {
+    const { error } = await reorderLists({ orderedUuids })
+    if (error) logger.error('Failed to persist list order', error)
+    return !error
+  })
   const { tabPush } = useTabRouter()
   const createList = useCreateList(listSettingsPath)
   const sheet = useRef<SheetHandle>(null)
 
-  async function reorder(order: ReadingListRow[]) {
-    setOrder(order)
-    const { error } = await reorderLists({ orderedUuids: order.map(({ uuid }) => uuid) })
-    if (error) logger.error('Failed to persist list order', error)
-  }
   function renderList(list: ReadingListRow) {
     const shelf = byList[list.uuid]
     return (

@@ -87,13 +87,12 @@ const renderBook = ({ title, authors: [author] }: EntryBook) => (
 )
 
 export function ManualBookOrder({ listUuid, books }: { listUuid: string; books: readonly EntryBook[] }) {
-  const [order, setOrder] = useLocalOrder(books)
   const [reorderBooks] = useReorderBooksInListMutation()
-  async function reorder(dropped: EntryBook[]) {
-    setOrder(dropped)
-    const { error } = await reorderBooks({ listUuid, orderedBookUuids: dropped.map(({ uuid }) => uuid) })
+  const [order, reorder] = useLocalOrder(books, async (orderedBookUuids) => {
+    const { error } = await reorderBooks({ listUuid, orderedBookUuids })
     if (error) logger.error('Failed to reorder list books', error)
-  }
+    return !error
+  })
   if (!order.length)
     return (
       <ListRow disabled title="No books in this list" subtitle="Add books to this list to arrange them" />
