@@ -81,10 +81,11 @@ function useLoanActions({ serverUuid, startDownload }: Props) {
   }
 
   async function borrow(url: string) {
+    // Before anything is awaited: a second tap would borrow again
+    setState({ kind: 'working', what: 'borrow' })
     try {
       const card = await libraryCardFor(url)
-      if (!card) return
-      setState({ kind: 'working', what: 'borrow' })
+      if (!card) return setState({ kind: 'idle' })
       const result = await borrowLoan(url, card.login)
       setState(result)
       readListsAgain()
@@ -104,10 +105,10 @@ function useLoanActions({ serverUuid, startDownload }: Props) {
       cancel: 'Keep it',
     })
     if (!confirmed) return
+    setState({ kind: 'working', what: 'return' })
     try {
       const card = await libraryCardFor(url)
-      if (!card) return
-      setState({ kind: 'working', what: 'return' })
+      if (!card) return setState(state)
       await returnLoan(url, card.login)
       setState({ kind: 'returned' })
       readListsAgain()
