@@ -84,7 +84,8 @@ export async function loadBudgetState(
     rows.map(async (row) => {
       if (row.status !== 'DOWNLOADED' || row.bytes !== null) return row
       const bytes = await getDownloadedBytes(row.bookUuid, row.format, true)
-      await setFileSizeIfUnknown(row.bookUuid, row.format, bytes)
+      // Nothing is measured while the disk with all books is away
+      if (bytes) await setFileSizeIfUnknown(row.bookUuid, row.format, bytes)
       return { ...row, bytes }
     }),
   )
