@@ -323,6 +323,23 @@ test('a copy that returns to its server is unread if its book was marked so mean
   expect(peer.positions.get(record.uuid)).toMatchObject(place)
 })
 
+test.each([true, false])(
+  'a book that was uploaded again keeps its status, which the server then has, too (missing meanwhile: %s)',
+  async (isMissing) => {
+    const record = peer.addBook({ title: 'Salt' })
+    peer.addBook({ title: 'Stays' })
+    await sync()
+    await upsertBookStatus((await local(record)).uuid, (await getStatusByName('Completed')).uuid)
+    await sync()
+    peer.books.delete(record.uuid)
+    if (isMissing) await sync()
+    const again = peer.addBook({ title: 'Salt' })
+    await sync()
+    expect(again.status).toMatchObject({ name: 'Read' })
+    expect(await local(again)).toMatchObject({ status: { name: 'Completed' } })
+  },
+)
+
 test('a book that was uploaded again keeps its row, unless two could be meant', async () => {
   const moved = peer.addBook({ title: 'Moved', authors: ['Ida Lund'] })
   const twins = ['Twin', 'Twin'].map((title) => peer.addBook({ title }))
