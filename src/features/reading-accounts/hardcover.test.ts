@@ -383,6 +383,22 @@ test('changes of a book that has left are sent if it was matched, else on its re
   expect(await db.selectFrom('providerOutbox').selectAll().execute()).toEqual([])
 })
 
+test('what waits for a match is sent for a linked copy when its own is deleted', async () => {
+  const [theirs, mine] = [await addBook({}), await addBook({ serverBookUuid: null })]
+  await linkBooks(mine, theirs)
+  const form = { sendProgress: false, text: 'Salty.', hasSpoilers: false, asReview: false }
+  await saveFinish(store.dispatch, mine, form)
+  expect(await drainOutbox()).toMatchObject({ blocked: 1 })
+  await deleteBook(mine)
+  expect(await drainOutbox()).toMatchObject({ sent: 0 })
+  expect(await countPendingOutbox(HARDCOVER)).toMatchObject({ needsMatch: 1 })
+  const outcome = await matchBook(theirs)
+  if (outcome.kind !== 'needs-confirm') throw new Error(outcome.kind)
+  await confirmBookMatch(theirs, outcome.candidates[0]!)
+  await drainOutbox()
+  expect(state.entries).toMatchObject([{ private_notes: 'Salty.' }])
+})
+
 test('a list of the right name is adopted for a shelf, and joining it sends that shelf', async () => {
   const [book, list] = [await addBook(), await createList(' paused ')]
   await enqueueListPush(book, list)
