@@ -171,26 +171,26 @@ const DayToggles = ({
 )
 
 function FollowingSection() {
-  const [follows, setFollows] = useState<Follow[]>([])
+  const [follows, setFollows] = useState<Follow[]>()
   const reload = useCallback(() => void listNotificationSubscriptions().then(setFollows, logFailure), [])
   useFocusEffect(reload)
   return (
     <ListSection
       header="Following"
       footer={
-        follows.length
+        follows?.length
           ? 'Tap a follow to narrow it to one format, such as audiobooks by one author or ebooks on one server.'
           : 'Follow an author or a server to get notified about their new books. Turn it on from the author or server screen.'
       }
     >
-      {!follows.length && (
+      {follows?.length === 0 && (
         <ListRow
           title="Not following anything yet"
           subtitle="Follow authors or servers to see them here"
           icon="person.badge.plus"
         />
       )}
-      {follows.map((follow) => (
+      {follows?.map((follow) => (
         <FollowRow key={follow.uuid} follow={follow} onChanged={reload} />
       ))}
     </ListSection>

@@ -75,7 +75,7 @@ export function ReadingListeningSettings() {
     <SettingsScreen>
       <ListSection
         header="Reading goal"
-        footer="Counts time spent reading or listening, across every book and format. The streak, the Stats page and the daily goal widget follow it."
+        footer={`Counts time spent reading or listening, across every book and format. The streak${IN_BROWSER ? ' and the Stats page' : ', the Stats page and the daily goal widget'} follow it.`}
       >
         <ChoiceMenu
           options={GOAL_CHOICES}

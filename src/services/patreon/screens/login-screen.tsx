@@ -28,20 +28,27 @@ function WebSignIn({ signIn, switchMode }: ModeProps) {
   const retry = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(retry.current), [])
 
-  async function capture(mayRetry: boolean) {
+  /** Returns false when there is no session to sign in with. */
+  async function capture(mayRetry: boolean): Promise<boolean> {
     try {
       const cookie = (await webCookies.read(patreonSite())).session_id
       // Checked after reading the cookie, because one page reports several navigations at once
-      if (captured.current) return
+      if (captured.current) return true
       clearTimeout(retry.current)
       if (cookie) {
         captured.current = true
         await signIn(cookie)
       } else if (mayRetry) retry.current = setTimeout(() => void capture(false), COOKIE_RETRY_MS)
+      return !!cookie
     } catch {
       captured.current = false
       await showAlert('Login Failed', 'Could not validate your Patreon session. Please try again.')
+      return true
     }
+  }
+  async function captureNow() {
+    if (!(await capture(false)))
+      await showAlert('Not Signed In Yet', 'Sign in to Patreon first, then try again.')
   }
   const stopLoading = () => setHasLoaded(true)
 
@@ -70,7 +77,7 @@ function WebSignIn({ signIn, switchMode }: ModeProps) {
           title="Retry cookie extraction"
           icon="arrow.clockwise"
           chevron={false}
-          onPress={() => void capture(false)}
+          onPress={() => void captureNow()}
         />
         <ListRow
           title="Reload page"
