@@ -3,10 +3,14 @@ import { facts } from './bridge/device.ts'
 const { system } = facts()
 /** Chooses the Material look and switches off what that platform lacks. Never changes while the app runs. */
 export const IS_ANDROID = system === 'android'
+/** Reads books aloud and records them. */
+export const HAS_NARRATION = !IS_ANDROID
 /** On a computer. Settings without effect there aren't shown, and texts don't speak of a phone's system. */
 export const IN_BROWSER = system === 'browser'
 /** The word for the device in texts. */
 export const DEVICE = IN_BROWSER ? 'computer' : 'phone'
 /** Where backups of all devices lie. */
 export const CLOUD_DRIVE = IN_BROWSER ? 'the shared folder' : 'iCloud Drive'
+/** How a page is pulled down, which refreshes it. A mouse can't drag it, but its wheel can. */
+export const PULL_DOWN = IN_BROWSER ? 'scroll up past the top' : 'pull down'
 export const IS_IPAD = system === 'ipad'

@@ -13,7 +13,7 @@ import { useAppDispatch } from '#app/store/hooks.ts'
 import type { EndpointError } from '#app/store/local-api.ts'
 import { prepareActionToast } from '#app/store/undo-toast.ts'
 
-const FALLBACK_MESSAGE = 'Could not start this download. Pull to refresh the library and try again.'
+const FALLBACK_MESSAGE = 'Could not start this download. Refresh the library and try again.'
 
 /**
  * All screens start downloads with this. It shows a refusal to the user, and resolves to true when the download was

@@ -16,7 +16,7 @@ import { GridMessage } from '#app/features/shelves/grids/book-grid.tsx'
 import { HomePosterShelf } from '#app/features/shelves/poster-shelf.tsx'
 import { HomeShelvesScroll } from '#app/features/shelves/shelves-scroll.tsx'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { IN_BROWSER, IS_ANDROID, PULL_DOWN } from '#app/platform/system.ts'
 import { AllBooksRow } from '#app/routes/servers/all-books-row.tsx'
 import { ServerNotFound } from '#app/routes/servers/detail/server-not-found.tsx'
 import { useRouteServer } from '#app/routes/servers/use-route-server.ts'
@@ -224,8 +224,8 @@ export function SourceHomeScreen() {
   )
   const sections = shelves && sectionsOf(shelves, layout, source.color)
   const emptyText = isLocal
-    ? 'Nothing imported yet. Tap + to import books from Files.'
-    : 'No books from this source yet. Pull down to sync.'
+    ? `Nothing imported yet. Tap + to import books from ${IN_BROWSER ? 'your disk' : 'Files'}.`
+    : `No books from this source yet. To sync, ${PULL_DOWN}.`
   if (source.isMissing) return <ServerNotFound isLoading={false} />
   const isEmpty = shelves?.counts.total === 0 && shelves.feeds.length === 0
   return (

@@ -11,7 +11,7 @@ import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { hrefInTab, type ReauthTarget } from '#app/features/sources/reauth-target.ts'
 import { countOf } from '#app/lib/format.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { IS_ANDROID, PULL_DOWN } from '#app/platform/system.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
@@ -62,7 +62,7 @@ export function HomeWelcomeCard({ signals }: { signals?: WelcomeSignalCounts }) 
         ))}
         {!news.length && (
           <Text variant="muted" className="text-sm">
-            Continue reading, listen hands-free, or pull to sync the latest books.
+            {`Continue reading, listen hands-free, or ${PULL_DOWN} to sync the latest books.`}
           </Text>
         )}
       </View>

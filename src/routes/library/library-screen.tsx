@@ -22,7 +22,7 @@ import { noMatchText } from '#app/features/shelves/grids/filter-choices.ts'
 import { ScrubbingSkeletonOverlay, useAlphabetScrubber } from '#app/features/shelves/grids/scrubbing.tsx'
 import { useScrollToTopOnSearch, useVisibleRangeReport } from '#app/features/shelves/grids/visible-range.ts'
 import { useListAllServerBooks, useScopedRefresh } from '#app/features/sources/use-refresh.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { IS_ANDROID, PULL_DOWN } from '#app/platform/system.ts'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
@@ -76,7 +76,7 @@ function EmptyCard({
       return hasSources ? (
         <CatalogEmptyStateCard
           title="No books here yet."
-          description="Books from your servers appear here once they sync. Pull down to sync now."
+          description={`Books from your servers appear here once they sync. To sync now, ${PULL_DOWN}.`}
         />
       ) : (
         <CatalogEmptyStateCard title={NO_BOOKS_YET} />

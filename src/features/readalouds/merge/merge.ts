@@ -157,7 +157,7 @@ async function waitForLocalBookUuid(
     await delay(LOCAL_WAIT.stepMs)
   }
   throw new Error(
-    "The merge finished on the server, but the merged book hasn't synced to this device yet. Pull to refresh your library.",
+    "The merge finished on the server, but the merged book hasn't synced to this device yet. Refresh your library.",
   )
 }
 

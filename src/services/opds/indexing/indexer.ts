@@ -41,7 +41,7 @@ function outcomeOf(
   const failedPasses = failedRetryable ? earlierFailedPasses + 1 : 0
   const unfinished = { ...ready(), progress: 0, nextUrl: JSON.stringify({ ...remaining, failedPasses }) }
   if (failedPasses < OPDS_MAX_FAILED_PASSES) return unfinished
-  const lastError = `${failedRetryable} catalog pages could not be read. Pull to refresh to try them again.`
+  const lastError = `${failedRetryable} catalog pages could not be read. Retry reads them again.`
   return { ...unfinished, status: 'ERROR', lastError }
 }
 

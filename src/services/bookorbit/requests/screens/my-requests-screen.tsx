@@ -166,7 +166,7 @@ export function BookOrbitRequestsScreen() {
         onPress={openSearch}
       />
       {!!snapshot && !allowed && (
-        <ListSection footer="Requests need the Request books permission on your BookOrbit account. Ask the server admin to turn it on, then pull to refresh.">
+        <ListSection footer="Requests need the Request books permission on your BookOrbit account. Ask the server admin to turn it on, then refresh this page.">
           <TextRow title="Requests aren't turned on for your account" />
         </ListSection>
       )}
