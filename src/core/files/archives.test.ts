@@ -74,7 +74,7 @@ test('of a damaged archive everything is saved that can be read', async () => {
 })
 
 test('names that lead out of the folder are never written', async () => {
-  const names = ['good.txt', '../evil.txt', '/evil.txt', 'a\\b.txt', '..\\evil.txt', 'folder/']
+  const names = ['good.txt', '../evil.txt', '/evil.txt', 'a\\b.txt', '..\\evil.txt', 'folder/', '', '.']
   writeFileSync(path('evil.zip'), stored(names))
   const archive = cacheDirectory + 'evil.zip'
   await expect(extractArchive(archive, cacheDirectory + 'evil/')).rejects.toThrow('not safe')

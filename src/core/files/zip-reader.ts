@@ -21,8 +21,10 @@ function placesIn(folder: string) {
   const made = new Set<string>()
   return async (name: string): Promise<string> => {
     const path = name.replaceAll('\\', '/')
-    const steps = path.split('/').filter(Boolean)
-    if (path.startsWith('/') || steps.includes('..')) throw new Error(`Unsafe archive entry path: ${name}`)
+    const steps = path.split('/').filter((step) => step && step !== '.')
+    // Without a step, the entry would replace the folder itself
+    if (path.startsWith('/') || steps.includes('..') || !steps.length)
+      throw new Error(`Unsafe archive entry path: ${name}`)
     const encoded = steps.map(encodeURIComponent)
     const parent = folder + encoded.slice(0, -1).join('/')
     if (!made.has(parent)) await files.makeDirectoryAsync(parent, { intermediates: true })

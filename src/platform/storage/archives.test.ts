@@ -76,6 +76,8 @@ test('Entries that a disk can’t hold, or not beside the others, are left out',
     [`EPUB/${'я'.repeat(130)}.txt`, 'long'],
     [`${'д'.repeat(130)}/x.txt`, 'in a long folder'],
     ['.packed-sizes.json/x', 'where the device keeps its own'],
+    ['.', 'the folder itself'],
+    ['EPUB/.', 'another folder'],
     ['EPUB/3+.xhtml', 'with a character that ends names'],
     ['EPUB/2.xhtml', 'second'],
   ])
