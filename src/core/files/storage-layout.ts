@@ -102,6 +102,9 @@ const extractedUrl = (bookUuid: string) => `${getBookDirUrl(bookUuid)}extracted/
 export const getLocalBookExtractedUrl = (bookUuid: string, format: BookFormat): string =>
   `${extractedUrl(bookUuid)}${format}/`
 
+/** Where generated audio waits while the server's readaloud takes its place. */
+export const getReplacedRecordingUrl = (bookUuid: string): string => `${extractedUrl(bookUuid)}recording/`
+
 const climbs = /(?:^|[/\\])\.\.(?:[/\\]|$)/
 const encodedStep = (step: string) => encodeURIComponent(step).replaceAll("'", '%2527')
 /** A file that the book's manifest names. Fails when it would lie outside the book. */

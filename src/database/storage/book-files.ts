@@ -12,6 +12,7 @@ import {
   getLocalBookFileUrl,
   getNarrationStagingDir,
   getReadaloudStagingDir,
+  getReplacedRecordingUrl,
   hasBookStorageInfo,
   isChosenCover,
   removeBookStorageDir,
@@ -105,7 +106,8 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
     const archive = getLocalBookArchiveUrl(bookUuid, format)
     // Includes the files of an unfinished download
     const archives = [archive, `${archive}.part`, earlierArchiveUrl(archive)]
-    const paths = [getLocalBookExtractedUrl(bookUuid, format), ...archives]
+    const recordings = format === 'readaloud' ? [getReplacedRecordingUrl(bookUuid)] : []
+    const paths = [getLocalBookExtractedUrl(bookUuid, format), ...recordings, ...archives]
     const removed = await Promise.allSettled(paths.map(remove))
     const failed = removed.find((one) => one.status === 'rejected')
     if (failed) throw failed.reason

@@ -89,6 +89,24 @@ export async function resetDownloadFailedAttempts(bookUuid: string, format: Book
 /** Its former size stays, which tells later whether the same file was downloaded again. */
 const notDownloaded = { downloadStatus: 'NONE', downloadProgress: 0 } as const
 
+/** Turns the row of generated audio into that of the server's readaloud. */
+export async function giveRowToServer(transaction: Kysely<Database>, bookUuid: string): Promise<void> {
+  // The next sync reads its size and length, which it would skip for an unchanged book
+  const generated = transaction.selectFrom('readaloud').select('bookUuid').where('generated', '=', 'true')
+  await transaction
+    .updateTable('book')
+    .set({ serverUpdatedAt: null })
+    .where('uuid', '=', bookUuid)
+    .where('uuid', 'in', generated)
+    .execute()
+  await transaction
+    .updateTable('readaloud')
+    .set({ fileSizeBytes: null, generated: 'false' })
+    .where('bookUuid', '=', bookUuid)
+    .where('generated', '=', 'true')
+    .execute()
+}
+
 /** Resets the row of one format or of all, with what was read from the files. The caller removes the files. */
 export async function resetDownloadRows(
   transaction: Kysely<Database>,
@@ -126,23 +144,11 @@ export async function resetDownloadRows(
       .where('generated', '=', 'true')
       .where((is) => is.not(isOnServer))
       .execute()
-    // The next sync reads its size and length, which it would skip for an unchanged book
-    const generated = transaction.selectFrom('readaloud').select('bookUuid').where('generated', '=', 'true')
-    await transaction
-      .updateTable('book')
-      .set({ serverUpdatedAt: null })
-      .where('uuid', '=', bookUuid)
-      .where('uuid', 'in', generated)
-      .execute()
+    await giveRowToServer(transaction, bookUuid)
     await transaction
       .updateTable('readaloud')
       .set({ ...notDownloaded, audioManifest: null, epubManifest: null, positions: null, clips: null })
-      .set({
-        status: sql`coalesce(server_status, status)`,
-        fileSizeBytes: sql`iif(generated = 'true', null, file_size_bytes)`,
-        generated: 'false',
-        swapRequestedAt: null,
-      })
+      .set({ status: sql`coalesce(server_status, status)`, swapRequestedAt: null })
       .where('bookUuid', '=', bookUuid)
       .execute()
   }

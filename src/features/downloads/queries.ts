@@ -22,7 +22,7 @@ export async function getQueuedDownloads(): Promise<QueuedDownload[]> {
   const { rows } = await sql<QueuedDownload>`${fromEveryFormat(
     (format) => sql`select book_uuid, ${sql.lit(format)} as format, download_queue_position,
       download_failed_attempts, updated_at from ${sql.table(format)} where download_status = 'QUEUED'
-      ${format === 'readaloud' ? sql`and generated is not 'true'` : sql``}`,
+      ${format === 'readaloud' ? sql`and (generated is not 'true' or server_status = 'ALIGNED')` : sql``}`,
   )} order by download_queue_position`.execute(db)
   if (!rows.length) return rows
   const [sources, { podcasts }] = await Promise.all([
@@ -91,13 +91,14 @@ export const markDownloaded = (target: DownloadTarget, bytes: number): Promise<b
       downloaded_bytes = ${bytes}`,
   )
 
-/** After a failed or cancelled download of a new edition, the files of the earlier one are whole. */
+/** After a failed or cancelled download, the files that it was to replace are whole. */
 export const markRestored = (target: DownloadTarget): Promise<boolean> =>
   transition(
     target,
     [...RUNNING, 'ERROR'],
     'DOWNLOADED',
-    sql`, download_progress = 100, download_failed_attempts = 0, download_last_error = null`,
+    sql`, download_progress = 100, download_failed_attempts = 0, download_last_error = null
+      ${target.format === 'readaloud' ? sql`, swap_requested_at = iif(generated = 'true', null, swap_requested_at)` : sql``}`,
   )
 
 export const requeueInterruptedDownload = (target: DownloadTarget): Promise<boolean> =>

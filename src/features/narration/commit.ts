@@ -75,16 +75,21 @@ async function commitStagedPoster(bookUuid: string): Promise<void> {
   }
 }
 
-/** It was downloaded while the job ran, and would be overwritten. */
-const SERVER_READALOUD_IS_HERE =
-  'This book now has a readaloud from its server. Discard the generated audio, or remove that download and retry.'
-const isOnDevice = (status: DownloadStatus) => status === 'DOWNLOADED' || isDownloadActive(status)
+/** Throws where a recording would overwrite the server's readaloud, which is here or on its way. */
+export function refuseToOverwrite(
+  readaloud: { generated: string; downloadStatus: DownloadStatus } | undefined,
+): void {
+  if (!readaloud) return
+  const { generated, downloadStatus } = readaloud
+  if (isDownloadActive(downloadStatus) || (generated !== 'true' && downloadStatus === 'DOWNLOADED'))
+    throw new Error(
+      'This book now has a readaloud from its server. Discard the generated audio, or remove that download and retry.',
+    )
+}
 
 /** Turns the generated files into the book's readaloud, and ends the job. */
 export async function commit(bookUuid: string, dispatch: AppDispatch): Promise<void> {
-  const readaloud = await getReadaloudByBookUuid(bookUuid)
-  if (readaloud && readaloud.generated !== 'true' && isOnDevice(readaloud.downloadStatus))
-    throw new Error(SERVER_READALOUD_IS_HERE)
+  refuseToOverwrite(await getReadaloudByBookUuid(bookUuid))
   const paths = stagingPathsOf(bookUuid)
   const [clipsJson, audioManifestJson] = await Promise.all([
     files.readText(paths.resultClips),

@@ -20,11 +20,14 @@ export async function narrationOf(
   return { hasJob: job !== undefined, readaloudGenerated: readaloud?.generated === 'true' }
 }
 
-/** Returns the book's readaloud if this device generated it. `serverStatus` is the state of the server's own, if any. */
+/**
+ * Returns the book's readaloud if this device generated it. `serverStatus` is the state of the server's own, if any. While
+ * that is downloaded, to replace this one, `downloadStatus` tells how far it is.
+ */
 export const getRecording = (bookUuid: string) =>
   db
     .selectFrom('readaloud')
-    .select('serverStatus')
+    .select(['serverStatus', 'downloadStatus'])
     .where('bookUuid', '=', bookUuid)
     .where('generated', '=', 'true')
     .executeTakeFirst()

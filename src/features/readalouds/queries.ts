@@ -31,6 +31,7 @@ export async function listPendingSwaps(): Promise<string[]> {
     .select('bookUuid')
     .where('swapRequestedAt', 'is not', null)
     .where('downloadStatus', '=', 'DOWNLOADED')
+    .where('generated', '=', 'false')
     .execute()
   return rows.map(({ bookUuid }) => bookUuid)
 }

@@ -8,6 +8,7 @@ import { createServer } from '#app/database/servers/servers.ts'
 import { copyEbookToReadaloud } from '#app/database/storage/book-files.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
+import { advanceDownloadQueue } from '#app/features/downloads/queue.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { bookOpened, miniPlayerWidgetSwiped } from '#app/features/playback/bookshelf-slice.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -16,6 +17,7 @@ import { store } from '#app/startup/store.ts'
 import { narrated, novel } from '../../../test/books.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
+import { json } from '../../../test/servers/base.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, linkBooks } from '../../../test/small-library.ts'
 import { readaloudSwapEndpoints } from './endpoints.ts'
@@ -83,9 +85,46 @@ test("a server's readaloud can replace audio that was generated here, but only i
   expect((await request('readaloud')).error).toMatchObject({ code: 'REPLACES_RECORDING' })
   expect((await getReadaloudByBookUuid(uuid))?.generated).toBe('true')
 
-  const swap = { holderUuid: uuid, replacesRecording: true }
-  await store.dispatch(readaloudSwapEndpoints.endpoints.requestReadaloudSwap.initiate(swap)).unwrap()
+  const FILES = 'GET /api/v2/books/:id/files'
+  const folder = getLocalBookExtractedUrl(uuid, 'readaloud')
+  await files.writeText(`${folder}recorded.mp3`, 'hours of work')
+  const replace = () =>
+    store
+      .dispatch(
+        readaloudSwapEndpoints.endpoints.requestReadaloudSwap.initiate({
+          holderUuid: uuid,
+          replacesRecording: true,
+        }),
+      )
+      .unwrap()
+  const recordingStays = async () => {
+    const afterRetry = () =>
+      advanceDownloadQueue(store.dispatch, { ignoreBackoff: true }).then(() => status('readaloud'))
+    await expect.poll(afterRetry, { timeout: 9000 }).toBe('DOWNLOADED')
+    expect(await getReadaloudByBookUuid(uuid)).toMatchObject({ generated: 'true', swapRequestedAt: null })
+    expect(await files.readText(`${folder}recorded.mp3`)).toBe('hours of work')
+  }
+  // The server has lost the file, or sends something else
+  for (const reply of [json({}, 404), { body: 'PK damaged' }]) {
+    peer.fail(FILES, { reply })
+    await replace()
+    await recordingStays()
+    peer.clearFaults()
+  }
+  const held = Promise.withResolvers<void>()
+  peer.fail(FILES, { until: held.promise })
+  await replace()
+  expect(deriveReadaloudSwapOffer((await getBook(uuid))!).readaloudDownloadStatus).toBe('DOWNLOADING')
+  await store.dispatch(
+    bookDownloadEndpoints.endpoints.cancelDownload.initiate({ bookUuid: uuid, format: 'readaloud' }),
+  )
+  await recordingStays()
+  held.resolve()
+  peer.clearFaults()
+
+  await replace()
   await expect.poll(() => status('ebook'), { timeout: 9000 }).toBe('NONE')
+  expect(await files.exists(`${folder}recorded.mp3`)).toBe(false)
   expect(await getReadaloudByBookUuid(uuid)).toMatchObject({
     generated: 'false',
     downloadStatus: 'DOWNLOADED',

@@ -2,6 +2,7 @@ import { uniq } from 'es-toolkit/array'
 import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { DownloadStatus } from '#app/database/schema.ts'
+import { isDownloadActive } from '#app/features/library/download-status.ts'
 import { offersServerReadaloud } from '#app/features/library/format-rows.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 
@@ -45,14 +46,17 @@ function findHolder({ uuid, readaloud, sources }: EntryBook) {
       readaloudDownloadStatus: copy.readaloudDownloadStatus,
       readaloudDownloadProgress: copy.readaloudDownloadProgress ?? 0,
     }
-  const replaceable = sources.find(offersServerReadaloud)
-  return replaceable
-    ? {
-        holderUuid: replaceable.bookUuid,
-        readaloudDownloadStatus: 'NONE' as const,
-        readaloudDownloadProgress: 0,
-      }
-    : null
+  const recorded = sources.find(offersServerReadaloud)
+  if (!recorded) return null
+  const {
+    bookUuid: holderUuid,
+    readaloudDownloadStatus: status,
+    readaloudDownloadProgress: progress,
+  } = recorded
+  // Until it replaces the recording, both have one row
+  return status && isDownloadActive(status)
+    ? { holderUuid, readaloudDownloadStatus: status, readaloudDownloadProgress: progress ?? 0 }
+    : { holderUuid, readaloudDownloadStatus: 'NONE' as const, readaloudDownloadProgress: 0 }
 }
 
 export function deriveReadaloudSwapOffer(book: EntryBook): ReadaloudSwapOffer {

@@ -3,12 +3,14 @@ import {
   earlierArchiveUrl,
   getLocalBookArchiveUrl,
   getLocalBookExtractedUrl,
+  getReplacedRecordingUrl,
   hasBookStorageInfo,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { closePublication, isPublicationOpen } from '#app/core/native/storyteller.ts'
 import { type DownloadTarget, getFormatSizes, targetKey } from '#app/database/storage/download-budget.ts'
 import { markRestored } from '#app/features/downloads/queries.ts'
+import { getRecording } from '#app/features/narration/queries.ts'
 import { isFinalUnpackError } from '#app/lib/archive-limits.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -36,9 +38,29 @@ export const setArchiveAside = async (target: DownloadTarget): Promise<void> => 
   await deleteArchive(target)
 }
 
-/** Brings the earlier edition back when a new one can't be downloaded. Returns false when there is none. */
-export async function restoreEarlierArchive(target: DownloadTarget): Promise<boolean> {
-  if (!hasBookStorageInfo(target.bookUuid)) return false
+const isRecording = async ({ bookUuid, format }: DownloadTarget) =>
+  format === 'readaloud' && (await getRecording(bookUuid)) !== undefined
+
+async function setRecordingAside(folder: string, aside: string): Promise<void> {
+  // It is there already when an earlier attempt was interrupted
+  if (!(await files.exists(aside)) && (await files.exists(folder)))
+    await files.moveAsync({ from: folder, to: aside })
+}
+
+/**
+ * Brings back what a download was to replace, when that fails or is cancelled: an earlier edition, or audio that was
+ * generated here. Returns false when there is nothing.
+ */
+export async function restoreEarlierFiles(target: DownloadTarget): Promise<boolean> {
+  const { bookUuid, format } = target
+  if (!hasBookStorageInfo(bookUuid)) return false
+  if (await isRecording(target)) {
+    const aside = getReplacedRecordingUrl(bookUuid)
+    if (await files.exists(aside))
+      await files.moveAsync({ from: aside, to: getLocalBookExtractedUrl(bookUuid, format) })
+    await deleteArchive(target)
+    return markRestored(target)
+  }
   const archive = archiveOf(target)
   if (!(await files.exists(earlierArchiveUrl(archive)))) return false
   await deleteArchive(target)
@@ -81,7 +103,9 @@ export async function fetchArchive(
 export async function installArchive(job: DownloadJob): Promise<void> {
   const start = Date.now()
   const folder = getLocalBookExtractedUrl(job.bookUuid, job.format)
+  const aside = getReplacedRecordingUrl(job.bookUuid)
   job.stage = 'preparing_extracted_directory'
+  if (await isRecording(job)) await setRecordingAside(folder, aside)
   await files.deleteAsync(folder, { idempotent: true })
   await files.makeDirectoryAsync(folder, { intermediates: true })
   try {
@@ -98,6 +122,7 @@ export async function installArchive(job: DownloadJob): Promise<void> {
     // The book's page may hold the earlier edition open
     if (isPublicationOpen(job.bookUuid, folder)) await closePublication(job.bookUuid)
     await files.deleteAsync(earlierArchiveUrl(archiveOf(job)), { idempotent: true })
+    if (job.format === 'readaloud') await files.deleteAsync(aside, { idempotent: true })
   } catch (error) {
     await Promise.allSettled([deleteArchive(job), files.deleteAsync(folder, { idempotent: true })])
     throw error

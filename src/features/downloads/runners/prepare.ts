@@ -9,6 +9,7 @@ import {
 } from '#app/core/native/storyteller.ts'
 import { db } from '#app/database/handles.ts'
 import { insertFirstPosition } from '#app/database/positions/positions.ts'
+import { giveRowToServer } from '#app/database/storage/download-rows.ts'
 import { persistEmbeddedBookCover } from '#app/database/storage/embedded-covers.ts'
 import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
@@ -96,11 +97,14 @@ export async function preparePublication(
     const manifest = JSON.stringify(publication)
     const positions = JSON.stringify(locators)
     if (audio)
-      await db
-        .updateTable('readaloud')
-        .set({ epubManifest: manifest, audioManifest: JSON.stringify(audio), clips: null, positions })
-        .where('bookUuid', '=', bookUuid)
-        .execute()
+      await db.transaction().execute(async (transaction) => {
+        await giveRowToServer(transaction, bookUuid)
+        await transaction
+          .updateTable('readaloud')
+          .set({ epubManifest: manifest, audioManifest: JSON.stringify(audio), clips: null, positions })
+          .where('bookUuid', '=', bookUuid)
+          .execute()
+      })
     else await db.updateTable('ebook').set({ manifest, positions }).where('bookUuid', '=', bookUuid).execute()
 
     downloadStage(job, 'cover')

@@ -7,6 +7,7 @@ import { addReportBreadcrumb } from '#app/core/reporting/crash-reports.ts'
 import { db } from '#app/database/handles.ts'
 import { reelectGroupOfBook, selfHealGroups } from '#app/database/links/primary-election.ts'
 import {
+  deleteDownloadedFiles,
   deleteLocalBookFiles,
   getDownloadedBytes,
   requireBooksFolder,
@@ -110,7 +111,7 @@ async function runWork({ dispatch, scope, measureFiles = true }: CleanupOptions,
   progress.applied = summarizePlan(applied)
   progress.phase = 'files'
   for (const { bookUuid, format } of applied.demote) await deleteLocalBookFiles(bookUuid, format)
-  for (const bookUuid of applied.deleteBooks) await deleteLocalBookFiles(bookUuid)
+  for (const bookUuid of applied.deleteBooks) await deleteDownloadedFiles(bookUuid)
   progress.phase = 'refresh'
   await refresh(applied, facts, dispatch)
   return progress.applied
