@@ -26,7 +26,8 @@ const byCount = <T>(entries: Iterable<[string, T]>, count: (entry: T) => number)
   [...entries].toSorted(([, a], [, b]) => count(b) - count(a))
 
 /** The caller, which the book query writes into its statements. */
-const readerOfStatement = (sql: string): string => /\/\* reader:([A-Za-z]+) \*\//.exec(sql)?.[1] ?? 'unlabeled'
+const readerOfStatement = (sql: string): string =>
+  /\/\* reader:([A-Za-z]+) \*\//.exec(sql)?.[1] ?? 'unlabeled'
 const launchReaders = (): [reader: string, count: number][] =>
   byCount(readers, (n) => n).slice(0, readersShown)
 
