@@ -6,6 +6,7 @@ import { db } from '#app/database/handles.ts'
 import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, Database, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
+import { forgetEmbeddedCovers } from './embedded-covers.ts'
 
 /*
  * Each format of a book has a row that says how its download stands. These rows are the queue: those that are "QUEUED"
@@ -113,6 +114,7 @@ export async function resetDownloadRows(
   bookUuid: string,
   format?: BookFormat,
 ): Promise<void> {
+  await forgetEmbeddedCovers(transaction, bookUuid, format)
   if (!format || format === 'audiobook') {
     // A show's manifest lists its episodes, whether or not they are here
     const manifest = sql<null>`iif(book_uuid in (select book_uuid from podcast), manifest, null)`

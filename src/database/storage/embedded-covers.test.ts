@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import type { TableRowChange } from '#app/database/schema.ts'
 import { fillLibrary, openLibrary, uuidOf } from '../../../test/library.ts'
+import { removeBookDownloadRows } from './download-rows.ts'
 import {
   embeddedBookCoverPath,
   persistEmbeddedBookCover,
@@ -69,6 +70,12 @@ test('a downloaded book keeps the first cover that it brings', async () => {
   const { storageDir, ebookCoverLocalPath, audiobookCoverLocalPath } = await coversOf(local)
   expect(ebookCoverLocalPath).toBe(`${storageDir}/extracted/readaloud/a.jpg`)
   expect(audiobookCoverLocalPath).toBeNull()
+
+  await removeBookDownloadRows(local, 'ebook')
+  expect((await coversOf(local)).ebookCoverLocalPath).toBe(ebookCoverLocalPath)
+  await removeBookDownloadRows(local, 'readaloud')
+  expect((await coversOf(local)).ebookCoverLocalPath).toBeNull()
+  await persistEmbeddedBookCover(local, 'ebook', manifest('a.jpg'))
 })
 
 test('books of earlier days get the covers that lie in their files', async () => {

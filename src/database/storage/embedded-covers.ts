@@ -1,9 +1,9 @@
-import { sql } from 'kysely'
+import { type Kysely, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
-import type { BookFormat } from '#app/database/schema.ts'
+import type { BookFormat, Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 
@@ -59,6 +59,21 @@ async function keepCovers(format: BookFormat, found: readonly FoundCover[], only
     db,
   )
   return numAffectedRows! > 0n
+}
+
+/** Call this when a format's files go, so that the book can show the cover of another one. */
+export async function forgetEmbeddedCovers(
+  handle: Kysely<Database>,
+  bookUuid: string,
+  format?: BookFormat,
+): Promise<void> {
+  for (const column of ['ebookCoverLocalPath', 'audiobookCoverLocalPath'] as const)
+    await handle
+      .updateTable('book')
+      .set({ [column]: null })
+      .where('uuid', '=', bookUuid)
+      .where(column, 'like', `%/extracted/${format ?? '%'}/%`)
+      .execute()
 }
 
 type ManifestWithFiles = { resources?: readonly { href: string; rel?: string | readonly string[] }[] }
