@@ -11,6 +11,7 @@ const messages = [
   [/TIMEDOUT$|^UND_ERR_\w+_TIMEOUT$/, 'The request timed out'],
   [/^(ENOTFOUND|EAI_)/, 'Unable to resolve host'],
   [/^(ENETUNREACH|ENETDOWN)$/, 'The Internet connection appears to be offline'],
+  [/^HOME_NETWORK$/, 'This address leads to a device in your home network that is none of your servers'],
   [/^(ECONNREFUSED|EHOSTUNREACH|EHOSTDOWN)$/, 'Could not connect to the server'],
 ] as const
 

@@ -55,6 +55,7 @@ export type DownloadFailureKind = 'permanent' | 'transient'
 export function classifyDownloadError(error: unknown): DownloadFailureKind {
   const message = downloadErrorMessage(error).toLowerCase()
   return error instanceof PermanentDownloadError ||
+    fieldOf(error, 'code') === 'HOME_NETWORK' ||
     hasStatus(error, PERMANENT_DOWNLOAD_HTTP_STATUS_CODES) ||
     PERMANENT_TEXTS.some((text) => message.includes(text))
     ? 'permanent'

@@ -285,6 +285,7 @@ describe('downloads', () => {
 
   test("a library's token is followed, and a file on another host is fetched without the password", async () => {
     const other = await startTestServer({ 'GET /book': (request) => file(request, bookFile('Far')) })
+    await setOwnServers('music', [other.url])
     for (const url of [`${peer.url}/fulfill/Ledger`, `${other.url}/book`])
       await expect.poll(await download(url), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
     expect(other.requests.map(({ headers }) => headers.authorization)).toEqual([undefined])
