@@ -81,7 +81,8 @@ export const listening: Area = async function* ({ browser }) {
     unit: 'ms',
   }
 
-  await page.waitForTimeout(3000)
+  // The player queues the transcript 4 seconds after it starts, and offers it in another way from then on
+  await page.waitForTimeout(6000)
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable')
   async function readClocks() {

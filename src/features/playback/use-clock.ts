@@ -5,17 +5,18 @@ import { playbackClock } from './playback-clock.ts'
 
 /**
  * Like `useAppSelector`, for selectors that read the playback clock. The selector must return a primitive or a
- * memoised value. While `live` is false the clock's ticks redraw nothing.
+ * memoised value. While `live` is false, changes don't draw the caller again.
  */
 export function usePlaybackClockSelector<T>(select: (state: RootState) => T, live = true): T {
   const store = useStore<RootState>()
   const subscribe = useCallback(
     (notify: () => void) => {
+      if (!live) return () => {}
       const leaveStore = store.subscribe(notify)
-      const leaveClock = live ? playbackClock.subscribe(notify) : undefined
+      const leaveClock = playbackClock.subscribe(notify)
       return () => {
         leaveStore()
-        leaveClock?.()
+        leaveClock()
       }
     },
     [store, live],

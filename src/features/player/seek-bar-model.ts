@@ -56,6 +56,8 @@ type SeekBarInput = {
   format: BookFormat
   scope: SeekBarScope
   totalProgression?: number
+  /** False while the bar is off the screen. */
+  live?: boolean
 }
 
 const audioStepSeconds = 15
@@ -94,7 +96,7 @@ export function useDragPreview() {
   return { preview, handlers: { onProgressChange: setPreview, onPanStop: () => setPreview(null) } }
 }
 
-function useAudioSeekBar({ book, format, scope }: SeekBarInput): SeekBarModel | null {
+function useAudioSeekBar({ book, format, scope, live = true }: SeekBarInput): SeekBarModel | null {
   const dispatch = useAppDispatch()
   const shown = format !== 'ebook' && scope !== 'off'
   const {
@@ -105,8 +107,8 @@ function useAudioSeekBar({ book, format, scope }: SeekBarInput): SeekBarModel | 
   const tracks = useAppSelector(getTracks)
   const currentIndex = useAppSelector(getCurrentTrackIndex)
   const rate = useAppSelector(getPlaybackRate)
-  const position = usePlaybackClockSelector(getPosition, shown)
-  const buffered = usePlaybackClockSelector(getBufferedPosition, shown)
+  const position = usePlaybackClockSelector(getPosition, shown && live)
+  const buffered = usePlaybackClockSelector(getBufferedPosition, shown && live)
   const { preview, handlers } = useDragPreview()
   if (!shown || total <= 0) return null
 

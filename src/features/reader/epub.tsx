@@ -196,6 +196,7 @@ export function Epub({
         book={book}
         audio={audio}
         menusUp={menusUp}
+        visible={visible}
         seekBar={readaloudSeekBar}
         closedScreen={frame.closedScreen}
         onDockedHeight={setBarHeight}

@@ -6,9 +6,14 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { NO_RECORDINGS, NOT_RECORDED_YET } from '#app/features/playback/bookshelf-slice.ts'
 import { audioChapterTiming, getChapterState } from '#app/features/playback/chapters.ts'
-import { getCurrentTrack, getCurrentTrackIndex, getPlaybackRate } from '#app/features/playback/selectors.ts'
+import {
+  getCurrentTrack,
+  getCurrentTrackIndex,
+  getPlaybackRate,
+  getPosition,
+} from '#app/features/playback/selectors.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
-import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
+import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
 import { tocTitleAt, useBookChapters } from '#app/features/player/book-chapters.ts'
 import { PlayPause } from '#app/features/player/play-pause.tsx'
 import { type SeekBarScope, useSeekBarModel } from '#app/features/player/seek-bar-model.ts'
@@ -31,14 +36,16 @@ type MiniPlayerProps = {
   /** The bar controls the device's voice. */
   narration?: boolean
   swipeToStop?: boolean
+  /** False while the bar is off the screen, where the time needn't go on. */
+  live?: boolean
 }
 
 /** Why nothing is heard, where the bar has no other way to say so. */
 const shownCauses = [NO_RECORDINGS, NOT_RECORDED_YET]
 
 /** The chapter being heard and the time in it; the track's, for a book without chapters. */
-function useChapterProgress(book: EntryBook, format: BookFormat) {
-  const position = usePlaybackPosition()
+function useChapterProgress(book: EntryBook, format: BookFormat, live: boolean) {
+  const position = usePlaybackClockSelector(getPosition, live)
   const track = useAppSelector(getCurrentTrack)
   const trackIndex = useAppSelector(getCurrentTrackIndex)
   const rate = useAppSelector(getPlaybackRate)
@@ -82,10 +89,10 @@ const AudioControls = memo(function AudioControls({
   )
 })
 
-function AudioBar({ book, format, seekBar: scope = 'off', onOpen }: MiniPlayerProps) {
+function AudioBar({ book, format, seekBar: scope = 'off', onOpen, live = true }: MiniPlayerProps) {
   const split = useTallSession()
-  const { title, time, fraction } = useChapterProgress(book, format)
-  const seekBar = useSeekBarModel({ book, format, scope })
+  const { title, time, fraction } = useChapterProgress(book, format, live)
+  const seekBar = useSeekBarModel({ book, format, scope, live })
   const issue = useAppSelector(({ bookshelf: { playbackIssue } }) =>
     playbackIssue?.bookUuid === book.uuid && shownCauses.includes(playbackIssue.cause) ? playbackIssue : null,
   )

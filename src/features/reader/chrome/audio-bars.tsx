@@ -13,6 +13,7 @@ export function ReaderAudioBars({
   book,
   audio,
   menusUp,
+  visible,
   seekBar,
   closedScreen,
   onDockedHeight,
@@ -20,6 +21,8 @@ export function ReaderAudioBars({
   book: EntryBook
   audio: ReaderAudio
   menusUp: boolean
+  /** False while the player covers the text. */
+  visible: boolean
   seekBar: GlobalPreferences['voduro']['readaloudSeekBar']
   closedScreen: boolean
   onDockedHeight: (height: number) => void
@@ -38,7 +41,7 @@ export function ReaderAudioBars({
       style={{ paddingBottom: closedScreen ? Math.max(bottom - 20, 4) : Math.max(bottom, 8) }}
       onLayout={({ nativeEvent }) => onDockedHeight(nativeEvent.layout.height)}
     >
-      {player && <MiniPlayerContent {...player} seekBar={seekBar} />}
+      {player && <MiniPlayerContent {...player} seekBar={seekBar} live={visible} />}
       {spokenBook && (
         <MiniPlayerContent
           book={spokenBook}

@@ -158,7 +158,13 @@ export function ListenTranscriptionHalf({
       </View>
       {!compact && !otherBookLoaded && (
         <View className="px-3 pb-3">
-          <MiniPlayerContent book={book} format="audiobook" seekBar={seekBarScope} onOpen={onClose} />
+          <MiniPlayerContent
+            book={book}
+            format="audiobook"
+            seekBar={seekBarScope}
+            live={active}
+            onOpen={onClose}
+          />
         </View>
       )}
     </View>
