@@ -21,13 +21,6 @@ async function runStep<Result>(
   }
 }
 
-async function updateOpdsIndexes(dispatch: AppDispatch): Promise<void> {
-  const { enableIndexForUnsetOpdsCatalogs } = await import('#app/services/opds/indexing/queries.ts')
-  const { resumeStalledOpdsIndexes } = await import('#app/services/opds/indexing/runs.ts')
-  await enableIndexForUnsetOpdsCatalogs().catch(() => [])
-  await resumeStalledOpdsIndexes(dispatch)
-}
-
 /** Runs the steps that are necessary after a sync has changed the library. Their order matters. */
 export async function runPostSyncChain(
   { uuid: serverUuid, provider }: Server,
@@ -40,9 +33,8 @@ export async function runPostSyncChain(
     '[BookSync] reattaching links failed',
   )
 
-  // Triggers cloud sync, linking, notifications and the clean-up, which need the restored positions
+  // Triggers cloud sync, linking, notifications, catalogs' indexes and the clean-up, which need the restored positions
   dispatch(sourceSynced({ serverUuid, provider }))
-  void runStep('opdsIndexUpkeep', () => updateOpdsIndexes(dispatch))
 
   const tags: Tag[] = [{ type: 'Lists', id: 'LIST' }, 'Books', 'BookLinks']
   if (links) dispatch(localApi.util.invalidateTags(tags))
