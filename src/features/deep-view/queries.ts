@@ -1,4 +1,5 @@
 import { chunk } from 'es-toolkit/array'
+import { omit } from 'es-toolkit/object'
 import { type Kysely, type Selectable, sql } from 'kysely'
 import {
   insertIfParentsExist,
@@ -62,15 +63,7 @@ export async function restoreDeepViewStatus(
     await db.deleteFrom('deepViewIndex').where('bookUuid', '=', bookUuid).execute()
     return
   }
-  const { status, progress, chaptersDone, chaptersTotal, engineVersion, source } = saved
-  await upsertDeepViewStatus(bookUuid, {
-    status,
-    progress,
-    chaptersDone,
-    chaptersTotal,
-    engineVersion,
-    source,
-  })
+  await upsertDeepViewStatus(bookUuid, omit(saved, ['bookUuid', 'createdAt', 'updatedAt']))
 }
 
 /** Returns whether the book or a linked copy has a finished index from text, of any engine version. */
