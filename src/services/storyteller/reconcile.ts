@@ -162,6 +162,19 @@ const listedBook = (record: StorytellerBook) => ({
   formats: BOOK_FORMATS.filter((format) => record[format]),
 })
 
+/** Returns the books to remove: those that the list lacks, and without a `stored` list those that never had an id. */
+async function selectGoneBooks(
+  serverUuid: string,
+  missing: readonly ListedBook[],
+  held: ReadonlyMap<string, string>,
+  stored: ListedBook[] | null,
+): Promise<string[]> {
+  const gone = missing.flatMap(({ uuid }) => held.get(uuid) ?? [])
+  if (stored) return gone
+  const unkeyed = await selectBooksOf(serverUuid).select('uuid').where('serverBookUuid', 'is', null).execute()
+  return [...gone, ...unkeyed.map(({ uuid }) => uuid)]
+}
+
 /**
  * Stores what differs from the previous list, or everything without one. Returns the cache tags of the changes, and the
  * books whose status has changed.
@@ -179,14 +192,7 @@ async function applyBookList(
   const { added, updated, missing } = reconcileListBooksDelta(list, previous, held)
 
   const removes = mayRemoveBooks(server.uuid, held.size, list.length)
-  const gone = removes ? missing.flatMap(({ uuid }) => held.get(uuid) ?? []) : []
-  if (removes && !stored) {
-    const unkeyed = await selectBooksOf(server.uuid)
-      .select('uuid')
-      .where('serverBookUuid', 'is', null)
-      .execute()
-    gone.push(...unkeyed.map(({ uuid }) => uuid))
-  }
+  const gone = removes ? await selectGoneBooks(server.uuid, missing, held, stored) : []
   const deleted = await removeBooks(server, gone)
 
   const isChanged = ({ uuid }: StorytellerBook) => added.has(uuid) || updated.has(uuid)
