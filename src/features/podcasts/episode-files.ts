@@ -60,7 +60,8 @@ export const settleShowDownload = (bookUuid: string): Promise<void> =>
 async function deleteFiles(bookUuid: string, episodes: readonly EpisodeFile[], failure: string) {
   for (const episode of episodes)
     try {
-      await files.deleteAsync(episodeFileUrl(bookUuid, episode), { idempotent: true })
+      const file = episodeFileUrl(bookUuid, episode)
+      for (const path of [file, `${file}.part`]) await files.deleteAsync(path, { idempotent: true })
     } catch (error) {
       logger.warn(failure, error)
     }
