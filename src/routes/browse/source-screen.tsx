@@ -228,6 +228,8 @@ export function SourceHomeScreen() {
     : `No books from this source yet. To sync, ${PULL_DOWN}.`
   if (source.isMissing) return <ServerNotFound isLoading={false} />
   const isEmpty = shelves?.counts.total === 0 && shelves.feeds.length === 0
+  // The summary says why there are no books
+  const isOff = server?.enabled === 'false'
   return (
     <>
       <SourceHeaderOptions source={source} />
@@ -237,7 +239,9 @@ export function SourceHomeScreen() {
         shelves={layout.sections.map((key) => (
           <Fragment key={key}>{sections?.[key]}</Fragment>
         ))}
-        emptyState={(isEmpty || isLoading) && <GridMessage>{isEmpty ? emptyText : 'Loading…'}</GridMessage>}
+        emptyState={
+          (isLoading || (isEmpty && !isOff)) && <GridMessage>{isEmpty ? emptyText : 'Loading…'}</GridMessage>
+        }
       />
     </>
   )

@@ -39,7 +39,7 @@ export async function submitBugReport(
 ): Promise<void> {
   const body = bugReportBody(description, eventId)
   const dsn = crashReportsDsn() && makeDsn(crashReportsDsn())
-  if (!dsn) throw new Error('Bug reporting is unavailable. Please try again.')
+  if (!dsn) throw new Error('Bug reporting is unavailable in this version of the app.')
   if (signal?.aborted) throw new Error('Report cancelled.')
   const response = await deviceFetch(getEnvelopeEndpointWithUrlEncodedAuth(dsn), {
     method: 'POST',
