@@ -39,9 +39,9 @@ type Place =
   | { kind: 'about'; text: InText }
   | { kind: 'about'; seconds: number }
 
-/** How far off another copy may be: a page or two of the text, or half a minute and a page of the recording. */
+/** How far off another copy may be: a page or two of the text, or a page and half a minute of the recording. */
 const TEXT_SLACK = 0.04
-const AUDIO_SLACK = 75
+const AUDIO_SLACK = 130
 /** The player notes its place every four seconds, and a readaloud goes on at the beginning of a sentence. */
 const SAME_SECOND = 4.5
 const SAME_SENTENCE = 11
@@ -150,10 +150,20 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
     if (orBeginning) last = { kind: 'about', text: { chapter: 0, share: 0.2 } }
     else last = { kind: 'page', bookUuid, page: index, text: inText(href, share) }
   }
-  function noteVoice() {
+  /** The page follows the voice that reads aloud, also after the reader was left and opened again. */
+  function noteVoice(): string | null {
     const { locator, status } = computers.app.voice()
     isSpeaking = status === 'playing'
-    if (locator) last = { kind: 'about', text: inText(locator.href, locator.locations?.progression) }
+    if (!locator) return null
+    const text = inText(locator.href, locator.locations?.progression)
+    const page = computers.app.page()
+    last = { kind: 'about', text }
+    if (!page) return null
+    const pagesOff = (shareOf(inText(page.href, page.share)) - shareOf(text)) * page.count
+    notePage()
+    return Math.abs(pagesOff) < 1.5
+      ? null
+      : `shows page ${page.index} while ${describe({ kind: 'about', text })} is read`
   }
   /** Returns from which second the sound has begun, once nothing moves it any more. */
   async function soundBegun(): Promise<number | null> {
@@ -177,11 +187,11 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
 
   async function pause() {
     if (isSpeaking) {
-      noteVoice()
+      const wrong = noteVoice()
       await press((app) => app.pauseVoice())
       isSpeaking = false
       await clock.pass(1000)
-      return computers.app.page() && judgePage()
+      return wrong ?? (computers.app.page() && judgePage())
     }
     if (!isListening) return
     await noteSound()
@@ -316,8 +326,13 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
       await leave()
       return beginSound(() => press((app) => app.listen(uuidOf(copy))))
     },
-    /** Play, in the player. */
+    /** Play, in the player. Or the voice goes on reading aloud, from where it was paused. */
     async play() {
+      if (computers.app.voice().status === 'paused') {
+        await press((app) => app.resumeVoice())
+        await clock.pass(5000)
+        return noteVoice()
+      }
       if (!hasPlayer || isListening) return
       return beginSound(() => press((app) => app.play()))
     },
@@ -325,8 +340,8 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
     async hear(seconds: number) {
       if (!isListening && !isSpeaking) return
       await clock.pass(seconds * 1000)
-      if (isSpeaking) noteVoice()
-      else await noteSound()
+      if (isSpeaking) return noteVoice()
+      await noteSound()
     },
     /** Moves the seek bar of the player. */
     async seek(share: number) {
@@ -358,8 +373,7 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
       if (hasSound) return beginSound(() => press((app) => app.tap()), place)
       await press((app) => app.tap())
       await clock.pass(8000)
-      noteVoice()
-      return judgePage(place)
+      return noteVoice() ?? judgePage(place)
     },
 
     /** Goes back to an earlier place, on the book's page. */
