@@ -81,8 +81,8 @@ export const listening: Area = async function* ({ browser }) {
     unit: 'ms',
   }
 
-  // The player queues the transcript 4 seconds after it starts, and offers it in another way from then on
-  await page.waitForTimeout(6000)
+  // Between what is drawn once: the queued transcript 4 seconds after the start, and the stored place after 15
+  await page.waitForTimeout(5000)
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable')
   async function readClocks() {
@@ -92,7 +92,7 @@ export const listening: Area = async function* ({ browser }) {
   }
   await page.evaluate(() => (globalThis.redrawnControls = 0))
   const before = await readClocks()
-  await page.waitForTimeout(10_000)
+  await page.waitForTimeout(8000)
   const after = await readClocks()
   const measured = ((after.busy - before.busy) / (after.now - before.now)) * 100
   yield { name: 'the script thread under the full player', measured, atMost: 5, unit: '%' }
