@@ -10,7 +10,7 @@ import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { formerServerSql, linkKeySql } from './book-keys.ts'
-import { scheduleLinkPush, withTimes } from './link-outbox.ts'
+import { groupChangedAt, groupChangeTime, scheduleLinkPush, withTimes } from './link-outbox.ts'
 import {
   type LinkCandidate,
   type PeopleTest,
@@ -54,7 +54,7 @@ export const keyedBooks = (handle: Kysely<Database>) =>
 async function touchGroup(handle: Kysely<Database>, groupUuid: string): Promise<void> {
   await handle
     .updateTable('bookGroup')
-    .set({ updatedAt: new Date().toISOString() })
+    .set({ updatedAt: groupChangedAt })
     .where('uuid', '=', groupUuid)
     .execute()
 }
@@ -177,18 +177,19 @@ export async function unlinkBook(
         linkKeySql.as('bookKey'),
         'own.groupUuid',
         'bookGroup.primaryBookUuid',
+        groupChangeTime.as('changeTime'),
       ])
       .where('own.bookUuid', '=', bookUuid)
       .execute()
     const leaving = members.find(({ uuid }) => uuid === bookUuid)
     if (!leaving) return null
-    const { groupUuid, primaryBookUuid } = leaving
+    const { groupUuid, primaryBookUuid, changeTime } = leaving
     const plan = planUnlink({ leaving, members, primaryUuid: primaryBookUuid, writeVetoes: veto })
     await insertVetoes(transaction, plan.vetoes, 'Unlinked by the user')
     if (plan.dissolve) {
       await transaction.deleteFrom('bookGroup').where('uuid', '=', groupUuid).execute()
       // Stored before the app may close; otherwise other devices would restore the link
-      if (byPerson) await changeAlong('icloudLinkTombstones', withTimes([groupUuid]))
+      if (byPerson) await changeAlong('icloudLinkTombstones', withTimes([groupUuid], changeTime))
       return { groupUuid, dissolved: true, freed: members.map(({ uuid }) => uuid) }
     }
     await transaction.deleteFrom('bookLink').where('bookUuid', '=', bookUuid).execute()
@@ -240,7 +241,7 @@ export async function setPreferredCopy({ bookUuid, format, chosenUuid }: Choice)
 export async function setPinnedPrimary(groupUuid: string, bookUuid: string | null): Promise<void> {
   await db
     .updateTable('bookGroup')
-    .set({ pinnedPrimaryBookUuid: bookUuid, updatedAt: new Date().toISOString() })
+    .set({ pinnedPrimaryBookUuid: bookUuid, updatedAt: groupChangedAt })
     .where('uuid', '=', groupUuid)
     .execute()
   await electPrimary(groupUuid)

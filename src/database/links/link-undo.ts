@@ -9,7 +9,7 @@ import type { TableRow } from '#app/database/schema.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { keyedBooks } from './link-groups.ts'
-import { scheduleLinkPush, withTimes } from './link-outbox.ts'
+import { groupChangedAt, groupChangeTime, scheduleLinkPush, withTimes } from './link-outbox.ts'
 import { type VetoPair, vetoPair, vetoPairKey } from './link-plans.ts'
 import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
 import { restoreOrphanLinks } from './orphan-links.ts'
@@ -62,7 +62,9 @@ export async function restoreLinks({ bookUuids, groups, links, vetoes }: LinksBe
       await transaction
         .insertInto('bookGroup')
         .values({ ...group, pinnedPrimaryBookUuid, updatedAt })
-        .onConflict((conflict) => conflict.column('uuid').doUpdateSet({ pinnedPrimaryBookUuid, updatedAt }))
+        .onConflict((conflict) =>
+          conflict.column('uuid').doUpdateSet({ pinnedPrimaryBookUuid, updatedAt: groupChangedAt }),
+        )
         .execute()
     const books = await transaction.selectFrom('book').select('uuid').where('uuid', 'in', uuids).execute()
     const present = new Set(books.map(({ uuid }) => uuid))
@@ -72,10 +74,10 @@ export async function restoreLinks({ bookUuids, groups, links, vetoes }: LinksBe
       .deleteFrom('bookGroup')
       .where('uuid', 'in', valueList(left.map(({ groupUuid }) => groupUuid)))
       .where('uuid', 'not in', transaction.selectFrom('bookLink').select('groupUuid'))
-      .returning('uuid')
+      .returning(['uuid', groupChangeTime.as('changeTime')])
       .execute()
-    if (dissolved.length)
-      await changeAlong('icloudLinkTombstones', withTimes(dissolved.map(({ uuid }) => uuid)))
+    for (const { uuid, changeTime } of dissolved)
+      await changeAlong('icloudLinkTombstones', withTimes([uuid], changeTime))
 
     const isTheirs = (pair: string) => pair.split('\t').every((uuid) => bookUuids.includes(uuid))
     await changeAlong('icloudLinkedKeys', (pairs) => omitBy(pairs, (_, pair) => isTheirs(pair)))

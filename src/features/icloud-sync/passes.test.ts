@@ -62,6 +62,7 @@ import { syncBookProgressNow } from './book-progress.ts'
 import { classifyCloudKitFailure } from './cloud-records.ts'
 import { ALL_PASSES, runSyncPasses } from './passes.ts'
 import { setSavedBackupPassphrase, syncPassphraseUp } from './passphrase.ts'
+import { setGroupUpdatedAt } from './records/link-store.ts'
 import { pushProgressForBook } from './records/positions.ts'
 
 const root = mkdtempSync(join(tmpdir(), 'lectern-cloud-'))
@@ -651,6 +652,37 @@ test('the key in a catalog’s personal address stays on the device, and leaves 
   expect(await getServer('personal')).toMatchObject({ baseUrl: mine, name: 'Mine' })
   expect((await listServerConnections('personal')).map(({ url }) => url)).not.toContain(theirs)
   expect((await getServers()).map(({ uuid }) => uuid)).not.toContain('unknown')
+})
+
+test('what a clock that ran ahead wrote can be deleted and unlinked', async () => {
+  const inAYear = Date.now() + 365 * 86_400_000
+  await createServer({ uuid: 'passing', provider: 'opds_manual', baseUrl: 'http://passing' })
+  await addBooks('near', 'far', 'third')
+  const list = await createList('Passing')
+  const group = await linkBooks(['near', 'far', 'third'], { origin: 'manual' })
+  await sync()
+  await write(`List_${list}`, 'List', { updatedAt: inAYear })
+  await write('Server_passing', 'Server', { updatedAt: inAYear })
+  await setGroupUpdatedAt(group, inAYear)
+  await sync()
+  const linked = async () =>
+    (await db.selectFrom('bookLink').select('bookUuid').orderBy('bookUuid').execute()).map(
+      ({ bookUuid }) => bookUuid,
+    )
+  const others = (await linked()).filter((uuid) => !['near', 'far', 'third'].includes(uuid))
+
+  await unlinkBook('third', { veto: true })
+  await recordServerDeletion('passing')
+  await deleteServer('passing')
+  await deleteList(list)
+  await sync()
+  expect(await linked()).toEqual([...others, 'far', 'near'].toSorted())
+  await unlinkBook('near', { veto: true })
+  await sync()
+  await sync()
+  expect(await linked()).toEqual(others)
+  expect((await getServers()).map(({ uuid }) => uuid)).not.toContain('passing')
+  expect((await getLists()).map(({ uuid }) => uuid)).not.toContain(list)
 })
 
 test('a server that two devices know by different addresses is listed once', async () => {

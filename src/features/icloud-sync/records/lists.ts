@@ -24,6 +24,7 @@ import {
   type BookKeyMaps,
   countsLine,
   decodeStringArray,
+  deletionTime,
   entryKeyMaps,
   type Notes,
   openNotes,
@@ -208,7 +209,7 @@ export async function syncListsOnce(dispatch: AppDispatch) {
       local.updatedAt = Math.max(local.updatedAt, restored.get(uuid) ?? 0)
     const decision = reconcileList(local, remote, {
       syncDownloadSettings: icloudSyncDownloads,
-      locallyDeletedAt: tombstones.get(uuid),
+      locallyDeletedAt: deletionTime(tombstones.get(uuid), syncedRows.get(uuid)?.recordTime),
       baseKeys: baseKeys.get(uuid),
     })
     if (decision.action === 'merge') {

@@ -91,6 +91,13 @@ export async function openSnapshots<Kept extends Snapshot = Snapshot>(
   return snapshots
 }
 
+/**
+ * Returns when the user deleted something, or undefined. That is never before the record which this device had seen, even
+ * if that was written by a clock that ran ahead.
+ */
+export const deletionTime = (deletedAt: number | undefined, seenRecordTime = 0): number | undefined =>
+  deletedAt && Math.max(deletedAt, seenRecordTime)
+
 // Records come from other devices: values of the wrong type count as missing
 
 export const numberOf = (value: unknown): number => Number(value) || 0

@@ -44,6 +44,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import {
   countsLine,
   decodeStringArray,
+  deletionTime,
   numberOf,
   openNotes,
   openSnapshots,
@@ -264,7 +265,13 @@ export async function syncServersOnce(dispatch: AppDispatch) {
     const own = current && (await readOwnFacts(current))
     const snapshot = snapshots.get(id)
     const local = current && own ? await encodeLocalServer(current, own, snapshot, remote?.server) : null
-    const action = reconcileServer(local, snapshot, remote, tombstones.get(id), Date.now())
+    const action = reconcileServer(
+      local,
+      snapshot,
+      remote,
+      deletionTime(tombstones.get(id), snapshot?.timestamp),
+      Date.now(),
+    )
     const afterRecord = (time: number) => Math.max(time, (remote?.updatedAt ?? 0) + 1)
     if (action === 'push' && local) {
       const updatedAt = afterRecord(Date.now())
@@ -300,6 +307,8 @@ export async function syncServersOnce(dispatch: AppDispatch) {
       counts[server ? 'applied' : 'created']++
     } else if (own && remote?.server && !snapshot?.own)
       snapshots.set(id, { value: encodeSyncedServer(remote.server), timestamp: remote.updatedAt, own })
+    else if (snapshot && remote?.server && remote.updatedAt > snapshot.timestamp)
+      snapshots.set(id, { ...snapshot, timestamp: remote.updatedAt })
     if (action !== 'noop') tombstones.delete(id)
   }
 
