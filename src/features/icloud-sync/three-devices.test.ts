@@ -102,7 +102,8 @@ test.each([1, 2, 13])(
     const edits: ((device: Device, step: number) => Promise<unknown>)[] = [
       (device, step) => {
         const key = pick(device.listed)
-        return device.run('readTo', key, (expected.places[key] = step / 1000))
+        // At its very start, a book counts as only opened
+        return device.run('readTo', key, (expected.places[key] = (step + 5) / 1000))
       },
       (device) => {
         const [key, status] = [
