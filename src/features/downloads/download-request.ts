@@ -45,8 +45,10 @@ export async function downloadRefusal(
 ): Promise<EndpointError | null> {
   const source = (await getDownloadSources([target.bookUuid])).get(target.bookUuid)
   // The book was restored from a backup, or its file was deleted
-  if (source && source.serverUuid === null && !source.isPodcast)
-    return { error: IMPORT_WITHOUT_FILE, code: 'FILE_NEEDED' }
+  if (source?.serverUuid === null)
+    return source.isPodcast
+      ? { error: 'No server has this show any more.', code: 'SOURCE_OFF' }
+      : { error: IMPORT_WITHOUT_FILE, code: 'FILE_NEEDED' }
   const offline = await networkRefusal()
   if (offline) return offline
 

@@ -8,11 +8,7 @@ import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import { storeAudiobookManifest } from '#app/features/downloads/runners/prepare.ts'
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
-import {
-  downloadWantedEpisodes,
-  finishPodcastDownload,
-  releaseWantedEpisodes,
-} from '#app/features/podcasts/episode-runner.ts'
+import { downloadWantedEpisodes, finishPodcastDownload } from '#app/features/podcasts/episode-runner.ts'
 import { absAuth } from './auth.ts'
 import { type AbsAuth, absGetItem } from './client.ts'
 import { absDownloadedManifest, absLocalNames, sortedAbsAudioFiles } from './manifest.ts'
@@ -76,7 +72,4 @@ export const absDownloader: SourceDownloader = {
     return () => ensureLocalCovers(job, () => absCoverUrl(auth.baseUrl, itemId), bearerHeader(auth.token))
   },
   finish: (job) => (job.book.podcast ? finishPodcastDownload(job) : null),
-  async onFailed(job) {
-    if (job.book.podcast) await releaseWantedEpisodes(job)
-  },
 }

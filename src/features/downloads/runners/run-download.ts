@@ -19,6 +19,7 @@ import {
   invalidateEntryPages,
   makeCachedDownloadStateUpdater,
 } from '#app/features/library/cached-download-state.ts'
+import { releaseWantedEpisodes } from '#app/features/podcasts/episode-files.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import {
@@ -81,6 +82,7 @@ async function fail(
   if (kind === 'already-settled') return
   if (kind === 'permanent' && target.format === 'readaloud')
     dispatch(readaloudDownloadFailed({ bookUuid: target.bookUuid }))
+  if (target.format === 'audiobook') await releaseWantedEpisodes(target.bookUuid, dispatch)
   if (job) await downloader?.onFailed?.(job, error, kind)
 }
 
