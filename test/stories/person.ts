@@ -353,7 +353,8 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
     /** Presses the button that goes back or on by some seconds. */
     async seekBy(seconds: number) {
       const heard = hasPlayer && (await press((app) => app.heard()))
-      if (!heard || heard.seconds + seconds > length) return
+      // At the very beginning, nobody could tell listening from a look
+      if (!heard || heard.seconds + seconds > length || heard.seconds + seconds < 30) return
       await press((app) => app.seekBy(seconds))
       await clock.pass(550)
       await noteSound()
@@ -367,7 +368,8 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
     /** Double taps the first words of the page, to hear them. A book without a recording is read aloud by a voice. */
     async tap() {
       if (!canTurn()) return
-      const { href, share } = computers.app.page()!
+      const { href, share, index } = computers.app.page()!
+      if (last && index === 0) return
       const place: Place = { kind: 'about', text: inText(href, share) }
       orBeginning = false
       if (hasSound) return beginSound(() => press((app) => app.tap()), place)

@@ -18,7 +18,16 @@ import { errorText } from '#app/lib/error-text.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
-import { appBackgrounded, appForegrounded, playerClipChanged } from '#app/store/actions.ts'
+import {
+  appBackgrounded,
+  appForegrounded,
+  nextTrackPressed,
+  playerClipChanged,
+  playerPositionSeeked,
+  playerTotalPositionSeeked,
+  playerTrackChanged,
+  prevTrackPressed,
+} from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { heardSentenceRowLocator, linkedHighlightForClip } from './sentences.ts'
@@ -144,8 +153,17 @@ export function startFollowWriteListeners(): void {
     },
   })
   startAppListening({
-    // The listener moved elsewhere: the previous sentence is no longer the ebook's position
-    matcher: isAnyOf(linkedReadalongSentenceCleared, linkedSearchChanged),
+    // The listener moves elsewhere: the previous sentence is no longer the ebook's position. The player tells of a new
+    // chapter before it tells of the seek
+    matcher: isAnyOf(
+      linkedReadalongSentenceCleared,
+      linkedSearchChanged,
+      playerPositionSeeked,
+      playerTotalPositionSeeked,
+      playerTrackChanged,
+      nextTrackPressed,
+      prevTrackPressed,
+    ),
     effect() {
       memory.heard = null
     },
