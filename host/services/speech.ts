@@ -55,7 +55,7 @@ export async function synthesize(
 
 export const stopChapter = (folderUri: string): void => recordings.get(folderUri)?.abort()
 
-/** Ends with the chapter that the user waits for. The other recordings pause meanwhile. */
+/** Resolves when the chapter that the user waits for is recorded. The other recordings pause until then. */
 let awaited: Promise<void> | undefined
 
 export async function synthesizeChapter(

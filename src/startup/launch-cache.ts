@@ -22,7 +22,7 @@ import {
 
 /*
  * The results that the first screens need are saved in a file, and shown at once at the next start. They may be out of
- * date, so they are read again meanwhile.
+ * date, so the screens also read them from the database and then show those.
  */
 
 /** How long a start waits for it. */

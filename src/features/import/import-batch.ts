@@ -10,7 +10,7 @@ import { compareNames } from './sort-into-books.ts'
 
 /*
  * Counts files that are imported together. They don't open a page. The result of all of them is shown once, at the end.
- * Files that are added meanwhile belong to the same batch.
+ * Files that are added before the batch has ended belong to it, too.
  */
 
 type Refusal = {

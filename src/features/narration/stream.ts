@@ -174,7 +174,7 @@ async function narrateChapters(
     const prepared = await prepare(href)
     if (!prepared) return null
     stopped.throwIfAborted()
-    // Other recordings pause meanwhile
+    // The recording of the book that the user waits for goes first: the others pause
     const awaited = bookToOpen ?? (await getPlaybackSnapshot()).currentTrack?.bookUuid
     const audio = await ttsSynthesizeChapter(href, folder, prepared.sentences, {
       engine,

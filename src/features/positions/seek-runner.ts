@@ -39,7 +39,7 @@ async function isReadyFor(seek: Seek, listener: ListenerEffectAPI<RootState, App
   return getCurrentlyPlayingBookUuid(listener.getState()) === bookUuid
 }
 
-/** The player gets one seek at a time. Of those that arrive meanwhile only the newest runs. */
+/** The player gets one seek at a time. Of those that arrive while it seeks, only the newest runs. */
 export function startSeekListeners(): void {
   const seeks: { running: boolean; pending: Seek | null } = { running: false, pending: null }
   startAppListening({

@@ -10,7 +10,7 @@ export type LinkedReadalongState = {
   /** The sentence that is being spoken. */
   locator: Locator | null
   clipCount: number
-  /** The listener chose a sentence that the audio hasn't reached yet. Readers don't follow the audio meanwhile. */
+  /** The listener chose a sentence that the audio hasn't reached yet. Until it has, readers don't follow the audio. */
   isSearching: boolean
 }
 const initialLinkedReadalongState: LinkedReadalongState = {

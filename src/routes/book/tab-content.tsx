@@ -207,7 +207,7 @@ function Chapters({ book, state: { chapterSource, readOpenFormat }, data, action
   )
 }
 
-/** Reads the chapters of the book's audiobook from its server. Returns true meanwhile. */
+/** Reads the chapters of the book's audiobook from its server. Returns true until they are here. */
 function useHydratedAudiobook(book: PageBook | null | undefined): boolean {
   const { hydrate, isLoading } = useHydrateAudioManifest()
   const bookUuid = book?.audiobook ? book.uuid : null

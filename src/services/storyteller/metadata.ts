@@ -40,7 +40,7 @@ type StorytellerSession = { serverUuid: string; baseUrl: string; token: string }
 type CoverPart = [name: string, file: ReturnType<typeof coverFormPart>]
 
 /**
- * After an update, the server rewrites the book's files for up to this time. Another rename meanwhile can lose them.
+ * After an update, the server rewrites the book's files for up to this time. Another rename before that can lose them.
  */
 const STORYTELLER_REWRITE_SETTLE_MS = 600_000
 const RENAME_CHECK_DELAY_MS = 45_000

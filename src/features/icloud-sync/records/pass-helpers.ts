@@ -56,7 +56,7 @@ type NotesName = Extract<
 
 /**
  * Returns a working copy of one of the maps in which passes store their state. `save` writes only the entries that the
- * pass changed, so that deletions by the user meanwhile aren't lost.
+ * pass changed, so that what the user deletes during the pass isn't lost.
  */
 export async function openNotes<Value>(name: NotesName) {
   const before = new Map(Object.entries((await getPreferences())[name])) as Map<string, Value>
