@@ -26,7 +26,8 @@ export function screenOpeningReport(
 ): 'move' | 'confirm' | 'keep' | 'regression' {
   const { locator } = report
   const shownOnly = Boolean(report.initial && !report.turned)
-  if (!stored) return 'move'
+  // A text that was never opened only follows its audiobook
+  if (!stored) return shownOnly ? 'keep' : 'move'
   if (locatorKey(stored) === locatorKey(locator)) return 'keep'
   if (isAtEnd(stored)) return shownOnly ? 'keep' : 'move'
   // The reader only shows the text for a position in the audio
