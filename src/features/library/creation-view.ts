@@ -21,6 +21,9 @@ export type CreationJob = {
   processRequestedAt: number | null
 }
 
+/** The stage of a job whose server can't be reached. */
+export const SERVER_AWAY = 'SERVER_AWAY'
+
 type Stage = string | null | undefined
 const ALIGNMENT_STAGES = [
   { id: 'SPLIT_TRACKS', label: 'Preparing audio', verb: 'Preparing' },
@@ -74,6 +77,8 @@ function aligningView(job: CreationJob, server: string, serverQueue: boolean, pe
 /** `serverQueue` is true when the server's queue could be read, so that the job can be paused and moved. */
 export function creationRowView(job: CreationJob, server: string, serverQueue: boolean): CreationView | null {
   const percent = clamp(Math.round((job.progress || 0) * 100), 0, 100)
+  if (job.stage === SERVER_AWAY && ['registering', 'aligning'].includes(job.state))
+    return view(`${server} can't be reached. This goes on once it is back.`)
   switch (job.state) {
     case 'downloading':
       return view(`Downloading to upload, ${percent}%`, { progress: percent })

@@ -84,6 +84,7 @@ test.each([
   [{ stage: 'QUEUED', queuePosition: 3 }, 'Waiting on Tales, number 3 in line', ['pause', 'front', 'cancel']],
   [{ stage: 'SYNC_CHAPTERS' }, 'Syncing chapters on Tales, 43%', ['pause', 'cancel']],
   [{ paused: true }, 'Paused on Tales', ['resume', 'cancel']],
+  [{ stage: 'SERVER_AWAY' }, "Tales can't be reached. This goes on once it is back.", ['cancel']],
   [{ state: 'failed' }, "Didn't finish", ['cancel']],
 ])('a creation job %o reads "%s"', (change, subtitle, menu) => {
   const job = {

@@ -58,7 +58,7 @@ const RULES: Record<CreateJobState, (job: Job, facts: CreateJobFacts) => CreateJ
     job.uploadedAt === null ? go('uploading', 'upload') : go('registering', 'poll-server'),
   registering(job, { server, now }) {
     if (server?.hasEbook && server.hasAudiobook) return afterRegistering(job)
-    return now - (job.uploadedAt ?? now) <= REGISTER_BUDGET_MS
+    return !server || now - (job.uploadedAt ?? now) <= REGISTER_BUDGET_MS
       ? go('registering', 'poll-server')
       : fail('The server did not add the uploaded files to a book.')
   },

@@ -82,6 +82,19 @@ test('a job uploads once, waits for the go-ahead, and links the readaloud; a bro
   expect((await getBook(bookUuid))?.ebook?.downloadStatus).toBe('DOWNLOADED')
 })
 
+test('a job says that its server is away, for as long as that takes, and then goes on', async () => {
+  await create()
+  await advanceAll(dispatch)
+  const aligning = { state: 'aligning', stage: 'TRANSCRIBE_CHAPTERS' }
+  expect(await job()).toMatchObject(aligning)
+  await peer.stop()
+  await advanceAll(dispatch)
+  expect(await job()).toMatchObject({ state: 'aligning', stage: 'SERVER_AWAY' })
+  await peer.start()
+  await advanceAll(dispatch)
+  expect(await job()).toMatchObject(aligning)
+})
+
 test('a cancel during the upload leaves no error, and a retry finishes the same upload', async () => {
   const held = Promise.withResolvers<void>()
   peer.fail('PATCH /api/v2/books/upload/:id', { until: held.promise, cutAfter: 0, times: 1 })

@@ -3,6 +3,7 @@ import { fetchFailureKind } from '#app/core/reporting/noise.ts'
 import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { findServer } from '#app/database/servers/servers.ts'
+import { SERVER_AWAY } from '#app/features/library/creation-view.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -41,6 +42,7 @@ const DEFAULT_POLL_DELAY_MS = 20_000
 const AFTER_THROW_MS = 30_000
 const MAX_DECISIONS = 6
 const SERVER_STATES = new Set<CreateJobState>(['registering', 'uploaded', 'aligning'])
+const POLLED_STATES = SERVER_STATES.difference(new Set(['uploaded']))
 
 /** Everything that must survive a restart is in the job rows. */
 const runner: {
@@ -81,7 +83,10 @@ async function step(dispatch: AppDispatch, job: CreateJob): Promise<boolean> {
   })
   const { state, action } = decision
   const error = [decision.error, local?.failureReason && `${local.failureReason}.`].filter(Boolean).join(' ')
+  // The row says so until the server answers
+  const isAway = POLLED_STATES.has(job.state) && !serverRemoved && !server
   const change = {
+    ...(isAway !== (job.stage === SERVER_AWAY) && { stage: isAway ? SERVER_AWAY : null }),
     ...(state !== job.state && { state }),
     ...(error && { error }),
     ...(decision.startsOver && { uploadedAt: null }),

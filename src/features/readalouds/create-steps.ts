@@ -162,7 +162,12 @@ export async function requestProcessing(dispatch: AppDispatch, job: CreateJob): 
         status,
       }),
     )
-  await update({ state: 'failed', error: 'The server refused to start alignment.' })
+  await update({
+    state: 'failed',
+    error: status
+      ? 'The server refused to start alignment.'
+      : "The server couldn't be reached to start alignment. Retry once it is back.",
+  })
 }
 
 /** Links the server's book with the entry. Returns the entry. */
