@@ -57,6 +57,8 @@ type HighlightSync = {
   sync: (bookUuid: string) => Promise<void>
   /** Returns the server's highlights whose text wasn't found in these books. */
   unplaced: (bookUuids: readonly string[]) => Promise<UnplacedHighlight[]>
+  /** Tells the user which edits couldn't be sent. Null when there are none. */
+  unsent: (bookUuids: readonly string[]) => Promise<string | null>
 }
 
 /** Implemented by sources that can change a book's details on their server. */

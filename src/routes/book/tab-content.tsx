@@ -16,6 +16,7 @@ import { loadSpotRows, type SpotRow } from '#app/features/positions/spot-rows.ts
 import {
   useGetEntryNotesQuery,
   useGetUnplacedOrbitHighlightsQuery,
+  useGetUnsentHighlightsQuery,
 } from '#app/features/reader/contents/endpoints.ts'
 import { serialKindOf } from '#app/features/serials/serial-kinds.ts'
 import { useHydrateAudioManifest } from '#app/features/sources/use-hydrate-audio-manifest.ts'
@@ -226,14 +227,15 @@ function Notes({ book, state: { readOpenFormat, siblings }, actions }: TabProps)
   const memberUuids = book.sources
     .filter((copy) => copy.serverProvider === 'bookorbit_manual')
     .map((copy) => copy.bookUuid)
-  const { currentData: orbitHighlights } = useGetUnplacedOrbitHighlightsQuery(
-    memberUuids.length ? { memberUuids } : skipToken,
-  )
+  const orbitCopies = memberUuids.length ? { memberUuids } : skipToken
+  const { currentData: orbitHighlights } = useGetUnplacedOrbitHighlightsQuery(orbitCopies)
+  const { currentData: unsentHighlights } = useGetUnsentHighlightsQuery(orbitCopies)
   return (
     <NotesTab
       bookmarkRows={notes?.bookmarks ?? []}
       highlightRows={notes?.highlights ?? []}
       orbitHighlights={orbitHighlights}
+      unsentHighlights={unsentHighlights}
       canOpen={(row) => !!actions.markTarget(row)}
       onOpen={(row) => void actions.openMark(row)}
     />

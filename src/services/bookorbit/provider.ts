@@ -6,6 +6,7 @@ import {
   queueOrbitAnnotation,
   queueOrbitHighlight,
   unplacedOrbitHighlights,
+  unsentOrbitHighlights,
 } from './library/annotation-rows.ts'
 import { syncOrbitAnnotations } from './library/annotation-sync.ts'
 import { refreshBookOrbitBook } from './library/details.ts'
@@ -40,6 +41,7 @@ export const provider: Provider = {
     queueChange: queueOrbitAnnotation,
     sync: syncOrbitAnnotations,
     unplaced: unplacedOrbitHighlights,
+    unsent: unsentOrbitHighlights,
   },
   audioManifest: synthesizeBookOrbitManifest,
   openStream: openBookOrbitStream,

@@ -100,6 +100,15 @@ export const annotationEndpoints = localApi.injectEndpoints({
         }),
       providesTags: ['Highlights'],
     }),
+    getUnsentHighlights: build.query<string | null, { memberUuids: readonly string[] }>({
+      queryFn: ({ memberUuids }) =>
+        queryWithSqliteRetry(async () =>
+          memberUuids[0]
+            ? ((await (await highlightSyncOf(memberUuids[0]))?.unsent(memberUuids)) ?? null)
+            : null,
+        ),
+      providesTags: ['Highlights'],
+    }),
     createHighlight: build.mutation<null, OfBook & { highlightId: string; color: string; locator: Locator }>({
       queryFn: ({ highlightId, ...highlight }, { getState, dispatch }) =>
         attemptWrite(async () => {
@@ -160,6 +169,7 @@ export const {
   useGetBookHighlightsQuery,
   useListRecentHighlightsQuery,
   useGetUnplacedOrbitHighlightsQuery,
+  useGetUnsentHighlightsQuery,
   useCreateHighlightMutation,
   useUpdateHighlightMutation,
   useDeleteHighlightMutation,

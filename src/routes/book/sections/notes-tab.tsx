@@ -11,6 +11,8 @@ export type NotesProps = {
   highlightRows: readonly NoteRow[]
   /** Highlights from BookOrbit whose text wasn't found in this copy. */
   orbitHighlights?: readonly { uuid: string; text: string; note: string | null }[]
+  /** Says which highlights couldn't be sent to their server. */
+  unsentHighlights?: string | null
   canOpen: (row: NoteRow) => boolean
   onOpen: (row: NoteRow) => void
 }
@@ -19,7 +21,14 @@ const ROW = 'min-h-14 justify-center gap-0.5 px-5 py-2.5'
 const UNPLACED_FOOTER =
   "Some BookOrbit highlights have no exact place in this copy of the book. They're listed without a page and stay on BookOrbit."
 
-export function NotesTab({ bookmarkRows, highlightRows, orbitHighlights = [], canOpen, onOpen }: NotesProps) {
+export function NotesTab({
+  bookmarkRows,
+  highlightRows,
+  orbitHighlights = [],
+  unsentHighlights,
+  canOpen,
+  onOpen,
+}: NotesProps) {
   const renderRow = (row: NoteRow, hints: { open: string; closed: string }, details: ReactNode) => (
     <Pressable
       key={row.uuid}
@@ -59,7 +68,10 @@ export function NotesTab({ bookmarkRows, highlightRows, orbitHighlights = [], ca
           <EmptyNote>Add bookmarks while reading to revisit key pages quickly.</EmptyNote>
         )}
       </ListSection>
-      <ListSection header="Annotations" footer={orbitHighlights.length ? UNPLACED_FOOTER : highlightsFooter}>
+      <ListSection
+        header="Annotations"
+        footer={unsentHighlights || (orbitHighlights.length ? UNPLACED_FOOTER : highlightsFooter)}
+      >
         {highlightRows.map((row) =>
           renderRow(
             row,

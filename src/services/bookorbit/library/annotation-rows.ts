@@ -180,6 +180,19 @@ export const deleteMirroredHighlight = (uuid: string): Promise<void> =>
       await transaction.deleteFrom(table).where('uuid', '=', uuid).where(hasNoPendingEdit(uuid)).execute()
   })
 
+/** Says how many highlights of these books couldn't be sent as they are here, and why. */
+export async function unsentOrbitHighlights(bookUuids: readonly string[]): Promise<string | null> {
+  const rows = bookUuids.length
+    ? await selectRows()
+        .where('bookUuid', 'in', valueList(bookUuids))
+        .where('error', 'is not', null)
+        .execute()
+    : []
+  if (!rows[0]) return null
+  const differ = rows.length === 1 ? 'highlight differs' : 'highlights differ'
+  return `${rows.length} ${differ} on BookOrbit. ${rows[0].error}`
+}
+
 /** Returns the server's annotations whose text wasn't found in this copy of the book. */
 export async function unplacedOrbitHighlights(bookUuids: readonly string[]): Promise<UnplacedHighlight[]> {
   if (!bookUuids.length) return []

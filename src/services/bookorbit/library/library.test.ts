@@ -219,7 +219,11 @@ test("an edit doesn't overwrite a change made on the server", async () => {
   await queueOrbitAnnotation(uuid, { deleted: true })
   await syncOrbitAnnotations(bookUuid)
   expect(peer.state.annotations).toHaveLength(1)
-  expect((await annotationRows(bookUuid))[0]?.error).toContain('changed on BookOrbit')
+  // The book's notes say so
+  const { data } = await store.dispatch(
+    annotationEndpoints.endpoints.getUnsentHighlights.initiate({ memberUuids: [bookUuid] }),
+  )
+  expect(data).toMatch(/^1 highlight differs on BookOrbit\. .*changed on BookOrbit/)
 })
 
 test("the server's annotations are placed where their words stand once, and follow its changes", async () => {
