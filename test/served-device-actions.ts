@@ -44,8 +44,8 @@ export const actions = {
   async titles() {
     return (await db.selectFrom('book').select('title').execute()).map(({ title }) => title)
   },
-  async addServer(url: string, token: string) {
-    await addSignedInServer({ url, tokens: { issue: () => token } }, { username: 'reader' })
+  async addServer(url: string, token: string, username = 'reader') {
+    await addSignedInServer({ url, tokens: { issue: () => token } }, { username })
   },
   async removeServer() {
     const [server] = await getServers()

@@ -1,3 +1,4 @@
+import { once } from 'es-toolkit/function'
 import pLimit from 'p-limit'
 import { withSharedBookKeyRows } from '#app/database/books/lookups.ts'
 import { applyAppIconFromPreferences } from '#app/features/appearance/app-icon.ts'
@@ -14,7 +15,7 @@ import { syncServersOnce } from './records/servers.ts'
 import { syncSettingsOnce } from './records/settings.ts'
 import { syncStatusesOnce } from './records/statuses.ts'
 
-/** The passes in the order in which they run. Each returns the tags of what it changed. */
+/** The passes in the order in which they run, except "server". Each returns the tags of what it changed. */
 const passes = {
   async settings(dispatch) {
     const { pulledKeys } = await syncSettingsOnce(dispatch)
@@ -39,14 +40,14 @@ const passes = {
     const openBook = () => dispatch((_, getState: () => RootState) => getCurrentlyPlayingBookUuid(getState()))
     return (await runProgressReconcileSweep(openBook)).applied ? ['Books'] : []
   },
-  // Last, because deleting a server deletes its books, whose statuses and positions must be published before
-  async server(dispatch) {
-    const { applied, created, deletedLocally } = await syncServersOnce(dispatch)
+  /** Runs the others when it knows the servers: deleting one deletes its books, which must be published before. */
+  async server(dispatch, runOthers) {
+    const { applied, created, deletedLocally } = await syncServersOnce(dispatch, runOthers)
     return applied + created + deletedLocally
       ? ['Servers', 'ServerLibraries', 'ServerConnections', 'Books']
       : []
   },
-} satisfies Record<string, (dispatch: AppDispatch) => Promise<Tag[]>>
+} satisfies Record<string, (dispatch: AppDispatch, runOthers: () => Promise<void>) => Promise<Tag[]>>
 
 export type PassName = keyof typeof passes
 export const ALL_PASSES = Object.keys(passes) as PassName[]
@@ -73,15 +74,20 @@ export function runSyncPasses(names: readonly PassName[], dispatch: AppDispatch)
     const run = async (name: PassName) => {
       if (isSyncHalted()) return
       try {
-        for (const tag of await passes[name](dispatch)) tags.add(tag)
+        for (const tag of await passes[name](dispatch, runOthers)) tags.add(tag)
       } catch (error) {
         logICloudFailure(name, `[icloud-sync] ${name} pass failed`, error)
       }
     }
-    await withSharedBookKeyRows(async () => {
-      for (const name of due) if (name !== 'server') await run(name)
-    })
-    if (due.includes('server')) await run('server')
+    const runOthers = once(() =>
+      withSharedBookKeyRows(async () => {
+        for (const name of due) if (name !== 'server') await run(name)
+      }),
+    )
+    // Another person's account may have been added to the same server on another device
+    if (due.some((name) => name !== 'settings')) await run('server')
+    // The server pass may have failed
+    await runOthers()
     if (tags.size) dispatch(localApi.util.invalidateTags([...tags]))
   })
 }

@@ -206,7 +206,11 @@ async function markServersAwaitingFirstLogin(servers: readonly Server[], dispatc
   }
 }
 
-export async function syncServersOnce(dispatch: AppDispatch) {
+/**
+ * `beforeDeletions` is called when it is known which servers and accounts the folder has, on which the keys of books
+ * depend, and before servers are deleted with their books.
+ */
+export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: () => Promise<void>) {
   const [snapshots, aliases, tombstones, all, connections] = await Promise.all([
     openSnapshots<ServerSnapshot>('icloudServerSyncState'),
     // By record id, the local server that has another uuid
@@ -323,11 +327,21 @@ export async function syncServersOnce(dispatch: AppDispatch) {
             logICloudFailure('server', '[icloud-sync] server record failed', error)
         })
   }
-  // Deletions last, because it is then known which servers have another record
-  await visit(partition(indexed, isDeleted).toReversed().flat())
+  const save = async () => {
+    for (const notes of [aliases, tombstones, snapshots]) await notes.save()
+  }
+  const [deleted, present] = partition(indexed, isDeleted)
+  await visit(present)
+  // The keys of a new server's books depend on the other servers' records
+  await save()
   // Only now, because a server that has just been matched with a record must not get a second one, with which it would
   // appear twice everywhere
-  await visit([...servers.map(({ uuid }) => aliasOf(uuid) ?? uuid), ...tombstones.keys()])
+  const own = [...servers.map(({ uuid }) => aliasOf(uuid) ?? uuid), ...tombstones.keys()]
+  await visit(own.filter((id) => !deleted.includes(id)))
+  await save()
+  await beforeDeletions()
+  // It is now known which servers have another record
+  await visit(deleted)
 
   const serverUuids = sortedUnion(visited)
   if (!isEqual(serverUuids, indexed.toSorted()))
@@ -338,7 +352,7 @@ export async function syncServersOnce(dispatch: AppDispatch) {
       counts.failed++
       logICloudFailure('server', '[icloud-sync] server index publish failed', error)
     })
-  for (const notes of [aliases, tombstones, snapshots]) await notes.save()
+  await save()
   logger.info(`[icloud-sync] server pass: ${countsLine(counts)}`)
   return counts
 }
