@@ -40,6 +40,7 @@ import {
   addBookToList,
   createList,
   deleteList,
+  ensureTbrList,
   getListBookUuids,
   getLists,
   updateList,
@@ -683,6 +684,19 @@ test('what a clock that ran ahead wrote can be deleted and unlinked', async () =
   expect(await linked()).toEqual(others)
   expect((await getServers()).map(({ uuid }) => uuid)).not.toContain('passing')
   expect((await getLists()).map(({ uuid }) => uuid)).not.toContain(list)
+
+  // This list always has the same id
+  const toRead = await ensureTbrList()
+  await sync()
+  await write(`List_${toRead}`, 'List', { updatedAt: inAYear })
+  await sync()
+  await deleteList(toRead)
+  await sync()
+  expect((await getLists()).map(({ uuid }) => uuid)).not.toContain(toRead)
+  await ensureTbrList()
+  await sync()
+  await sync()
+  expect((await getLists()).map(({ uuid }) => uuid)).toContain(toRead)
 })
 
 test('a server that two devices know by different addresses is listed once', async () => {

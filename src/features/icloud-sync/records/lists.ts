@@ -239,7 +239,11 @@ export async function syncListsOnce(dispatch: AppDispatch) {
         counts.deletedLocally++
       }
       baseKeys.delete(uuid)
-      syncedRows.delete(uuid)
+      // "To Be Read" can come back with its id, which is later than its deletion
+      const deletedAt =
+        'deletedAt' in decision ? decision.deletedAt : remote && 'deletedAt' in remote && remote.deletedAt
+      if (deletedAt) syncedRows.set(uuid, { row: '', recordTime: deletedAt })
+      else syncedRows.delete(uuid)
     }
     tombstones.delete(uuid)
     restored.delete(uuid)
