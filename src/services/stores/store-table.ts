@@ -1,3 +1,5 @@
+import { IN_BROWSER } from '#app/platform/system.ts'
+
 export type Storefront = {
   id: string
   name: string
@@ -30,7 +32,7 @@ const FREE = { kind: 'free', media: 'ebook', formats: 'EPUB' } as const
 const buyOn = (store: string) =>
   `Buy the book on ${store}'s website. Purchases and refunds stay with ${store}.`
 const findDownload = (file = 'EPUB') =>
-  `Wait for the download to finish, then find the ${file} in Files or your browser's chosen download folder.`
+  `Wait for the download to finish, then find the ${file} in ${IN_BROWSER ? '' : 'Files or '}your browser's chosen download folder.`
 const opens = (page: string) => `Opens your ${page}. Sign-in may be needed.`
 
 export const STOREFRONT_PROVIDERS: readonly Storefront[] = [
