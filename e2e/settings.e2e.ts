@@ -235,7 +235,7 @@ test(
     await page.clock.install({ time: new Date().setHours(7, 0) })
     await reminder.click()
     await page.getByLabel('Reminder time').fill('07:05')
-    await seen(page, 'Reminding you at 7:05 AM on the selected days.').waitFor()
+    await seen(page, 'Reminding you at 7:05 AM on the selected days, while the app is open.').waitFor()
     expect(await titles()).toEqual([])
     await page.clock.fastForward('06:00')
     await soon(titles).toEqual(['Time to read'])

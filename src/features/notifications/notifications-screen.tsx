@@ -24,6 +24,9 @@ import { getNotificationPermissions, hasNotificationPermission } from './local-n
 import { type NotificationKind, openAppSettings, requestNotificationOptIn } from './opt-in.ts'
 import { type Reminders, reminderTimeLabel, rescheduleReadingReminders } from './reminders.ts'
 
+/** A closed page can't show a notification. */
+const WHILE_OPEN = IN_BROWSER ? ', while the app is open' : ''
+
 type Follow = Awaited<ReturnType<typeof listNotificationSubscriptions>>[number]
 
 const DAY_NAMES = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
@@ -85,7 +88,7 @@ export function NotificationsSettings() {
       )}
       <ListSection
         header="New books"
-        footer="Delivered in the background when possible. New books always appear the next time you open the app."
+        footer={`Delivered ${IN_BROWSER ? 'while the app is open' : 'in the background when possible'}. New books always appear the next time you open the app.`}
       >
         <SwitchRow
           title="Any new book"
@@ -99,7 +102,7 @@ export function NotificationsSettings() {
         header="Reading reminders"
         footer={
           reminders.enabled
-            ? `Reminding you at ${reminderTimeLabel(reminders)} on the selected days.`
+            ? `Reminding you at ${reminderTimeLabel(reminders)} on the selected days${WHILE_OPEN}.`
             : 'Get a gentle nudge to pick up your book.'
         }
       >
