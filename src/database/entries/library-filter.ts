@@ -3,7 +3,6 @@ import { bookIsHiddenFreePatreon, bookIsSerialOrShow, bookIsShow } from '#app/da
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { isUsable } from './copies.ts'
 import { libraryBookQuery, libraryEntries } from './library-entries.ts'
 
 export type LibraryRelation = {
@@ -64,7 +63,8 @@ export const hasOwnFormat = (formats: readonly BookFormat[] = []): RawBuilder<Sq
 
 function hasFormat(format: BookFormat, serverUuid: string | null): RawBuilder<SqlBool> {
   const offered = hasMemberIn(sql`(${offersOf(format)}
-    and book_uuid not in (select uuid from book where not ${isUsable('book')})
+    and book_uuid not in (select uuid from book
+      where server_uuid in (select uuid from server where enabled <> 'true'))
     ${serverUuid ? sql`and book_uuid in ${booksOf(serverUuid)}` : sql``})`)
   return format === 'audiobook'
     ? all([offered, not(hasMemberIn(sql`(select book_uuid from podcast)`))])
