@@ -174,15 +174,15 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
 export async function signInAgain(server: Server, form: SignInForm, dispatch: AppDispatch): Promise<boolean> {
   const serverUuid = server.uuid
   try {
-    const signedIn = await (await loadProvider(server.provider))?.signIn?.signInAgain(server, form, dispatch)
+    const signedIn = await (await loadProvider(server.provider))?.signIn?.signInAgain(server, form)
     if (!signedIn) return false
     const username = signedIn.username ?? form.username
     await dispatch(
       serversEndpoints.endpoints.setServerAccount.initiate({ uuid: serverUuid, username: username || null }),
     ).unwrap()
+    await signedIn.finish(dispatch)
     dispatch(clearServerReauth(serverUuid))
     void dispatch(connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate({ serverUuid }))
-    signedIn.resume?.()
     void retryRefusedDownloads(serverUuid, dispatch)
     return true
   } catch (error) {

@@ -41,8 +41,11 @@ export type AcceptedServer = {
 type SignedInAgain = {
   /** The account that signed in, when it isn't the typed one. */
   username?: string
-  /** Called once the user name is stored: starts the sync. */
-  resume?: () => void
+  /**
+   * Called once the account is stored: stores the credentials and starts the sync. Not before, because the former
+   * account's places must not be sent with the new credentials.
+   */
+  finish: (dispatch: AppDispatch) => Promise<void>
 }
 
 /**
@@ -53,8 +56,8 @@ export type SourceSignIn = {
   loginOptions?: (baseUrl: string) => Promise<LoginOptions>
   /** Checks the address and the credentials of a new server, which will get this uuid. */
   connect: (server: { uuid: string; baseUrl: string }, form: SignInForm) => Promise<AcceptedServer | null>
-  /** Checks and stores new credentials for an existing server. */
-  signInAgain: (server: Server, form: SignInForm, dispatch: AppDispatch) => Promise<SignedInAgain | null>
+  /** Checks new credentials for an existing server. */
+  signInAgain: (server: Server, form: SignInForm) => Promise<SignedInAgain | null>
 }
 
 /** Retries the downloads that the server had refused without a sign-in. Never rejects. */

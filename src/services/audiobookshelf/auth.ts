@@ -7,7 +7,7 @@ import {
   readServerToken,
   saveServerToken,
 } from '#app/features/sources/server-credentials.ts'
-import type { SignInForm, SourceSignIn } from '#app/features/sources/source-sign-in.ts'
+import type { AcceptedServer, SignInForm, SourceSignIn } from '#app/features/sources/source-sign-in.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { permissionsAreStale } from '#app/services/storyteller/permissions.ts'
 import { absSyncRequested } from '#app/store/actions.ts'
@@ -84,11 +84,10 @@ async function firstAccepted(baseUrl: string, tokens: readonly string[]): Promis
   return undefined
 }
 
-/** Checks the credentials, and returns the server's id and a function that stores the session. */
 async function signIn(
   { uuid, baseUrl }: Pick<Server, 'uuid' | 'baseUrl'>,
   { username, password }: SignInForm,
-) {
+): Promise<AcceptedServer> {
   const answer = await absLogin(baseUrl, { username, password }).catch((error: unknown) => {
     if (isFromOtherServer(error)) throw new OtherServerError(error)
     const reason = SIGN_IN_REFUSALS[absStatusOf(error) ?? 0]
@@ -99,29 +98,14 @@ async function signIn(
   if (!user || !token) throw new Error('The server sent no access token.')
   return {
     instanceId: instanceOf(answer),
-    storeSession: async (dispatch: AppDispatch) => {
+    username: username || undefined,
+    async finish(dispatch) {
       await saveServerToken(uuid, token, [baseUrl])
       invalidateServerToken(uuid, dispatch)
       await recordAbsPermissions(uuid, answer)
+      dispatch(absSyncRequested({ serverUuid: uuid }))
     },
   }
 }
 
-export const absSignIn: SourceSignIn = {
-  async connect(server, form) {
-    const { instanceId, storeSession } = await signIn(server, form)
-    return {
-      instanceId,
-      username: form.username || undefined,
-      async finish(dispatch) {
-        await storeSession(dispatch)
-        dispatch(absSyncRequested({ serverUuid: server.uuid }))
-      },
-    }
-  },
-  async signInAgain(server, form, dispatch) {
-    const { storeSession } = await signIn(server, form)
-    await storeSession(dispatch)
-    return { resume: () => void dispatch(absSyncRequested({ serverUuid: server.uuid })) }
-  },
-}
+export const absSignIn: SourceSignIn = { connect: signIn, signInAgain: signIn }

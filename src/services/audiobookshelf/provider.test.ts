@@ -10,7 +10,7 @@ import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { getPodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
-import { addServer } from '#app/features/sources/add-server.ts'
+import { addServer, signInAgain } from '#app/features/sources/add-server.ts'
 import {
   allowLoginAt,
   deleteServerCredentials,
@@ -21,7 +21,7 @@ import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
 import { files as deviceFiles } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { store } from '#app/startup/store.ts'
-import { absSyncRequested } from '#app/store/actions.ts'
+import { absSyncRequested, serverTokenChanged } from '#app/store/actions.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
@@ -314,14 +314,26 @@ test('a cover needs the right to upload, and is sent under a name that the serve
 test('a sign-in keeps a token that the server accepts, and an account without the right downloads nothing', async () => {
   peer.session.acceptsOldTokens = false
   peer.permissions.download = false
-  await provider.signIn!.signInAgain(server, ABS_ACCOUNT, dispatch)
+  expect(await signInAgain(server, ABS_ACCOUNT, dispatch)).toBe(true)
   expect(peer.tokens.accepts(await readServerToken(server.uuid))).toBe(true)
-  await sync()
+  await expect.poll(storedIds).toContain('tale')
   const { uuid: bookUuid } = await readBook()
   const { downloadBook } = bookDownloadEndpoints.endpoints
   expect(await dispatch(downloadBook.initiate({ bookUuid, format: 'audiobook' }))).toMatchObject({
     error: { error: 'Your account on this server may not download books.' },
   })
+})
+
+test('another account gets its token only after the former one has left with its books', async () => {
+  await sync()
+  await updateServer(server.uuid, { username: 'somebody else' })
+  const booksAtToken: string[][] = []
+  const watchingDispatch = ((action: Parameters<typeof dispatch>[0]) => {
+    if (serverTokenChanged.match(action)) void storedIds().then((ids) => booksAtToken.push(ids as string[]))
+    return dispatch(action)
+  }) as typeof dispatch
+  expect(await signInAgain(await getServer(server.uuid), ABS_ACCOUNT, watchingDispatch)).toBe(true)
+  await expect.poll(() => booksAtToken).toEqual([[]])
 })
 
 test('a server that came from another device and is then added by hand stays one', async () => {

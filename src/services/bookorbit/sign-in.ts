@@ -61,10 +61,17 @@ export const bookOrbitSignIn: SourceSignIn = {
     }
   },
 
-  async signInAgain({ uuid: serverUuid }, form, dispatch) {
+  async signInAgain({ uuid: serverUuid }, form) {
+    // Stores the session at once, as it refuses another account
     const user = await signIn(await bookOrbitClient(serverUuid), form)
-    if (!user) return null
-    invalidateServerToken(serverUuid, dispatch)
-    return { username: user.username, resume: () => dispatch(bookOrbitSyncRequested({ serverUuid })) }
+    return (
+      user && {
+        username: user.username,
+        async finish(dispatch) {
+          invalidateServerToken(serverUuid, dispatch)
+          dispatch(bookOrbitSyncRequested({ serverUuid }))
+        },
+      }
+    )
   },
 }

@@ -189,12 +189,11 @@ describe('indexing', () => {
     expect(await index()).toMatchObject({ status: 'ERROR', lastError: OPDS_SIGN_IN_REQUIRED_MESSAGE })
     const { error } = await dispatch(setOpdsIndexEnabled.initiate({ ...catalog, enabled: true }))
     expect(error).toEqual({ error: 'OPDS_SIGN_IN_REQUIRED' })
-    const signedIn = await opdsSignIn.signInAgain(
-      await getServer(catalog.serverUuid),
-      { username: 'reader', password: 'secret' },
-      dispatch,
-    )
-    signedIn?.resume?.()
+    const signedIn = await opdsSignIn.signInAgain(await getServer(catalog.serverUuid), {
+      username: 'reader',
+      password: 'secret',
+    })
+    await signedIn?.finish(dispatch)
     await expect.poll(finishedIndex, patiently).toMatchObject({ status: 'READY', entriesIndexed: 5 })
   })
 

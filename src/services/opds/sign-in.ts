@@ -75,14 +75,14 @@ export const opdsSignIn: SourceSignIn = {
       },
     }
   },
-  async signInAgain(server, { username, password }, dispatch) {
+  async signInAgain(server, { username, password }) {
     const url = await findFeedUrl(server.baseUrl, username, password)
-    if (url !== server.baseUrl) await moveConnection(server, url, dispatch)
-    const key = serverPasswordKey(server.uuid)
-    await allowLoginAt(server.uuid, [url], username || null)
-    await (username ? saveCredential(key, password) : secureStore.remove(key))
     return {
-      resume() {
+      async finish(dispatch) {
+        if (url !== server.baseUrl) await moveConnection(server, url, dispatch)
+        const key = serverPasswordKey(server.uuid)
+        await allowLoginAt(server.uuid, [url], username || null)
+        await (username ? saveCredential(key, password) : secureStore.remove(key))
         invalidateServerToken(server.uuid, dispatch)
         dispatch(localApi.util.invalidateTags(['OpdsFeed']))
         void restartOpdsIndexesForServer(server.uuid, dispatch)
