@@ -3,7 +3,7 @@ import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { createNarrationState, pickEntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
 import { useListNarrationJobBooksQuery } from '#app/features/library/index-endpoints.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { HAS_NARRATION } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { startNarrationGeneration } from './requests.ts'
 import { useSpeakable } from './use-speakable.ts'
@@ -19,7 +19,7 @@ export function useCreateNarration(entry: EntryBook | null | undefined) {
     const job = pickEntryNarrationJob(entry, booksWithJobs)
     const state = createNarrationState({
       enabled: TTS_GENERATION_ENABLED,
-      platformSupported: !IS_ANDROID && speakable?.recorded !== false,
+      platformSupported: HAS_NARRATION && speakable?.recorded !== false,
       book: entry && { ...entry, narrationJob: job },
     })
     // A failed job is repeated for the copy that has it

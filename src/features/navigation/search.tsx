@@ -1,4 +1,7 @@
-import { createContext, use, useEffect, useMemo, useState, type ReactNode } from 'react'
+import { useNavigation } from 'expo-router'
+import { createContext, type ReactNode, use, useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { AndroidSearchField } from '#app/ui/controls/search-field.tsx'
 
 const SEARCH_DEBOUNCE_MS = 200
 
@@ -44,3 +47,20 @@ export const searchBarOptions = (set: (text: string) => void, placeholder: strin
   onCancelButtonPress: () => set(''),
   onChangeText: ({ nativeEvent }: { nativeEvent: { text: string } }) => set(nativeEvent.text),
 })
+
+/** A page's search field: on Android within the page, elsewhere in the header. */
+export function PageSearchField(props: {
+  value: string
+  onChangeText: (text: string) => void
+  placeholder: string
+  /** For Android's field. */
+  className?: string
+}) {
+  const { onChangeText, placeholder } = props
+  const navigation = useNavigation()
+  useLayoutEffect(() => {
+    if (!IS_ANDROID)
+      navigation.setOptions({ headerSearchBarOptions: searchBarOptions(onChangeText, placeholder) })
+  }, [navigation, onChangeText, placeholder])
+  return IS_ANDROID ? <AndroidSearchField {...props} /> : null
+}

@@ -10,10 +10,10 @@ import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { modelErrorKind } from '#app/features/transcripts/audio-source.ts'
 import { transcriptStopCopy } from '#app/features/transcripts/failures.ts'
+import { deviceRecognizer } from '#app/features/transcripts/recognizer.ts'
 import { modelProgressText, useSpeechModelProgress } from '#app/features/transcripts/speech-model.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { getSpeechModelStatus, linkedReadalongNative } from '#app/platform/speech/recognition.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import {
   useGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
@@ -154,7 +154,7 @@ export function PlaybackSettings() {
           rewind={{ ...defaultPreferences.automaticRewind, ...preferences.automaticRewind }}
         />
       )}
-      {!IS_ANDROID && shows('listening.speechModel') && <SpeechModelSection />}
+      {deviceRecognizer() && shows('listening.speechModel') && <SpeechModelSection />}
       {shows('listening.fennowMode') && (
         <SettingsSection label="Player">
           <SettingsCard>

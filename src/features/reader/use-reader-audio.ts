@@ -13,7 +13,7 @@ import { voduroLinkedAudioUuid } from '#app/features/reader/chrome/chrome-rules.
 import { isSerial } from '#app/features/serials/serial-kinds.ts'
 import { locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { HAS_NARRATION } from '#app/platform/system.ts'
 import { bookDoubleTapped } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import type { TextFormat } from './book-context.ts'
@@ -94,7 +94,7 @@ export function useReaderAudio({
   }
 
   const speakable = useSpeakable(bookUuid, book.ebook?.downloadStatus)
-  const speaks = (!hasRecording || isUnfinished) && !IS_ANDROID && speakable?.aloud !== false
+  const speaks = (!hasRecording || isUnfinished) && HAS_NARRATION && speakable?.aloud !== false
   const generateFromHere = async ({ href }: Locator) =>
     (await import('#app/features/narration/requests.ts')).startReadaloudStream(bookUuid, href, dispatch)
   // A readaloud of a server, also one that isn't downloaded, must not be replaced by a generated one

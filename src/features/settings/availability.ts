@@ -6,7 +6,7 @@ import {
   pageCurlOffered,
   useOffersTwoPageSpread,
 } from '#app/features/reader/settings/offers.ts'
-import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
+import { HAS_NARRATION, IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
 import type { SettingsAvailability } from './registry.ts'
 
 /** Returns which settings this build and this device support. */
@@ -16,7 +16,7 @@ export function useSettingsAvailability(): SettingsAvailability {
   return useMemo(
     () => ({
       devFeatures,
-      narration: !IS_ANDROID,
+      narration: HAS_NARRATION,
       readingAccounts: READING_ACCOUNTS_ENABLED,
       labs: LECTERN_LABS_ENABLED,
       devQa: LECTERN_LABS_ENABLED || devFeatures,

@@ -2,9 +2,7 @@ import { Stack } from 'expo-router'
 import { type ReactNode, useMemo } from 'react'
 import { Pressable, ScrollView, View } from 'react-native'
 import { MiniPlayerSpacer } from '#app/features/player/mini/mini-player-height.tsx'
-import { IS_ANDROID } from '#app/platform/system.ts'
-import { MaterialTabs } from '#app/ui/controls/material-tabs.tsx'
-import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
+import { ViewTabs } from '#app/ui/controls/view-tabs.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { ContentColumn, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
@@ -64,8 +62,6 @@ export function BookDetailsHeaderMenu({
   return <Stack.Screen options={options} />
 }
 
-const TABS_LABEL = 'Book detail sections'
-
 export const BookDetailsTabs = ({
   labels,
   selectedIndex,
@@ -76,23 +72,13 @@ export const BookDetailsTabs = ({
   onChangeIndex: (index: number) => void
 }) => (
   <View className="mb-5">
-    {IS_ANDROID ? (
-      <MaterialTabs
-        labels={labels}
-        selectedIndex={selectedIndex}
-        onChange={onChangeIndex}
-        accessibilityLabel={TABS_LABEL}
-      />
-    ) : (
-      <NativeSegmentedControl
-        fill
-        value={selectedIndex}
-        options={labels.map((label, value) => ({ label, value }))}
-        onChange={onChangeIndex}
-        accessibilityLabel={TABS_LABEL}
-        accessibilityHint="Switch between about, formats, chapters, notes, and history"
-      />
-    )}
+    <ViewTabs
+      labels={labels}
+      selectedIndex={selectedIndex}
+      onChange={onChangeIndex}
+      accessibilityLabel="Book detail sections"
+      accessibilityHint="Switch between about, formats, chapters, notes, and history"
+    />
   </View>
 )
 

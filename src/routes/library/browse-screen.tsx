@@ -3,31 +3,22 @@ import { type ReactNode, useMemo } from 'react'
 import { View } from 'react-native'
 import {
   HomeSearchProvider,
-  searchBarOptions,
+  PageSearchField,
   useHomeSearchDispatch,
   useHomeSearchInput,
 } from '#app/features/navigation/search.tsx'
-import { IS_ANDROID } from '#app/platform/system.ts'
-import { AndroidSearchField } from '#app/ui/controls/search-field.tsx'
 
 type Props = { title: string; searchPlaceholder?: string; children: ReactNode }
 
 function BrowseFrame({ title, searchPlaceholder, children }: Props) {
   const input = useHomeSearchInput()
   const setSearch = useHomeSearchDispatch()
-  const options = useMemo(
-    () => ({
-      title,
-      ...(searchPlaceholder &&
-        !IS_ANDROID && { headerSearchBarOptions: searchBarOptions(setSearch, searchPlaceholder) }),
-    }),
-    [title, searchPlaceholder, setSearch],
-  )
+  const options = useMemo(() => ({ title }), [title])
   return (
     <View className="flex-1">
       <Stack.Screen options={options} />
-      {IS_ANDROID && !!searchPlaceholder && (
-        <AndroidSearchField value={input} onChangeText={setSearch} placeholder={searchPlaceholder} />
+      {!!searchPlaceholder && (
+        <PageSearchField value={input} onChangeText={setSearch} placeholder={searchPlaceholder} />
       )}
       {children}
     </View>

@@ -5,9 +5,8 @@ import { LIST_SHORT_NAME_MAX_LENGTH } from '#app/database/shelves/list-names.ts'
 import { useCreateListMutation } from '#app/features/library/list-endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
-import { AndroidDialogActions } from '#app/ui/controls/form-actions.tsx'
+import { DialogActions } from '#app/ui/controls/form-actions.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { ContentColumn } from '#app/ui/layout/layout.tsx'
@@ -94,23 +93,12 @@ export function CreateListSheet({ ref, onCreate }: { ref: Ref<SheetHandle>; onCr
               onChangeText={setOwnShortName}
             />
           </View>
-          {IS_ANDROID ? (
-            <AndroidDialogActions
-              confirmLabel="Create"
-              confirmDisabled={incomplete}
-              onConfirm={confirm}
-              onCancel={cancel}
-            />
-          ) : (
-            <View className="flex-row gap-3">
-              <Button className="flex-1" disabled={incomplete} onPress={confirm}>
-                <Text>Create</Text>
-              </Button>
-              <Button className="flex-1" variant="outline" onPress={cancel}>
-                <Text>Cancel</Text>
-              </Button>
-            </View>
-          )}
+          <DialogActions
+            confirmLabel="Create"
+            confirmDisabled={incomplete}
+            onConfirm={confirm}
+            onCancel={cancel}
+          />
         </SheetBody>
       </SheetFrame>
     </BottomSheet>

@@ -12,13 +12,13 @@ import {
 import type { Server } from '#app/database/servers/servers.ts'
 import type { ServerHealthSummary, ServerStatus } from '#app/features/sources/health/health-rules.ts'
 import { countOf } from '#app/lib/format.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { LoginButton } from '#app/services/storyteller/login-button.tsx'
 import { useListBooksQuery } from '#app/services/storyteller/server-api.ts'
 import { Button } from '#app/ui/button.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { useForegroundPollInterval } from '#app/ui/layout/focus-hooks.ts'
+import { RowChevron } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { buildServerProcessingSummary, STATUS_LOOKS } from './status-texts.ts'
@@ -132,7 +132,7 @@ export function ConnectedServerRow({
           <Pill label={PROVIDER_FACTS[provider].name} color={serverColorHex(server)} />
           {status === 'disabled' && <Pill label="Disabled" color={NEUTRAL_SERVER_COLOR} />}
         </View>
-        {!IS_ANDROID && <Icon name="chevron.right" size={16} className="text-muted-foreground -me-1" />}
+        <RowChevron className="-me-1" />
       </Pressable>
       {(offersLogin || needsSignIn) && (
         <View className="px-5 pb-3">

@@ -6,9 +6,9 @@ import {
   settleSettingsSearch,
 } from '#app/core/reporting/usage.ts'
 import { useImportFromDevice } from '#app/features/import/use-import-from-device.ts'
+import { PageSearchField } from '#app/features/navigation/search.tsx'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useSettingsAvailability } from '#app/features/settings/availability.ts'
-import { PageSearchField } from '#app/features/settings/page-search-field.tsx'
 import type { SettingsRegistryEntry } from '#app/features/settings/registry.ts'
 import { LinkRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { searchSettings, settingsBreadcrumb } from '#app/features/settings/search.ts'
@@ -49,7 +49,12 @@ export function Settings() {
   useEffect(() => settleSettingsSearch, [])
   return (
     <SettingsScreen androidLargeTitle="Settings" keyboardShouldPersistTaps="handled">
-      <PageSearchField placeholder="Search" value={searchText} onChangeText={setSearchText} />
+      <PageSearchField
+        placeholder="Search"
+        value={searchText}
+        onChangeText={setSearchText}
+        className="mb-4"
+      />
       {query ? <SettingsSearchResults query={query} results={results} /> : <SettingsIndex />}
     </SettingsScreen>
   )

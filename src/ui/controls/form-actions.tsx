@@ -1,4 +1,5 @@
 import { View } from 'react-native'
+import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -28,6 +29,15 @@ export const FormPrimaryButton = ({
   </View>
 )
 
+type DialogActionsProps = {
+  confirmLabel: string
+  onConfirm: () => void
+  onCancel: () => void
+  confirmDisabled?: boolean
+  cancelLabel?: string
+  className?: string
+}
+
 /** The two text buttons at the end of an Android dialog or sheet. */
 export const AndroidDialogActions = ({
   confirmLabel,
@@ -36,14 +46,7 @@ export const AndroidDialogActions = ({
   confirmDisabled = false,
   cancelLabel = 'Cancel',
   className,
-}: {
-  confirmLabel: string
-  onConfirm: () => void
-  onCancel: () => void
-  confirmDisabled?: boolean
-  cancelLabel?: string
-  className?: string
-}) => (
+}: DialogActionsProps) => (
   <View className={cn('flex-row justify-end gap-2', className)}>
     <Button variant="ghost" onPress={onCancel}>
       <Text>{cancelLabel}</Text>
@@ -53,3 +56,21 @@ export const AndroidDialogActions = ({
     </Button>
   </View>
 )
+
+/** The buttons at the end of a sheet with a form. */
+export const DialogActions = ({
+  cancelLook = 'outline',
+  ...actions
+}: Omit<DialogActionsProps, 'cancelLabel' | 'className'> & { cancelLook?: 'outline' | 'secondary' }) =>
+  IS_ANDROID ? (
+    <AndroidDialogActions {...actions} />
+  ) : (
+    <View className="flex-row gap-3">
+      <Button className="flex-1" disabled={actions.confirmDisabled} onPress={actions.onConfirm}>
+        <Text>{actions.confirmLabel}</Text>
+      </Button>
+      <Button className="flex-1" variant={cancelLook} onPress={actions.onCancel}>
+        <Text>Cancel</Text>
+      </Button>
+    </View>
+  )

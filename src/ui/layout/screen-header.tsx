@@ -3,6 +3,7 @@ import { Pressable, TextInput, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Icon } from '#app/ui/icon.tsx'
+import { BACK_ICON } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { ContentColumn } from './layout.tsx'
@@ -21,8 +22,6 @@ export type HeaderSearch = {
   onChangeText: (text: string) => void
 }
 
-const backIcon = IS_ANDROID ? 'arrow.left' : 'chevron.left'
-
 const HeaderButton = ({ label, icon, accessibilityLabel = label, ...rest }: HeaderAction) => (
   <Pressable
     role="button"
@@ -34,7 +33,11 @@ const HeaderButton = ({ label, icon, accessibilityLabel = label, ...rest }: Head
     )}
   >
     {icon ? (
-      <Icon name={icon} size={IS_ANDROID ? 24 : 22} className={cn(icon === backIcon && 'rtl:-scale-x-100')} />
+      <Icon
+        name={icon}
+        size={IS_ANDROID ? 24 : 22}
+        className={cn(icon === BACK_ICON && 'rtl:-scale-x-100')}
+      />
     ) : (
       <Text className="text-primary px-2">{label}</Text>
     )}
@@ -82,7 +85,7 @@ export function ScreenHeader({
       <View className="min-h-13 flex-row items-center px-1.5">
         {/* Equal sides keep the title in the middle for as long as it fits */}
         <View className={cn('min-w-fit flex-row items-center', !IS_ANDROID && 'flex-1')}>
-          {onBack && <HeaderButton icon={backIcon} label="Back" onPress={onBack} />}
+          {onBack && <HeaderButton icon={BACK_ICON} label="Back" onPress={onBack} />}
           {left}
           {leftActions.map((action) => (
             <HeaderButton key={action.label} {...action} />

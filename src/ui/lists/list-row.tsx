@@ -6,6 +6,7 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 import { ariaProps } from '#app/ui/accessibility.ts'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
+import { RowChevron } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
@@ -140,7 +141,7 @@ export function ListRow({
       }) && (
         // In a view, because a symbol sets its own direction
         <View className="ms-2 -me-1">
-          <Icon name="chevron.right" size={16} className="text-muted-foreground rtl:-scale-x-100" />
+          <RowChevron />
         </View>
       )}
     </>

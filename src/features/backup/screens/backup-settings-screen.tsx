@@ -35,7 +35,7 @@ const FREQUENCIES: { value: Schedule; label: string }[] = [
 ]
 const RETENTIONS = RETENTION_OPTIONS.map((value) => ({ value, label: retentionLabel(value) }))
 
-const valueWithChevron = (value: string) => ({ trailing: <RowValue>{value}</RowValue>, chevron: !IS_ANDROID })
+const valueWithChevron = (value: string) => ({ trailing: <RowValue>{value}</RowValue>, chevron: true })
 
 const ActionRow = (row: { title: string; disabled: boolean; onPress: () => void }) => (
   <ListRow {...row} titleClassName="text-primary" chevron={false} />

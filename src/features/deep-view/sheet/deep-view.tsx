@@ -12,9 +12,9 @@ import { hasCurrentIndex } from '#app/features/deep-view/planning.ts'
 import type { EntityRecord } from '#app/features/deep-view/queries.ts'
 import { isIndexingLive } from '#app/features/deep-view/runner.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
+import { BACK_ICON } from '#app/ui/platform-icons.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { EntityList } from './entity-list.tsx'
@@ -102,7 +102,7 @@ export function DeepView({
           accessibilityLabel="Back"
           onPress={selected ? () => setSelected(null) : onBack}
         >
-          <Icon name={IS_ANDROID ? 'arrow.left' : 'chevron.left'} size={22} />
+          <Icon name={BACK_ICON} size={22} />
         </Button>
         <View className="min-w-0 flex-1 items-center">
           <Text role="heading" numberOfLines={1} className="max-w-full font-semibold">

@@ -5,7 +5,7 @@ import { useGetDownloadLimitUsageQuery } from '#app/features/downloads/downloade
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { countOf } from '#app/lib/format.ts'
-import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
+import { IN_BROWSER } from '#app/platform/system.ts'
 import {
   useGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
@@ -15,6 +15,7 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceLabel, ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
+import { RowChevron } from '#app/ui/platform-icons.tsx'
 import { ProgressBar } from '#app/ui/progress-bar.tsx'
 import { ReadaloudIcon } from '#app/ui/readaloud-icon.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
@@ -181,7 +182,7 @@ export function DownloadSettings() {
           className="flex-row items-center gap-3 px-5 py-4 active:opacity-60"
         >
           <StorageBar storage={storage} downloadBytes={totalBytes} kinds={kinds} />
-          {!IS_ANDROID && <Icon name="chevron.right" size={14} className="text-muted-foreground" />}
+          <RowChevron size={14} />
         </Pressable>
       </ListSection>
       {inProgress.length > 0 && (

@@ -1,12 +1,10 @@
 import { type Ref, useImperativeHandle, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { TimePicker } from '#app/platform/display/time-picker.tsx'
-import { IS_ANDROID } from '#app/platform/system.ts'
-import { Button } from '#app/ui/button.tsx'
-import { AndroidDialogActions } from '#app/ui/controls/form-actions.tsx'
+import { DialogActions } from '#app/ui/controls/form-actions.tsx'
 import {
-  type SheetHandle,
   TrueSheet,
+  type SheetHandle,
   type TrueSheetHandle,
   useSheetSurfaceProps,
 } from '#app/ui/sheets/true-sheet.tsx'
@@ -51,18 +49,7 @@ export function SleepUntilSheet({
           value={chosen}
           onChange={setChosen}
         />
-        {IS_ANDROID ? (
-          <AndroidDialogActions confirmLabel="Set" onConfirm={confirm} onCancel={cancel} />
-        ) : (
-          <View className="flex-row gap-3">
-            <Button className="flex-1" onPress={confirm}>
-              <Text>Set</Text>
-            </Button>
-            <Button variant="outline" className="flex-1" onPress={cancel}>
-              <Text>Cancel</Text>
-            </Button>
-          </View>
-        )}
+        <DialogActions confirmLabel="Set" onConfirm={confirm} onCancel={cancel} />
       </View>
     </TrueSheet>
   )

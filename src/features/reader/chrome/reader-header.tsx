@@ -5,7 +5,7 @@ import { type TextFormat, VoduroBookContext } from '#app/features/reader/book-co
 import { NavigationItem } from '#app/features/reader/contents/navigation-sheet.tsx'
 import { SettingsItem } from '#app/features/reader/settings/settings-sheet.tsx'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { BACK_ICON } from '#app/ui/platform-icons.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { DuoVoduroSideRail, headerButton } from './media-bars.tsx'
 import { useMediaHeaderItems } from './media-header.tsx'
@@ -36,7 +36,7 @@ export const ReaderHeader = memo(function ReaderHeader({
   const [navigation, setNavigation] = useState<Pick<SheetHandle, 'present'> | null>(null)
   const items = useMemo(
     () => ({
-      left: [headerButton('Back', IS_ANDROID ? 'arrow.left' : 'chevron.left', 'Back', closeMediaScreen)],
+      left: [headerButton('Back', BACK_ICON, 'Back', closeMediaScreen)],
       right: [
         headerButton('Font', 'textformat', 'Reading settings', () => settings?.present()),
         headerButton('Search', 'magnifyingglass', 'Search in book', () => onSearch()),

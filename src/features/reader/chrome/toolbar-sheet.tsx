@@ -1,9 +1,7 @@
 import { Fragment, type ReactNode, type Ref, type RefObject } from 'react'
 import { View } from 'react-native'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
-import { MaterialTabs } from '#app/ui/controls/material-tabs.tsx'
-import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
+import { ViewTabs } from '#app/ui/controls/view-tabs.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import {
@@ -74,25 +72,14 @@ export function SheetTabPanel({
   const shown = Math.max(0, Math.min(selectedIndex, tabs.length - 1))
   return (
     <View className="min-h-0 flex-1">
-      {IS_ANDROID ? (
-        <MaterialTabs
-          labels={tabs.map(({ label }) => label)}
-          selectedIndex={shown}
-          onChange={onChange}
-          accessibilityLabel={accessibilityLabel}
-        />
-      ) : (
-        <View className="px-6 py-3">
-          <NativeSegmentedControl
-            fill
-            value={shown}
-            options={tabs.map(({ label }, value) => ({ label, value }))}
-            onChange={onChange}
-            accessibilityLabel={accessibilityLabel}
-            accessibilityHint={accessibilityLabel && 'Switch between sections'}
-          />
-        </View>
-      )}
+      <ViewTabs
+        labels={tabs.map(({ label }) => label)}
+        selectedIndex={shown}
+        onChange={onChange}
+        accessibilityLabel={accessibilityLabel}
+        accessibilityHint={accessibilityLabel && 'Switch between sections'}
+        className="px-6 py-3"
+      />
       <Fragment key={shown}>{tabs[shown]?.content}</Fragment>
     </View>
   )

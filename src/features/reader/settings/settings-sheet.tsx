@@ -11,7 +11,7 @@ import {
   SheetTabPanel,
   ToolbarSheet,
 } from '#app/features/reader/chrome/toolbar-sheet.tsx'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { HAS_NARRATION } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { SettingsSection } from '#app/ui/settings/sections.tsx'
@@ -93,7 +93,7 @@ function useVoduroSettingsTabs({
         />,
       ),
     )
-  else if (!IS_ANDROID)
+  else if (HAS_NARRATION)
     tabs.push(tab('Narration', <NarrationTab bookUuid={bookUuid} onRequestClose={onRequestClose} />))
   return tabs
 }

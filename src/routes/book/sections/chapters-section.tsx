@@ -2,12 +2,12 @@ import { memo } from 'react'
 import { ActivityIndicator, Pressable, View } from 'react-native'
 import { orderChapters } from '#app/features/serials/serial-kinds.ts'
 import { getFallbackChapterTitle } from '#app/lib/publication/toc.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import type { ChapterOrder, ChapterList } from '#app/routes/book/chapters.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
 import type { MenuItem } from '#app/ui/menus/menu-config.ts'
+import { RowChevron } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { EmptyNote } from './pieces.tsx'
@@ -153,9 +153,7 @@ const ChapterRow = memo(function ChapterRow({
       {!opening && finished && (
         <Icon name="checkmark" size={16} accessibilityLabel="Finished" className="text-primary" />
       )}
-      {!opening && openable && !IS_ANDROID && (
-        <Icon name="chevron.right" size={16} className="text-muted-foreground" />
-      )}
+      {!opening && openable && <RowChevron />}
     </Pressable>
   )
 })

@@ -16,12 +16,12 @@ import type {
 } from '#app/features/history/session-history.ts'
 import type { SpotRow } from '#app/features/positions/spot-rows.ts'
 import { shortDateLabel } from '#app/features/statistics/labels.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import type { HistoryRow } from '#app/routes/book/details-data.ts'
 import { daysToBars } from '#app/ui/chart-scale.ts'
 import { StatsBarChart, StatsChartCard } from '#app/ui/charts.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { disclosureIcon, RowChevron } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { EmptyNote } from './pieces.tsx'
@@ -177,10 +177,6 @@ const TimeWithBook = ({ summary, secondsByFormat }: BookSessionHistory) => (
   </ListSection>
 )
 
-const DAY_CHEVRONS = IS_ANDROID
-  ? { open: 'chevron.up', closed: 'chevron.down' }
-  : { open: 'chevron.down', closed: 'chevron.right' }
-
 function DayRow({
   day,
   open,
@@ -217,7 +213,7 @@ function DayRow({
           <Text className="text-sm font-semibold tabular-nums">{duration}</Text>
           <SplitBar secondsByFormat={day.secondsByFormat} className="w-16" />
         </View>
-        <Icon name={DAY_CHEVRONS[open ? 'open' : 'closed']} size={14} className="text-muted-foreground" />
+        <Icon name={disclosureIcon(open)} size={14} className="text-muted-foreground" />
       </Pressable>
       {open && <DaySessions day={day} sourceLabels={sourceLabels} />}
     </View>
@@ -276,6 +272,6 @@ const SpotListRow = ({ spot, onPress }: { spot: SpotRow; onPress: (spot: SpotRow
     {spot.percent !== null && (
       <Text variant="muted" className="text-sm tabular-nums">{`${spot.percent}%`}</Text>
     )}
-    {!IS_ANDROID && <Icon name="chevron.right" size={14} className="text-muted-foreground" />}
+    <RowChevron size={14} />
   </Pressable>
 )

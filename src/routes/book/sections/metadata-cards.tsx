@@ -10,6 +10,7 @@ import { GlassCard } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
 import { systemIcon, type MenuItem } from '#app/ui/menus/menu-config.ts'
+import { RowChevron } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
@@ -96,7 +97,7 @@ const Card = ({
       >
         {label}
       </Text>
-      {opens && !IS_ANDROID && <Icon name="chevron.right" size={13} className="text-muted-foreground" />}
+      {opens && <RowChevron size={13} />}
     </View>
     <View className="grow items-center justify-center gap-0.5">{children}</View>
   </GlassCard>

@@ -12,11 +12,10 @@ import {
 } from '#app/features/sources/health/connection-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { alertFailure, showConfirmation } from '#app/platform/display/dialogs.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { Field } from '#app/routes/servers/form-fields.tsx'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { Button, type ButtonVariant } from '#app/ui/button.tsx'
-import { AndroidDialogActions } from '#app/ui/controls/form-actions.tsx'
+import { DialogActions } from '#app/ui/controls/form-actions.tsx'
 import { SwipeDeleteRow } from '#app/ui/lists/swipe-delete.tsx'
 import { BottomSheet } from '#app/ui/sheets/bottom-sheet.tsx'
 import { SheetFrame } from '#app/ui/sheets/sheet-frames.tsx'
@@ -114,23 +113,13 @@ function ConnectionForm({
           {syncErrorMessage(error)}
         </Text>
       )}
-      {IS_ANDROID ? (
-        <AndroidDialogActions
-          confirmLabel={confirmLabel}
-          confirmDisabled={disabled}
-          onConfirm={confirm}
-          onCancel={close}
-        />
-      ) : (
-        <View className="flex-row gap-3">
-          <Button className="flex-1" disabled={disabled} onPress={confirm}>
-            <Text>{confirmLabel}</Text>
-          </Button>
-          <Button className="flex-1" variant="secondary" onPress={close}>
-            <Text>Cancel</Text>
-          </Button>
-        </View>
-      )}
+      <DialogActions
+        confirmLabel={confirmLabel}
+        confirmDisabled={disabled}
+        onConfirm={confirm}
+        onCancel={close}
+        cancelLook="secondary"
+      />
     </SheetFrame>
   )
 }
