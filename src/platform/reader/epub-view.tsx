@@ -160,8 +160,6 @@ export function EPUBView(props: EPUBViewProps) {
     latest.current = { props, settings, marks, menusUp, locator }
   })
 
-  // A change of the reading direction opens the book again
-  const layout = `${bookUuid} ${readingProgression}`
   useEffect(() => {
     const now = () => latest.current.props
     const events: ReaderEvents = {
@@ -178,21 +176,18 @@ export function EPUBView(props: EPUBViewProps) {
         emitNativeEvent('storyteller:keydown', { keyCode: step > 0 ? keyCodes.forward : keyCodes.backward }),
       outsideLink: (address) => void openOutside(address),
     }
-    const reader = holdReader(
-      layout.slice(0, layout.lastIndexOf(' ')),
-      container.current as unknown as HTMLElement,
-      {
-        prewarm,
-        events,
-        state: () => latest.current,
-      },
-    )
+    const reader = holdReader(bookUuid, container.current as unknown as HTMLElement, {
+      prewarm,
+      events,
+      state: () => latest.current,
+    })
     held.current = reader
     return () => {
       held.current = undefined
       reader.release()
     }
-  }, [layout, prewarm])
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a new direction opens the book again
+  }, [bookUuid, readingProgression, prewarm])
 
   useEffect(() => held.current?.with((reader) => reader.setSettings(settings)), [settings])
   useEffect(() => held.current?.with((reader) => reader.setMarks(marks)), [marks])
