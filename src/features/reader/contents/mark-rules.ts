@@ -42,9 +42,15 @@ export const areTwins = (a: Mark, b: Mark) => a.bookUuid !== b.bookUuid && isSam
 
 /** Returns the marks of an entry, without those that several copies have. The mark of this copy is preferred. */
 export function withoutTwins<T extends Mark>(marks: readonly T[], bookUuid: string): T[] {
-  const kept: T[] = []
+  const keptByWords = new Map<string, T[]>()
   const isOwn = (mark: T) => mark.bookUuid === bookUuid
-  for (const mark of [...marks.filter(isOwn), ...marks.filter((each) => !isOwn(each))])
-    if (!kept.some((other) => areTwins(mark, other))) kept.push(mark)
-  return kept
+  return [...marks.filter(isOwn), ...marks.filter((each) => !isOwn(each))].filter((mark) => {
+    // A book can have thousands of marks. In a text, only those of the same words can be twins
+    const words = isAudioLocator(mark.locator) ? '' : letters(mark.locator.text?.highlight)
+    const kept = keptByWords.get(words) ?? []
+    if (kept.some((other) => areTwins(mark, other))) return false
+    kept.push(mark)
+    keptByWords.set(words, kept)
+    return true
+  })
 }
