@@ -100,7 +100,7 @@ test('an author is found, and leads to a series and its book', async () => {
 test("a source's page leads to its books and its genres, each with a search of its own", async () => {
   await page.goto(`${host.origin}/library`)
   await page.getByTestId('server-row-opds_manual').click()
-  await seen(page, 'Books you got from this catalog').waitFor()
+  await seen(page, 'Books of this catalog').waitFor()
   await button('Downloaded Books').click()
   await page
     .getByRole('list', { name: 'Downloaded Books grid' })
