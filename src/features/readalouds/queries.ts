@@ -49,6 +49,8 @@ export async function markGeneratedReadaloudComplete(
     status: 'ALIGNED',
     downloadStatus: 'DOWNLOADED',
     downloadProgress: 100,
+    // Otherwise the clean-up would compare it with the server's files
+    downloadedBytes: null,
     updatedAt: new Date().toISOString(),
   } as const
   const generated = 'true'
