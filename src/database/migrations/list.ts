@@ -164,7 +164,8 @@ import { replacedFilesDown, replacedFilesUp } from './steps/1864000000000_replac
 const nothing: Migration = { up: async () => {}, down: async () => {} }
 
 /**
- * The migrations of the library database. They run in the order of `migrationNames`, to which a new one is added, too. A released migration must never change.
+ * The migrations of the library database. They run in the order of `migrationNames`, to which a new one is added, too.
+ * A released migration must never change.
  */
 export const migrations: Record<MigrationName, Migration> = {
   '1762703910761_readium_v3': readiumV3,

@@ -25,7 +25,7 @@ function addressName(url: string): string | null {
 }
 
 /** Servers ignore the case of names. */
-const accountOf = (username: string | null): string => username?.trim().toLowerCase() ?? ''
+export const accountOf = (username: string | null): string => username?.trim().toLowerCase() ?? ''
 /** An unknown account can be any. */
 export function isSameAccount(a: string | null, b: string | null): boolean {
   const [one, other] = [accountOf(a), accountOf(b)]

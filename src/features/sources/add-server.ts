@@ -3,7 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { listAllServerConnections } from '#app/database/servers/connections.ts'
 import { getServerDisplayName, PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
-import { addressesOf, instanceIdOf } from '#app/database/servers/server-identity.ts'
+import { accountOf, addressesOf, instanceIdOf } from '#app/database/servers/server-identity.ts'
 import { getServer, getServers, type Server } from '#app/database/servers/servers.ts'
 import { isServerAddress, normalizeSourceUrl, readSourceUrl } from '#app/database/servers/sources.ts'
 import { clearServerReauth, markServerSyncError } from '#app/features/library/slice.ts'
@@ -64,8 +64,7 @@ async function findAdded({
       (addressesOf(server, connections).some((address) => normalizeSourceUrl(address) === baseUrl) ||
         (!!instanceId && instanceIdOf(server) === instanceId)),
   )
-  const nameOf = (account: string | null) => account?.trim().toLowerCase() ?? ''
-  const same = there.find((server) => nameOf(server.username) === nameOf(username))
+  const same = there.find((server) => accountOf(server.username) === accountOf(username))
   if (same) return same
   for (const server of there)
     if (!(server.username && username) && !(await readLoginScope(server.uuid))) return server

@@ -131,8 +131,8 @@ async function pruneICloudBackups(keep: number, justUploaded: string): Promise<v
 type MirrorResult = { status: 'uploaded' | 'unavailable' | 'empty' } | { status: 'failed'; message: string }
 
 /**
- * Uploads a backup and keeps the newest `keep` of this device on the drive. An empty library is never uploaded, because it would
- * replace a full one.
+ * Uploads a backup and keeps the newest `keep` of this device on the drive. An empty library is never uploaded,
+ * because it would replace a full one.
  */
 export async function mirrorBackupToICloud(
   { name, uri, manifest, sizeBytes }: BackupEntry,

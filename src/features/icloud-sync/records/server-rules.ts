@@ -107,8 +107,9 @@ export const isSameAddress = (a: string, b: string): boolean =>
   comparableUrl(openAddress(a)) === comparableUrl(openAddress(b))
 
 /**
- * Returns the same server if the user has also added it on this device, at whatever address. A Plex machine has an entry for each of its
- * libraries, and a user can have several accounts on any other server. A record without an account matches all of them.
+ * Returns the same server if the user has also added it on this device, at whatever address. A Plex machine has an
+ * entry for each of its libraries, and a user can have several accounts on any other server. A record without an
+ * account matches all of them.
  */
 export function matchLocalServer(
   { provider, baseUrl, username, plexMachineIdentifier, plexSectionId, bookNamespace }: SyncedServer,
