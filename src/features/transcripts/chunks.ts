@@ -10,13 +10,16 @@ export type Chunk = { track: number; chunk: number }
 
 /**
  * Returns a key for an audio file that stays the same when the token or the server in its URI changes. It is the whole
- * path on a server, as some servers call every file "content", or every episode "audio.mp3".
+ * path on a server, as some servers call every file "content", or every episode "audio.mp3". A Storyteller stream has
+ * the names of the downloaded files after "listen", so that a download keeps what was recognised before it.
  */
 export function trackKeyOf(uri: string): string {
   const path = uri.split(/[?#]/, 1)[0]!
   // Between the number of a Plex part and its name is the time of its last change
   const part = /\/library\/parts\/(\d+)\/[^/]+\/(file\.[^/]*)$/.exec(path)
-  return part ? `${part[1]}-${part[2]}` : decodeUriOrKeep(path.replace(/^https?:\/\/[^/]*\/|^.*\//i, ''))
+  return part
+    ? `${part[1]}-${part[2]}`
+    : decodeUriOrKeep(path.replace(/^https?:\/\/[^/]*\/(?:.*\/listen\/)?|^.*\//i, ''))
 }
 
 export const isLocalTrack = ({ uri }: { uri: string }): boolean =>

@@ -13,6 +13,7 @@ test.each([
   ['https://s/a/One%20Two.mp3?token=1#t=3', 'a/One Two.mp3'],
   ['http://home:3000/api/v1/audiobooks/7/assets/b/content', 'api/v1/audiobooks/7/assets/b/content'],
   ['file:///books/7/One%20Two.mp3', 'One Two.mp3'],
+  ['https://s/api/v2/books/7/listen/One%20Two.mp3', 'One Two.mp3'],
   ['https://s/library/parts/812/17/file.m4b?X=1', '812-file.m4b'],
   ['file:///100%.mp3', '100%.mp3'],
 ])('the key of %s', (uri, key) => expect(trackKeyOf(uri)).toBe(key))
