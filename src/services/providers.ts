@@ -131,7 +131,7 @@ export type Provider = {
 }
 
 /** The code of a source is loaded when it is first needed. Each module exports its `provider`. */
-const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provider }>>> = {
+const providers: Record<ServerProvider, () => Promise<{ provider: Provider }>> = {
   storyteller_manual: () => import('./storyteller/provider.ts'),
   audiobookshelf_manual: () => import('./audiobookshelf/provider.ts'),
   bookorbit_manual: () => import('./bookorbit/provider.ts'),

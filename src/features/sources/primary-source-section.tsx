@@ -7,13 +7,15 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { useListServersQuery, useSetServersPrimaryForMutation } from './server-endpoints.ts'
 
-const OFFERED_FORMATS: Partial<Record<ServerProvider, BookFormat[]>> = {
+/** Null: its books are on no other source. */
+const OFFERED_FORMATS: Record<ServerProvider, BookFormat[] | null> = {
   storyteller_manual: ['readaloud', 'ebook', 'audiobook'],
   lectern_cloud: ['readaloud', 'ebook', 'audiobook'],
   bookorbit_manual: ['ebook', 'audiobook', 'readaloud'],
   opds_manual: ['ebook'],
   plex_manual: ['audiobook'],
   audiobookshelf_manual: ['audiobook'],
+  patreon_manual: null,
 }
 const ROWS = {
   ebook: { title: 'Primary for Ebooks', icon: 'book.closed' },

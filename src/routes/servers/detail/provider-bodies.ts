@@ -13,11 +13,12 @@ import { StorytellerContent } from './storyteller-content.tsx'
 export type ServerBodyProps = { server: Server; connection: ServerConnectionView | undefined }
 
 /** The sections of a server's page that depend on its provider. */
-export const PROVIDER_BODIES: Partial<Record<ServerProvider, ComponentType<ServerBodyProps>>> = {
+export const PROVIDER_BODIES: Record<ServerProvider, ComponentType<ServerBodyProps> | null> = {
   bookorbit_manual: BookOrbitContent,
   storyteller_manual: StorytellerContent,
   plex_manual: PlexContent,
   patreon_manual: PatreonContent,
   opds_manual: OpdsContent,
   audiobookshelf_manual: AudiobookshelfContent,
+  lectern_cloud: null,
 }
