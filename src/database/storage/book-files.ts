@@ -44,13 +44,19 @@ async function move(from: string, to: string): Promise<boolean> {
 
 export const BOOKS_AWAY_MESSAGE =
   "The folder with your books can't be found. Connect its disk, then try again."
+export class BooksAwayError extends Error {
+  override name = 'BooksAwayError'
+  constructor() {
+    super(BOOKS_AWAY_MESSAGE)
+  }
+}
 /**
  * Throws when the disk with all books is away: their folder is missing or empty then. Ask this before a missing file
  * changes what is stored about a book.
  */
 export async function requireBooksFolder(): Promise<void> {
   const folder = getBooksDirectoryUrl()
-  if (!(await files.exists(folder)) || !(await files.list(folder)).length) throw new Error(BOOKS_AWAY_MESSAGE)
+  if (!(await files.exists(folder)) || !(await files.list(folder)).length) throw new BooksAwayError()
 }
 
 export const ensureBookDirectory = (bookUuid: string): Promise<void> => ensure(getBookDirUrl(bookUuid))

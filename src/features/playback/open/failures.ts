@@ -4,7 +4,7 @@ import { providerTag } from '#app/core/reporting/report-helpers.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { BOOKS_AWAY_MESSAGE, requireBooksFolder } from '#app/database/storage/book-files.ts'
+import { BOOKS_AWAY_MESSAGE, BooksAwayError, requireBooksFolder } from '#app/database/storage/book-files.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { unpackAgain } from '#app/features/downloads/runners/archive.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
@@ -34,7 +34,7 @@ export async function raisePlaybackIssue(
   book: EntryBook,
   failure?: unknown,
 ): Promise<void> {
-  const isAway = failure instanceof Error && failure.message === BOOKS_AWAY_MESSAGE
+  const isAway = failure instanceof BooksAwayError
   if (isAway || isDiskFull(failure)) {
     const [message, cause] = isAway ? [BOOKS_AWAY_MESSAGE, 'books-away'] : [DISK_FULL_MESSAGE, 'disk-full']
     dispatch(playbackIssueRaised({ bookUuid: book.uuid, message, cause, serverUuid: null }))
