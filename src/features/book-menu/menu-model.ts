@@ -1,5 +1,6 @@
 import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import { getListenOpenFormat, getReadOpenFormat } from '#app/features/library/action-model.ts'
+import { isDownloadActive } from '#app/features/library/download-status.ts'
 import { buildDownloadItems, buildListItems, buildTrackingItems, buildVersionItems } from './menu-families.ts'
 import type {
   BookMenuInput,
@@ -137,7 +138,9 @@ const BOOK_MENU_ITEMS: Readonly<Record<string, BookMenuEntry>> = {
     title: 'Delete Generated Audio',
     symbol: 'trash',
     isDestructive: true,
-    isVisible: ({ book }) => book?.readaloud?.generated === 'true',
+    // Until the server's readaloud has replaced it, that download can be cancelled
+    isVisible: ({ book }) =>
+      book?.readaloud?.generated === 'true' && !isDownloadActive(book.readaloud.downloadStatus),
   },
   'mark-finished': {
     kind: 'action',

@@ -111,14 +111,19 @@ export type BookDownloadActionItem = {
   state: 'downloaded' | 'inProgress' | 'ready'
 }
 
-/** Audio made on this device is left out: the narration actions remove it. */
+/** Audio made on this device is left out, unless a download replaces it: the narration actions remove it. */
 export const buildBookDownloadActionItems = ({
   book,
   availableFormats,
   downloadedFormats,
 }: BookFormats): BookDownloadActionItem[] =>
   availableFormats
-    .filter((format) => format !== 'readaloud' || book?.readaloud?.generated !== 'true')
+    .filter(
+      (format) =>
+        format !== 'readaloud' ||
+        book?.readaloud?.generated !== 'true' ||
+        isDownloadActive(book.readaloud.downloadStatus),
+    )
     .map((format) => {
       const word = getFormatLabel(format)
       if (downloadedFormats.includes(format)) return { format, label: `Remove ${word}`, state: 'downloaded' }

@@ -103,12 +103,13 @@ test("a server's readaloud can replace audio that was generated here, but only i
     await expect.poll(afterRetry, { timeout: 9000 }).toBe('DOWNLOADED')
     expect(await getReadaloudByBookUuid(uuid)).toMatchObject({ generated: 'true', swapRequestedAt: null })
     expect(await files.readText(`${folder}recorded.mp3`)).toBe('hours of work')
+    return store.getState().undoToast.current?.message
   }
   // The server has lost the file, or sends something else
   for (const reply of [json({}, 404), { body: 'PK damaged' }]) {
     peer.fail(FILES, { reply })
     await replace()
-    await recordingStays()
+    expect(await recordingStays()).toContain('The audio made on this device stays.')
     peer.clearFaults()
   }
   const held = Promise.withResolvers<void>()
