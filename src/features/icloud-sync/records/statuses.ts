@@ -45,9 +45,11 @@ function reconcileStatuses(
     // Includes a status that was changed and changed back since the last pass
     const isEdited = byReader && (isChanged || (!isRestored && setAt > (last?.timestamp ?? 0)))
     const isLatest = isEdited && (isRestored || (!!theirs && setAt > theirs.timestamp))
+    // Published with its new time even if it is the same: otherwise a device whose clock is behind couldn't change it
+    const isSetAgain = isLatest && setAt <= now
     if (theirs && !isLatest && (!last || theirs.timestamp > last.timestamp)) {
       if (theirs.status !== status) applies.push({ bookKey, ...theirs })
-    } else if ((isChanged || isLatest) && theirs?.status !== status) {
+    } else if (isSetAgain || ((isChanged || isLatest) && theirs?.status !== status)) {
       // Later than the replaced one, even if the clock of its device is ahead
       record.set(bookKey, {
         status,
