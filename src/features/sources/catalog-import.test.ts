@@ -105,7 +105,7 @@ test('a book that its source lists again has all that the reader made of it', as
 
   await removeUnlistedBooks('loans', [uuid])
   expect((await getListMemberCounts()).get(list)).toBeUndefined()
-  await runLibraryCleanup()
+  await runLibraryCleanup({ measureFiles: false })
   await upsertServerLibraryBooks('loans', [remote('novel')])
   expect(await getBook(uuid)).toMatchObject({
     title: 'My title',
