@@ -8,6 +8,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { TBR_LIST_SLUG, TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
+import { unlinkDeletedList } from '#app/features/reading-accounts/queries.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { listMembershipsArrived } from '#app/store/actions.ts'
@@ -236,6 +237,7 @@ export async function syncListsOnce(dispatch: AppDispatch) {
         counts.tombstoned++
       } else if (decision.action === 'delete-local') {
         await db.deleteFrom('list').where('uuid', '=', uuid).execute()
+        await unlinkDeletedList(uuid)
         counts.deletedLocally++
       }
       baseKeys.delete(uuid)
