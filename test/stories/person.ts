@@ -414,8 +414,14 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
       last = null
     },
 
+    /** Does something else. Nothing may move or play meanwhile. */
     async wait(seconds: number) {
-      if (!isListening && !isSpeaking) await clock.pass(seconds * 1000)
+      if (isListening || isSpeaking) return
+      const before = computers.app.page()?.index
+      await clock.pass(seconds * 1000)
+      const after = computers.app.page()?.index
+      if (before !== after) return `turns from page ${before} to page ${after} by itself`
+      if ((await press((app) => app.heard()))?.isPlaying) return 'plays by itself'
     },
     async reload() {
       await close(800)
