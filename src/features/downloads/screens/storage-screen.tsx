@@ -9,6 +9,7 @@ import {
   normalizeCoverCacheLimitMb,
 } from '#app/core/preferences/cover-cache-limit.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import { BooksAwayError } from '#app/database/storage/book-files.ts'
 import {
   coverCacheSupported,
   coverCacheUsage,
@@ -103,6 +104,7 @@ function LibraryDataSection() {
     try {
       setText(describeCleanupSummary(await runLibraryCleanup({ dispatch, reason: 'settings' })))
     } catch (error) {
+      if (error instanceof BooksAwayError) return setText(error.message)
       logger.error('[library-cleanup] run from Settings failed', error)
       setText('Could not finish. Try again.')
     }

@@ -7,6 +7,7 @@ import { addReportBreadcrumb } from '#app/core/reporting/crash-reports.ts'
 import { db } from '#app/database/handles.ts'
 import { reelectGroupOfBook, selfHealGroups } from '#app/database/links/primary-election.ts'
 import {
+  BooksAwayError,
   deleteDownloadedFiles,
   deleteLocalBookFiles,
   getDownloadedBytes,
@@ -197,7 +198,11 @@ export function scheduleLibraryCleanupAfterSync(serverUuid: string, dispatch: Ap
     async () => {
       state.deferred = false
       await runLibraryCleanup({ dispatch, reason: 'after sync' }).catch((error: unknown) =>
-        logger.error('[library-cleanup] run after sync failed', error),
+        // An error is reported as a crash
+        logger[error instanceof BooksAwayError ? 'warn' : 'error'](
+          '[library-cleanup] run after sync failed',
+          error,
+        ),
       )
     },
     { minDelayMs: 4000 },
