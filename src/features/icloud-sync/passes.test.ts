@@ -188,6 +188,45 @@ test('themes, fonts and pronunciations that were made apart are joined, and what
   await updatePreference('colorThemes', colorThemes)
 })
 
+test('a theme that is added while the settings are compared stays, beside that of another device', async () => {
+  const theme = (name: string) => ({ name, foreground: '#000', background: '#fff', isDark: false })
+  const { colorThemes } = await getPreferences()
+  await write('Settings_colorThemes', 'Setting', {
+    value: JSON.stringify([...colorThemes, theme('From there')]),
+    timestamp: Date.now() + 180_000,
+  })
+  const fetch = cloud!.records.fetch.bind(cloud!.records)
+  const slowly = vi.spyOn(cloud!.records, 'fetch').mockImplementation(async (names) => {
+    if (names.includes('Settings_zenMode'))
+      await updatePreference('colorThemes', [...colorThemes, theme('Late')])
+    return fetch(names)
+  })
+  await sync()
+  slowly.mockRestore()
+  await sync()
+  const names = (await getPreferences()).colorThemes.map(({ name }) => name)
+  expect(names).toEqual(expect.arrayContaining(['From there', 'Late']))
+  await updatePreference('colorThemes', colorThemes)
+})
+
+test('a theme can be changed again after the clock was set right', async () => {
+  const { colorThemes } = await getPreferences()
+  const change = (background: string) =>
+    updatePreference('colorThemes', [
+      ...colorThemes,
+      { name: 'Mine', foreground: '#000', background, isDark: false },
+    ])
+  const ahead = Date.now() + 600_000
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(ahead)
+  await change('#eee')
+  await sync()
+  clock.mockRestore()
+  await change('#ddd')
+  for (let round = 0; round < 2; round++) await sync()
+  expect((await getPreferences()).colorThemes.at(-1)).toMatchObject({ name: 'Mine', background: '#ddd' })
+  await updatePreference('colorThemes', colorThemes)
+})
+
 test('a list waits for its books, keeps a file of this device, and a copy of it never beats an older edit', async () => {
   await write('ListIndex', 'ListIndex', { listUuids: '["l"]' })
   await write('List_l', 'List', { name: 'Summer', bookKeys: '["key-b","key-late","key-a"]', updatedAt: 1000 })

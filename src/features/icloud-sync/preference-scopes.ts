@@ -197,7 +197,9 @@ export function joinNamedLists(
   for (const entryName of new Set([...before.keys(), ...own.keys()])) {
     const [was, is] = [before.get(entryName), own.get(entryName)]
     if (isEqual(was, is) || !isEqual(was, joined.get(entryName))) continue
-    const edit = { entry: is ?? null, updatedAt: Date.now() }
+    // Later than the edit that it replaces, even if the clock of that one's device is ahead
+    const updatedAt = Math.max(Date.now(), (all.get(entryName)?.updatedAt ?? 0) + 1)
+    const edit = { entry: is ?? null, updatedAt }
     all.set(entryName, edit)
     apply(entryName, edit.entry)
   }

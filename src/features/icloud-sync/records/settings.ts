@@ -1,3 +1,4 @@
+import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getPreferences, mergeStoredPreferences } from '#app/database/preferences.ts'
@@ -48,7 +49,7 @@ function decodeSetting(name: PreferenceName, text: string, local: unknown): unkn
 
 export async function syncSettingsOnce(dispatch: AppDispatch) {
   const [preferences, snapshots] = await Promise.all([getPreferences(), openSnapshots('icloudSyncState')])
-  const snapshotIn = snapshots.size
+  const before = new Map(snapshots)
   const counts = { pushed: 0, pulled: 0, skipped: 0, failed: 0, remoteMissing: 0 }
   const pulled: PreferenceChange[] = []
 
@@ -173,12 +174,19 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
       failuresInARow++
     }
   }
-  // Like a change by the user, so that the theme, the icon and others are updated
-  for (const change of pulled)
-    await dispatch(preferenceEndpoints.endpoints.updateGlobalPreference.initiate(change)).unwrap()
+  for (const change of pulled) {
+    // Like a change by the user, so that the theme, the icon and others are updated
+    const update = () => dispatch(preferenceEndpoints.endpoints.updateGlobalPreference.initiate(change))
+    const recordName = preferenceRecordName(change.name)!
+    const last = before.get(recordName)
+    // If the user has changed it during this pass, the next one compares that with the record
+    if (isEqual((await getPreferences())[change.name], preferences[change.name])) await update().unwrap()
+    else if (last) snapshots.set(recordName, last)
+    else snapshots.delete(recordName)
+  }
   await snapshots.save()
   logger.info(
-    `[icloud-sync] settings pass: ${countsLine({ ...counts, snapshotIn, snapshotOut: snapshots.size })}`,
+    `[icloud-sync] settings pass: ${countsLine({ ...counts, snapshotIn: before.size, snapshotOut: snapshots.size })}`,
   )
   return { ...counts, pulledKeys: pulled.map(({ name }) => name) }
 }
