@@ -113,8 +113,7 @@ test.each([1, 2, 3])(
         if (!peer.books.has(book.record.uuid)) return
         for (let round = 0; round < 2; round++) await syncAll()
         peer.books.delete(book.record.uuid)
-        const { status } = book.record
-        book.record = Object.assign(addBook(books.indexOf(book)), { status })
+        book.record = addBook(books.indexOf(book))
         await syncAll()
       },
       async (_, book) => {
