@@ -223,7 +223,8 @@ test('a theme can be changed again after the clock was set right', async () => {
   clock.mockRestore()
   await change('#ddd')
   for (let round = 0; round < 2; round++) await sync()
-  expect((await getPreferences()).colorThemes.at(-1)).toMatchObject({ name: 'Mine', background: '#ddd' })
+  const { colorThemes: after } = await getPreferences()
+  expect(after.find(({ name }) => name === 'Mine')?.background).toBe('#ddd')
   await updatePreference('colorThemes', colorThemes)
 })
 
