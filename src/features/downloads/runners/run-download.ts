@@ -33,7 +33,6 @@ import { localApi } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { describeTarget, type DownloadJob, downloadStage, type SourceDownloader } from './download-job.ts'
 import { createProgressWriter } from './progress.ts'
-import { settleDownloadFailure } from './settle-failure.ts'
 
 const LOG_PREFIX = '[downloadListener]'
 
@@ -78,6 +77,7 @@ async function fail(
   logger.error(`Failed to download ${describeTarget(target)} during ${stage}: ${downloadErrorMessage(error)}`)
   logger.info(`${logPrefix} failure details for ${describeTarget(target)}`, stage, error)
   const source = downloader?.source ?? 'unknown'
+  const { settleDownloadFailure } = await import('./settle-failure.ts')
   const kind = await settleDownloadFailure({ ...target, dispatch, error, logPrefix, source, stage, tags })
   if (kind === 'already-settled') return
   if (kind === 'permanent' && target.format === 'readaloud')

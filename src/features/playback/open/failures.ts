@@ -6,7 +6,6 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { BOOKS_AWAY_MESSAGE, BooksAwayError, requireBooksFolder } from '#app/database/storage/book-files.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
-import { unpackAgain } from '#app/features/downloads/runners/archive.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import {
@@ -109,7 +108,9 @@ export async function condemnMissingDownload(
     localUriFor: (href) => getLocalBookFileUrl(bookUuid, format, href),
     fileExists: async (uri) => (await files.exists(uri)) || files.exists(encodeURI(uri)),
   })
-  if (intact || (await unpackAgain({ bookUuid, format }))) return false
+  if (intact) return false
+  const { unpackAgain } = await import('#app/features/downloads/runners/archive.ts')
+  if (await unpackAgain({ bookUuid, format })) return false
   await requireBooksFolder()
   openLog.warn('DOWNLOADED row has no file on disk; marking not downloaded', {
     bookUuid,
