@@ -46,8 +46,7 @@ export function usePrimaryActions(
     const { mode, seenRunning } = pending.current
     const download = mode === 'read' ? readDownload : listenDownload
     const step = pendingOpenStep(download, seenRunning)
-    if (step === 'wait') pending.current.seenRunning = download.kind === 'busy'
-    else pending.current = null
+    pending.current = step === 'wait' ? { mode, seenRunning: download.kind === 'busy' } : null
     if (step !== 'open') return
     logger.info(`[book] opening after its download: ${mode}`)
     openDownloaded(mode)
@@ -55,13 +54,11 @@ export function usePrimaryActions(
 
   function press(mode: OpenMode) {
     const plan = planPress(mode, state)
-    const asked = plan.open === 'later' ? { mode, seenRunning: !plan.fetch } : null
-    pending.current = asked
+    pending.current = plan.open === 'later' ? { mode, seenRunning: !plan.fetch } : null
     if (plan.open === 'now') open(mode)
     if (!plan.fetch) return
     void startDownload({ bookUuid: plan.fetch.holderUuid, format: plan.fetch.format }).then((accepted) => {
-      // The user may have chosen the book's file meanwhile, and pressed again
-      if (!accepted && pending.current === asked) pending.current = null
+      if (!accepted) pending.current = null
     })
   }
 
