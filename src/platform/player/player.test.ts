@@ -57,6 +57,14 @@ test('a place is noted once the listener has chosen it, and then counts wherever
   expect(await recorded()).toMatchObject({ totalProgression: 0.6, rewound: true })
   await player.seekBy(-30)
   expect(await recorded()).toMatchObject({ totalProgression: 0.5, rewound: true })
+
+  await player.loadTracks(tracks)
+  await player.clearRecordedPosition('book', Date.now())
+  await player.seekTo('1.mp3', 0)
+  await player.play()
+  await player.pause()
+  expect(await recorded()).toMatchObject({ rewound: true })
+  await player.unload()
 })
 
 test('a sentence is the current one only while it is said', async () => {
