@@ -40,6 +40,7 @@ import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts
 import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
+import { readTabValue, writeTabValue } from '#app/platform/storage/tab-storage.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { ProgressConnection, ServerCopy } from './progress-source.ts'
 
@@ -50,6 +51,7 @@ import type { ProgressConnection, ServerCopy } from './progress-source.ts'
 
 const TIME_LIMIT_MS = 8000
 const STAYS_KEY = 'server-progress.stays'
+const PUSHED_KEY = 'server-progress.pushed'
 
 export type PulledMove = { bookUuid: string; label: string; previous: Locator | null; next: Locator }
 export type SyncNowResult = {
@@ -65,8 +67,12 @@ type SyncCandidate = Connected & { remote: SyncPlace | null; failed: boolean }
 type Entry = { uuids: string[]; bookRow: (bookUuid: string) => Promise<BookRow | null> }
 type PassOptions = { pull?: boolean; openBookUuid?: string; isAsked?: (book: ServerBook) => boolean }
 
-/** The last sent position of each book in this run. */
-const lastPushed = new Map<string, LastPushed>()
+/** The last sent position of each book in this run, which a reload doesn't end. */
+const lastPushed = new Map<string, LastPushed>(readTabValue(PUSHED_KEY))
+function notePushed(bookUuid: string, place: LastPushed): void {
+  lastPushed.set(bookUuid, place)
+  writeTabValue(PUSHED_KEY, [...lastPushed])
+}
 /** By book, the time of the entry's last position that its server has, or has refused in favour of a better one. */
 const knownPlaces = new Map<string, number>()
 const knows = ({ bookUuid }: ServerBook, { at }: SyncPlace) => (knownPlaces.get(bookUuid) ?? 0) >= at
@@ -240,7 +246,7 @@ async function pushTo(
     try {
       const { action } = decideServerSync(compared, remote, { lastPushed: copy.lastPushed })
       if (action === 'push' && (await limitTime(connection, () => connection.write(device))))
-        lastPushed.set(copy.bookUuid, { fraction: device.fraction, at: device.at, sentAt: Date.now() })
+        notePushed(copy.bookUuid, { fraction: device.fraction, at: device.at, sentAt: Date.now() })
       knownPlaces.set(copy.bookUuid, device.at)
     } catch (error) {
       logger.info(`[server-progress] ${copy.label} write skipped: ${messageOf(error)}`)
