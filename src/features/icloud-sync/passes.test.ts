@@ -378,6 +378,17 @@ test('a status that another device has for one copy of a finished book holds for
     expect((await getBookRow('text'))?.status?.name).toBe('Reading')
   }
   expect(await entries()).toMatchObject({ 'key-text': { status: 'Reading' }, 'key-sound': reading })
+
+  // The clock of that device is ahead, and those of the others aren't
+  const { 'key-text': text, 'key-sound': sound } = await entries()
+  const completed = ({ timestamp }: { timestamp: number }) => ({
+    status: 'Completed',
+    timestamp: timestamp + 1,
+  })
+  const both = { 'key-text': completed(text), 'key-sound': completed(sound) }
+  await write('Statuses', 'Statuses', { entries: JSON.stringify({ ...(await entries()), ...both }) })
+  await sync()
+  expect(await entries()).toMatchObject(both)
   await unlinkBook('text', { veto: true })
   await sync()
 })

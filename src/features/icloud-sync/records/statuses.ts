@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { getStatuses, takeStatuses } from '#app/database/shelves/statuses.ts'
 import { fetchRecord, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
+import { timeHere } from '#app/features/positions/place-rules.ts'
 import { statusesArrived } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
@@ -75,7 +76,7 @@ async function applyStatuses(
     [...keyByUuid].flatMap(([bookUuid, key]) => {
       const { status = '', timestamp = 0 } = received.get(key) ?? {}
       const statusUuid = statuses.get(status)
-      return statusUuid ? [{ bookUuid, statusUuid, setAt: timestamp }] : []
+      return statusUuid ? [{ bookUuid, statusUuid, setAt: timeHere(timestamp) }] : []
     }),
   )
 }
