@@ -121,7 +121,9 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
     isAway = hasOldPlace = false
     if (from === null) return 'plays nothing'
     const slack = wanted?.kind === 'second' ? sameSound : AUDIO_SLACK
-    const isNearBeginning = from <= LOOK * length + sameSound
+    // The text may begin after a minute of credits
+    const isNearBeginning =
+      from <= LOOK * length + sameSound || Math.abs(from - entry.chapters[0]!) <= sameSound
     return (isNearBeginning && (orBeginning || !wanted)) ||
       (wanted && rightSeconds(wanted).some((seconds) => Math.abs(seconds - from) <= slack))
       ? null
@@ -146,19 +148,19 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
     if (!page) return
     const { bookUuid, index, href, share } = page
     orBeginning = index === 0
-    // The app goes on at one of the last pages before that, if at all
-    if (orBeginning) last = { kind: 'about', text: { chapter: 0, share: 0.2 } }
-    else last = { kind: 'page', bookUuid, page: index, text: inText(href, share) }
+    if (!orBeginning) last = { kind: 'page', bookUuid, page: index, text: inText(href, share) }
+    // Who turns back to the first page may also go on at one of the pages before that
+    else if (!last || 'text' in last) last = { kind: 'about', text: { chapter: 0, share: 0.2 } }
   }
   /** The page follows the voice that reads aloud, also after the reader was left and opened again. */
   function noteVoice(): string | null {
-    const { locator, status } = computers.app.voice()
+    const { bookUuid, locator, status } = computers.app.voice()
     isSpeaking = status === 'playing'
     if (!locator) return null
     const text = inText(locator.href, locator.locations?.progression)
     const page = computers.app.page()
     last = { kind: 'about', text }
-    if (!page) return null
+    if (page?.bookUuid !== bookUuid) return null
     const pagesOff = (shareOf(inText(page.href, page.share)) - shareOf(text)) * page.count
     notePage()
     return Math.abs(pagesOff) < 1.5
@@ -263,10 +265,32 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
       await clock.pass(2500 + lateMs)
       return judgePage()
     },
+    /** Turns the page as soon as the book is open. */
+    async readOn(copy: number) {
+      const wrong = await pause()
+      if (wrong) return wrong
+      // The further place of the phone may be told only after that
+      if (isAway) return
+      await leave()
+      await press((app) => app.read(uuidOf(copy)))
+      for (const opened = clock.now(); !computers.app.page() && clock.now() < opened + 10_000;)
+        await clock.pass(50)
+      const wrongPage = judgePage()
+      const page = computers.app.page()
+      const turns = page && page.index + 1 < page.count
+      if (turns) await press((app) => app.turn(1))
+      await clock.pass(2500 + lateMs)
+      if (wrongPage || !turns) return wrongPage
+      const shown = computers.app.page()!.index
+      notePage()
+      return shown === page.index + 1 ? null : `shows page ${shown} after a turn to page ${page.index + 1}`
+    },
     /** `seconds` is how long each page is read. */
     async turn(pages: number, seconds: number) {
       if (!canTurn()) return
       const { index, count } = computers.app.page()!
+      // Nobody could tell reading the first page from a look at the book
+      if (index + pages < 1) return
       for (const _ of range(Math.abs(pages))) {
         await press((app) => app.turn(Math.sign(pages)))
         if (seconds) await clock.pass(seconds * 1000)

@@ -22,6 +22,7 @@ import {
   appBackgrounded,
   appForegrounded,
   nextTrackPressed,
+  playbackEnded,
   playerClipChanged,
   playerPositionSeeked,
   playerTotalPositionSeeked,
@@ -147,7 +148,7 @@ export function startFollowWriteListeners(): void {
     },
   })
   startAppListening({
-    actionCreator: audioSeeked,
+    matcher: isAnyOf(audioSeeked, playbackEnded),
     effect(_action, store) {
       if (store.getState().linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
     },
@@ -192,7 +193,12 @@ export function startFollowWriteListeners(): void {
           logger.debug('[linkedFollowWrite] pause log failed', error),
         )
       } else if (bookOpened.match(action)) {
-        if (action.payload.bookUuid !== memory.heard?.audio) await writeHeard(store, 'switch')
+        const written =
+          action.payload.bookUuid === memory.heard?.audio ? undefined : writeHeard(store, 'switch')
+        const { linkedReadalong, bookshelf } = store.getState()
+        // The ebook opens at its stored place, which may be newer than the sentence at the last pause
+        if (linkedReadalong.locator && !bookshelf.isPlaying) store.dispatch(linkedReadalongSentenceCleared())
+        await written
       } else if (linkedReadalongStopped.match(action)) {
         // Cleared before the write ends, because a new session may begin meanwhile
         const written = writeHeard(store, 'stop')

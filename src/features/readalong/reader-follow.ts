@@ -95,16 +95,19 @@ export async function findChosen(
  * searched for the page itself.
  */
 async function findTurned(
-  store: Store & Pick<ListenerApi, 'pause' | 'delay'>,
+  store: Store & Pick<ListenerApi, 'pause' | 'delay' | 'take'>,
   ...[ebookBookUuid, audioBookUuid, locator]: [string, string, Locator]
 ): Promise<SeekTarget | null> {
   const find = (searchMs?: number) =>
     store.pause(linkedSeekTarget(store, ebookBookUuid, audioBookUuid, locator, searchMs))
   const known = await find()
   if (known) return known
+  const otherChoice = store.take(isOtherPlaceChosen)
   await store.delay(TURN_SETTLE_MS)
   // A search ends the one before
-  const found = isStartPrepared() || getIsPlaying(store.getState()) ? null : await find(SEARCH_MS)
+  if (isStartPrepared() || getIsPlaying(store.getState())) return null
+  // A seek in the player meanwhile is newer than the page
+  const found = await Promise.race([otherChoice.then(() => null), find(SEARCH_MS)])
   return getIsPlaying(store.getState()) ? null : found
 }
 
