@@ -96,12 +96,16 @@ export async function noteRestore(
 }
 
 function markRestoredForSync(preferenceNames: readonly string[]): Promise<void> {
-  const mark = { value: RESTORED_SNAPSHOT_VALUE, timestamp: Date.now() }
   const records = preferenceNames.flatMap((name) => preferenceRecordName(name) ?? [])
-  return changePreference('icloudSyncState', (state) => ({
-    ...state,
-    ...Object.fromEntries(records.map((record) => [record, mark])),
-  }))
+  return changePreference('icloudSyncState', (state) => {
+    // A record that is known already isn't a later one, even if the clock of its device was ahead
+    const knownAt = (record: string) => Number((state[record] as { timestamp?: unknown })?.timestamp) || 0
+    const marks = records.map((record) => [
+      record,
+      { value: RESTORED_SNAPSHOT_VALUE, timestamp: Math.max(Date.now(), knownAt(record)) },
+    ])
+    return { ...state, ...Object.fromEntries(marks) }
+  })
 }
 
 async function noteAbsentBooks({ bookKeys = {}, bookServers = {} }: Note): Promise<void> {
