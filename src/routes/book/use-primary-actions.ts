@@ -46,7 +46,8 @@ export function usePrimaryActions(
     const { mode, seenRunning } = pending.current
     const download = mode === 'read' ? readDownload : listenDownload
     const step = pendingOpenStep(download, seenRunning)
-    pending.current = step === 'wait' ? { mode, seenRunning: download.kind === 'busy' } : null
+    if (step === 'wait') pending.current.seenRunning = download.kind === 'busy'
+    else pending.current = null
     if (step !== 'open') return
     logger.info(`[book] opening after its download: ${mode}`)
     openDownloaded(mode)
@@ -54,11 +55,13 @@ export function usePrimaryActions(
 
   function press(mode: OpenMode) {
     const plan = planPress(mode, state)
-    pending.current = plan.open === 'later' ? { mode, seenRunning: !plan.fetch } : null
+    const asked = plan.open === 'later' ? { mode, seenRunning: !plan.fetch } : null
+    pending.current = asked
     if (plan.open === 'now') open(mode)
     if (!plan.fetch) return
     void startDownload({ bookUuid: plan.fetch.holderUuid, format: plan.fetch.format }).then((accepted) => {
-      if (!accepted) pending.current = null
+      // The user may have chosen the book's file meanwhile, and pressed again
+      if (!accepted && pending.current === asked) pending.current = null
     })
   }
 
