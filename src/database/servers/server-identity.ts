@@ -82,6 +82,17 @@ export async function openPeopleTest(): Promise<(a: string | null, b: string | n
   }
 }
 
+/** Under this name, highlights that wait to be sent aren't deleted with their server. */
+const removed = (serverUuid: string) => `removed ${serverUuid}`
+const renameInHighlights = (from: string, to: string): Promise<void> =>
+  withoutForeignKeys(async (transaction) => {
+    await transaction
+      .updateTable('bookorbitAnnotation')
+      .set({ serverUuid: to })
+      .where('serverUuid', '=', from)
+      .execute()
+  })
+
 /** Changes the uuid in all that names a server without being deleted with it. */
 export async function renameServer(from: string, to: string): Promise<void> {
   await withoutForeignKeys(async (transaction) => {
@@ -117,6 +128,7 @@ export async function noteFormerServer(
   const former = { ...identity, namespace: namespace ?? null }
   await changePreference('formerServers', (known) => ({ ...known, [formerUuid]: former }))
   if (formerUuid !== serverUuid) await renameServer(serverUuid, formerUuid)
+  await renameInHighlights(serverUuid, removed(formerUuid))
 }
 
 /** Gives a server what it had before it was removed: the books that left with it, their matches, its follow. */
@@ -131,6 +143,7 @@ export async function adoptFormerServer(serverUuid: string): Promise<void> {
       (server.section ?? null) === identity.section
     if (!isIt) continue
     if (uuid !== serverUuid) await renameServer(uuid, serverUuid)
+    await renameInHighlights(removed(uuid), serverUuid)
     await changePreference('formerServers', (known) => omit(known, [uuid]))
   }
 }
