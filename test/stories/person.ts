@@ -90,9 +90,10 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
   /* What is right */
 
   function rightShares(place: Place): number[] {
-    if ('text' in place) return [shareOf(place.text)]
+    const exact = 'text' in place ? place.text : textAt(entry, place.seconds)
+    const seconds = 'text' in place ? spokenAt(entry, place.text) : place.seconds
     // As long as the app doesn't know the chapters, it can only go by the share of the recording
-    return [shareOf(textAt(entry, place.seconds)), ...(entry.knowsChapters ? [] : [place.seconds / length])]
+    return [shareOf(exact), ...(entry.knowsChapters ? [] : [seconds / length])]
   }
   function rightSeconds(place: Place): number[] {
     if ('seconds' in place) return [place.seconds]
@@ -353,6 +354,8 @@ export function createPerson(computers: Computers, { entry, server, isSynced }: 
     /** Play, in the player. Or the voice goes on reading aloud, from where it was paused. */
     async play() {
       if (computers.app.voice().status === 'paused') {
+        // The voice goes on without asking where the phone was
+        if (isAway) return
         await press((app) => app.resumeVoice())
         await clock.pass(5000)
         return noteVoice()
