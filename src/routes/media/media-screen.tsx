@@ -1,6 +1,6 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { isEqual } from 'es-toolkit/predicate'
-import { Stack, useLocalSearchParams } from 'expo-router'
+import { router, Stack, useLocalSearchParams } from 'expo-router'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { View } from 'react-native'
 import { useStore } from 'react-redux'
@@ -247,6 +247,11 @@ function MediaScreenRoute() {
   const { params, giveUp } = useResolvedParams(route)
   const { currentData: book } = useGetBookQuery({ uuid: (params ?? route).uuid })
   const format = resolveFormat(params?.format, book)
+  const isAskedFor = params !== null && route.seekToHref !== undefined
+  useEffect(() => {
+    // A place is asked for once. If the page is reloaded later, the book goes on where the user is then
+    if (isAskedFor) router.setParams({ seekToHref: undefined })
+  }, [isAskedFor])
   usePageTitleAgain()
   useEffect(() => perfMarkIfStale('open'), [])
   useScreenKeys({ Escape: closeMediaScreen })
