@@ -14,6 +14,8 @@ test.each([
   ['cover', 'cover-cache reading-accounts'],
   ['whats new', 'patch-notes'],
   ['text cleanup', ''],
+  ['download limit', 'downloads'],
+  ['open downloaded books on tap', 'opening-books'],
 ])('"%s" finds: %s', (query, ids) => {
   expect(
     searchSettings(query, androidAvailability)
