@@ -19,7 +19,7 @@ export const answers = {
     publication.quotations(link, words),
   search: ({ publication }: Book, text: string) => publication.search(text),
   clips: ({ clips }: Book) => clips().all(),
-  clip: ({ clips }: Book, locator: Locator) => clips().at(locator),
+  clip: ({ clips }: Book, locator: Locator, otherwise?: Locator) => clips().at(locator, otherwise),
   clipStarts: ({ clips }: Book) => clips().starts(),
   fragment: ({ clips }: Book, audio: string, seconds: number) => clips().fragmentAt(audio, seconds),
   nextFragment: ({ clips }: Book, locator: Locator) => clips().next(locator),

@@ -108,8 +108,9 @@ export function clipsOf(publication: Publication) {
 
   return {
     all: () => narrated.map(clipOf),
-    at(locator: Locator): NarrationClip {
-      const sentence = sentenceAt(locator)
+    /** `otherwise` is tried where nothing is narrated at the place itself. */
+    at(locator: Locator, otherwise?: Locator): NarrationClip {
+      const sentence = sentenceAt(locator) ?? (otherwise && sentenceAt(otherwise))
       if (!sentence) throw new Error('Nothing is narrated at this place')
       return clipOf(sentence)
     },

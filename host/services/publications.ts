@@ -43,8 +43,12 @@ export const search = async (uuid: string, text: string) => ask(opened(uuid), 's
 
 /** Every narrated sentence of the book, in reading order. */
 export const getClips = async (uuid: string) => ask(opened(uuid), 'clips')
-/** Fails where nothing is narrated. */
-export const getClip = async (uuid: string, locator: Locator) => ask(opened(uuid), 'clip', locator)
+/**
+ * Fails where nothing is narrated, unless something is at the second place. Both in one question: the book can be opened in
+ * another format between two.
+ */
+export const getClip = async (uuid: string, locator: Locator, otherwise?: Locator) =>
+  ask(opened(uuid), 'clip', locator, otherwise)
 export const getOverlayAudioStarts = async (uuid: string) => ask(opened(uuid), 'clipStarts')
 export const getFragment = async (uuid: string, audioHref: string, seconds: number) =>
   ask(opened(uuid), 'fragment', audioHref, seconds)

@@ -71,15 +71,13 @@ export async function getReadaloudClip(
   locator: Locator,
   positions?: Locator[] | null,
 ): Promise<Clip | null> {
-  try {
-    return await publications.getClip(bookUuid, locator)
-  } catch {
-    const place = locator.locations?.totalProgression
-    if (place === undefined || !positions?.length) return null
-    const next = positions.find(({ locations }) => (locations?.totalProgression ?? 0) > place)
-    // A cover is often followed by a title page, which is just as silent
-    return publications.getClip(bookUuid, next ?? positions[0]!).catch(() => null)
-  }
+  const place = locator.locations?.totalProgression
+  const next =
+    place === undefined
+      ? undefined
+      : (positions?.find(({ locations }) => (locations?.totalProgression ?? 0) > place) ?? positions?.[0])
+  // A cover is often followed by a title page, which is just as silent
+  return publications.getClip(bookUuid, locator, next).catch(() => null)
 }
 
 /** The place in the text that a clip speaks, its sentence first among the fragments. */
