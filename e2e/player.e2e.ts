@@ -192,7 +192,7 @@ describe('A book', () => {
 
     const { locator, totalProgression, timestamp, rewound } = await recorded()
     expect([rewound, JSON.parse(locator)]).toEqual([
-      undefined,
+      true,
       {
         href: '0',
         type: 'audio/wav',

@@ -76,8 +76,12 @@ export function clipsOf(publication: Publication) {
   function sentenceAt(locator: Locator): Narrated | undefined {
     const { fragments = [], position, totalProgression } = locator.locations ?? {}
     const time = fragments.find((fragment) => fragment.startsWith('t='))
-    if (time || byAudio.has(locator.href))
-      return spokenAt(locator.href, parseFloat(time?.slice(2) ?? '0') || 0)
+    // A place in a recording that this book doesn't have is that of another copy: there, only its share of the book counts
+    const heard =
+      time || byAudio.has(locator.href)
+        ? spokenAt(locator.href, parseFloat(time?.slice(2) ?? '0') || 0)
+        : undefined
+    if (heard) return heard
 
     let chapter = chapterOf(locator.href, position)
     let place = locator

@@ -169,11 +169,12 @@ test('a narrated sentence is found from its page, its time and its neighbours', 
     [{ ...at('EPUB/part-1.xhtml', { progression: 0 }), text: { highlight: quoted } }, fourth],
     [{ href: 'EPUB/voice.wav', type: 'audio/wav', locations: { fragments: ['t=3.3'] } }, fifth],
     [at('another-copy.xhtml', { totalProgression: 0 }), first],
+    [at('another-copy.wav', { totalProgression: 0, fragments: ['t=3.3'] }), first],
   ]
   for (const [place, clip] of places) expect(await publications.getClip(uuid, place)).toEqual(clip)
-  await expect(publications.getClip(uuid, at('EPUB/part-3.xhtml', { progression: 0.5 }))).rejects.toThrow(
-    'narrated',
-  )
+  const silent = at('EPUB/part-3.xhtml', { progression: 0.5 })
+  await expect(publications.getClip(uuid, silent)).rejects.toThrow('narrated')
+  expect(await publications.getClip(uuid, silent, at('EPUB/part-2.xhtml', { progression: 0 }))).toEqual(fifth)
 
   expect(await publications.getFragment(uuid, 'EPUB/voice.wav', 3.3)).toEqual({
     fragment: 's20',
