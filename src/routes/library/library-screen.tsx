@@ -22,8 +22,9 @@ import { noMatchText } from '#app/features/shelves/grids/filter-choices.ts'
 import { ScrubbingSkeletonOverlay, useAlphabetScrubber } from '#app/features/shelves/grids/scrubbing.tsx'
 import { useScrollToTopOnSearch, useVisibleRangeReport } from '#app/features/shelves/grids/visible-range.ts'
 import { useListAllServerBooks, useScopedRefresh } from '#app/features/sources/use-refresh.ts'
-import { IS_ANDROID, PULL_DOWN } from '#app/platform/system.ts'
+import { PULL_DOWN } from '#app/platform/system.ts'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
+import { ListSeparator } from '#app/ui/lists/list-separator.tsx'
 import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
@@ -32,7 +33,7 @@ import { LIBRARY_ROW_HEIGHT, LibraryListRow, LibraryRowSkeleton } from './librar
 const SKELETON_ROWS = 14
 const NO_BOOKS_YET = "You don't have any books available, yet."
 
-const ListSeparator = () => <View className={IS_ANDROID ? 'h-px' : 'bg-border/40 ms-22 h-px'} />
+const Separator = () => <ListSeparator className="ms-22" />
 
 const LoadingRows = () => (
   <View role="progressbar" accessibilityLabel="Loading your library">
@@ -164,7 +165,7 @@ export function LibraryScreen() {
             <LoadingRows />
           )
         }
-        ItemSeparatorComponent={ListSeparator}
+        ItemSeparatorComponent={Separator}
         style={{ flex: 1 }}
         contentContainerStyle={padding}
         renderItem={({ item }) => {

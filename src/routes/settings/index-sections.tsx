@@ -1,17 +1,17 @@
 import { useMemo, useState } from 'react'
-import { ActivityIndicator, View } from 'react-native'
+import { ActivityIndicator } from 'react-native'
 import { LECTERN_CLOUD_ENABLED } from '#app/core/build-flags.ts'
 import { resolveVisibleTabs, TAB_META } from '#app/core/preferences/tab-model.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { LinkRow } from '#app/features/settings/rows.tsx'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { useTabFeatures } from '#app/routes/layouts/tab-layout.tsx'
 import { opdsIndexEndpoints } from '#app/services/opds/indexing/endpoints.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { StatusLine } from '#app/ui/lists/status-line.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { isIndexWorking, lastSyncedLabel, syncStatusRows } from './sync-status.ts'
@@ -46,20 +46,15 @@ function useSyncStatusRows() {
 export function SyncStatusSection() {
   const rows = useSyncStatusRows()
   if (!rows.length) return null
-  const textSize = !IS_ANDROID && 'text-sm'
   return (
     <ListSection header="Sync Status">
       {rows.map((row) => (
-        <View
-          key={row.provider}
-          className={cn('flex-row items-center gap-2 px-5', IS_ANDROID ? 'min-h-16' : 'min-h-11')}
-        >
-          <Text className={cn('me-auto', textSize)}>{row.label}</Text>
+        <StatusLine key={row.provider}>
+          <Text className="me-auto">{row.label}</Text>
           {row.syncing && <ActivityIndicator aria-hidden size={14} />}
           <Text
             className={cn(
               'shrink tabular-nums',
-              textSize,
               (row.syncError || row.indexFailed) && !row.syncing && !row.indexing
                 ? 'text-destructive'
                 : 'text-muted-foreground',
@@ -67,7 +62,7 @@ export function SyncStatusSection() {
           >
             {lastSyncedLabel(row)}
           </Text>
-        </View>
+        </StatusLine>
       ))}
     </ListSection>
   )

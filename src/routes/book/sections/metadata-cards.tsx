@@ -2,7 +2,6 @@ import { Fragment, type ReactNode } from 'react'
 import { ActivityIndicator, Pressable, ScrollView, View } from 'react-native'
 import { DOWNLOAD_STATUS_WORDS } from '#app/features/library/download-status.ts'
 import type { HardcoverCardInfo } from '#app/features/reading-accounts/use-tracking-menu.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { type MetadataCardId, resolveVisibleMetadataCards } from '#app/routes/book/card-order.ts'
 import type { MetadataCard } from '#app/routes/book/card-values.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
@@ -10,6 +9,7 @@ import { GlassCard } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
 import { systemIcon, type MenuItem } from '#app/ui/menus/menu-config.ts'
+import { CAPITALS, SUCCESS_COLOR } from '#app/ui/platform-classes.ts'
 import { RowChevron } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -91,10 +91,7 @@ const Card = ({
 }) => (
   <GlassCard className={cn('min-h-29.5 min-w-33 grow p-3', opens && 'max-w-48')}>
     <View className="flex-row items-center justify-center gap-0.5">
-      <Text
-        variant="muted"
-        className={cn('text-2xs text-center font-medium', !IS_ANDROID && 'tracking-widest uppercase')}
-      >
+      <Text variant="muted" className={cn('text-2xs text-center font-medium', CAPITALS)}>
         {label}
       </Text>
       {opens && <RowChevron size={13} />}
@@ -138,7 +135,7 @@ const DOWNLOAD_FACES = {
   DOWNLOADED: {
     label: DOWNLOAD_STATUS_WORDS.downloaded,
     icon: 'checkmark.circle.fill',
-    tint: IS_ANDROID ? 'text-primary' : 'text-green-600',
+    tint: SUCCESS_COLOR,
   },
   NONE: { label: 'Storage', icon: 'cloud', tint: 'text-muted-foreground' },
   UNREACHABLE: { label: 'Unavailable', icon: 'exclamationmark.triangle', tint: 'text-amber-600' },

@@ -1,8 +1,8 @@
 import { View } from 'react-native'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { CAPITALS } from '#app/ui/platform-classes.ts'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -45,7 +45,8 @@ export const LecternCloudSettingsScreen = () => (
         <Text
           className={cn(
             'bg-primary/15 text-primary rounded-full px-3 py-1 text-xs font-semibold',
-            !IS_ANDROID && 'tracking-wider uppercase',
+            CAPITALS,
+            'tracking-wider',
           )}
         >
           Coming soon

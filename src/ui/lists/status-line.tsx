@@ -1,0 +1,14 @@
+import type { ReactNode } from 'react'
+import { View } from 'react-native'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { TextClassContext } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+/** A line of a `ListSection` that can't be pressed. It is smaller than a row, except on Android. */
+export const StatusLine = ({ children }: { children: ReactNode }) => (
+  <TextClassContext value={IS_ANDROID ? '' : 'text-sm'}>
+    <View className={cn('flex-row items-center gap-2 px-5', IS_ANDROID ? 'min-h-16' : 'min-h-11')}>
+      {children}
+    </View>
+  </TextClassContext>
+)
