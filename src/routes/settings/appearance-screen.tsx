@@ -36,7 +36,7 @@ export const AppearanceSettings = () => (
 function AppearanceSettingsSection() {
   const { preferences, update } = useSettings()
   const { shows } = useAdvancedSettings()
-  const offersWallpaperColors = IS_ANDROID && isDynamicColorAvailable()
+  const offersWallpaperColors = isDynamicColorAvailable()
   const usesOwnColors = !(offersWallpaperColors && preferences.dynamicColor)
   const colorRow = (title: string, name: 'accentColor' | 'readaloudColor', color: string) => (
     <ListRow

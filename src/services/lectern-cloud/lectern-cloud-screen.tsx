@@ -1,12 +1,10 @@
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { PrimarySourceSection } from '#app/features/sources/primary-source-section.tsx'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { RowValue } from '#app/ui/settings/sections.tsx'
-import { osSupportsLecternCloud } from './listeners.ts'
-import { IOS_FLOOR_NOTICE, useLecternCloudUiState } from './ui-state.ts'
+import { useLecternCloudUiState } from './ui-state.ts'
 
 const CONNECTED_GREEN = '#30D158'
 
@@ -15,10 +13,7 @@ export function LecternCloudScreen() {
   const cloud = useLecternCloudUiState()
   const { isBootstrapping, connectOrRefresh } = cloud
   const server = cloud.isConnected ? cloud.lecternCloudServer : null
-  const footer =
-    cloud.actionError ||
-    (!IS_ANDROID && !osSupportsLecternCloud() && IOS_FLOOR_NOTICE) ||
-    (cloud.needsAuth ? 'Refreshing your Lectern Cloud session.' : undefined)
+  const footer = cloud.actionError || (cloud.needsAuth ? 'Refreshing your Lectern Cloud session.' : undefined)
 
   if (!server)
     return (

@@ -14,7 +14,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 
-/** Returns whether this platform keeps the hosted session signed in automatically. */
+/** Returns whether the whole hosted service works here: staying signed in by itself, and deleting the account. */
 export const osSupportsLecternCloud = (): boolean => !IS_ANDROID
 
 const START_DELAY_MS = 1500

@@ -12,7 +12,7 @@ import { connectLecternCloud } from './connection.ts'
 import { LecternCloudApiError } from './orchestrator.ts'
 import { getLecternUserUuid } from './session-store.ts'
 
-export const IOS_FLOOR_NOTICE = 'Lectern Cloud needs iOS 18.4 or later.'
+const IOS_FLOOR_NOTICE = 'Lectern Cloud needs iOS 18.4 or later.'
 const FULL_NOTICE = "Lectern Cloud is full right now. Your library connects as soon as there's room."
 const ERROR_MESSAGES = new Map([
   ['network_error', "Couldn't reach Lectern Cloud. Check your connection and try again."],

@@ -5,7 +5,7 @@ import { LinkRow } from '#app/features/settings/rows.tsx'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { version } from '#app/platform/build-facts.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { osSupportsLecternCloud } from '#app/services/lectern-cloud/listeners.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
@@ -17,7 +17,7 @@ export function HelpAccountSettings() {
     <SettingsScreen>
       <ListSection>
         <LinkRow title="Help" icon="questionmark.circle" href="settings/help" />
-        {!IS_ANDROID && (
+        {osSupportsLecternCloud() && (
           <ListRow
             destructive
             title="Delete Account"
