@@ -10,11 +10,11 @@ import {
   hasBookStorageInfo,
   hydrateBookStorageIndex,
   hydrateBookStorageIndexOnDemand,
+  idSuffix,
   localMediaFilename,
   nameFromStorageDir,
   sanitizeForFilename,
   setBookStorageDir,
-  sideloadFolder,
 } from './storage-layout.ts'
 
 test.each([
@@ -35,7 +35,7 @@ test('a book has a folder of its own, below that of its source', () => {
   expect(computeBookStorageDir({ ...book, serverUuid: 's', serverName: 'My Books' })).toBe(
     'Books/MyBooks[s]/Vol(2)[b]',
   )
-  expect(sideloadFolder(true)).toBe('SideLoaded(local)')
+  expect(idSuffix('b', true)).toBe('(b)')
   expect(nameFromStorageDir('Books/x/Vol(2)(b)')).toBe('Vol(2)')
 })
 

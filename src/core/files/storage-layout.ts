@@ -9,13 +9,15 @@ import type { BookFormat } from '#host/files/storage-kinds.ts'
  * remembers it. The files in it are called after the folder, so that a new title moves no file.
  */
 
+/** On Android, names contain no character that has a meaning in an address. */
+const plainNames = IS_ANDROID
 /** Returns the end of a folder's or file's name, which distinguishes books with the same title. */
-export const idSuffix = (id: string, android = IS_ANDROID): string => (android ? `(${id})` : `[${id}]`)
+export const idSuffix = (id: string, plain = plainNames): string => (plain ? `(${id})` : `[${id}]`)
 /** For books that came from no server. */
-export const sideloadFolder = (android = IS_ANDROID): string => 'SideLoaded' + idSuffix('local', android)
+const sideloadFolder = (): string => 'SideLoaded' + idSuffix('local')
 /** Returns a track's name on its server, without characters that could leave the folder. */
-export const localMediaFilename = (name: string, android = IS_ANDROID): string =>
-  name.replace(android ? /[/\\%#?[\]]/g : /[/\\]/g, '_')
+export const localMediaFilename = (name: string, plain = plainNames): string =>
+  name.replace(plain ? /[/\\%#?[\]]/g : /[/\\]/g, '_')
 
 /** Plain letters, digits and signs, without blanks and whatever a file system or an address minds. */
 export const sanitizeForFilename = (text: string | null | undefined, fallback = 'Untitled'): string =>

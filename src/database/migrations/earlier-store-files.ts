@@ -1,7 +1,7 @@
+import { idSuffix } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 
 /** Returns only the letters, without accents, spaces and characters that file systems don't allow. */
 const folderName = (title: string) =>
@@ -10,10 +10,8 @@ const folderName = (title: string) =>
     .replace(/[^ -~]|[\s\-/\\:?*"<>|#%[\]]/g, '')
     .slice(0, 80) || 'Untitled'
 
-const inBrackets = (text: string) => (IS_ANDROID ? `(${text})` : `[${text}]`)
-
 export const carriedBookFolder = (uuid: string, title: string) =>
-  `Books/SideLoaded${inBrackets('local')}/${folderName(title)}${inBrackets(uuid)}`
+  `Books/SideLoaded${idSuffix('local')}/${folderName(title)}${idSuffix(uuid)}`
 
 async function move(what: string, from: string, folder: string, name: string) {
   try {
@@ -30,7 +28,7 @@ async function move(what: string, from: string, folder: string, name: string) {
  */
 export async function moveBookFiles(id: number, uuid: string, title: string) {
   const folder = `${dataDirectory}${carriedBookFolder(uuid, title)}/`
-  const archive = `${folderName(title)}_readaloud${inBrackets(uuid)}.epub`
+  const archive = `${folderName(title)}_readaloud${idSuffix(uuid)}.epub`
   await move('archive', `books/archives/${id}.epub`, folder, archive)
   await move('extracted book', `books/extracted/${id}/`, `${folder}extracted/`, 'readaloud/')
 }
