@@ -1,3 +1,5 @@
+import { type RawBuilder, type SqlBool, sql } from 'kysely'
+
 /** Titles that files and sources use when they don't know any. */
 export const PLACEHOLDER_TITLES: readonly string[] = [
   '',
@@ -10,7 +12,5 @@ export const PLACEHOLDER_TITLES: readonly string[] = [
 ]
 export const isPlaceholderTitle = (title: string | null): boolean =>
   PLACEHOLDER_TITLES.includes((title ?? '').trim().toLowerCase())
-
-/** A copy without a title goes by that of another copy. */
-export const entryDisplayTitle = (title: string | null, others: readonly (string | null)[]): string | null =>
-  isPlaceholderTitle(title) ? (others.find((other) => !isPlaceholderTitle(other)) ?? title) : title
+export const hasPlaceholderTitle = (book: string): RawBuilder<SqlBool> =>
+  sql`lower(trim(${sql.ref(`${book}.title`)})) in (${sql.join(PLACEHOLDER_TITLES.map((title) => sql.lit(title)))})`

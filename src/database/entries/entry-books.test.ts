@@ -4,6 +4,7 @@ import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { entryMemberUuidsOf, listSourceServersForBooks } from '#app/database/links/entry-members.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { getDownloadedOrDownloadingBooks } from '#app/database/storage/download-rows.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import { getBook, getEntryBook } from './entry-books.ts'
@@ -64,11 +65,35 @@ test('a book takes what it lacks from its copies', async () => {
   expect(own).toMatchObject({ subtitle: '   ', language: null, series: [], authors: [{ name: 'Ann  Lee' }] })
   expect(own.sources).toHaveLength(3)
   setLinkingMode(false)
-  const { entryPageCount, ...unlinked } = (await getEntryBook('book'))!
-  expect(entryPageCount).toBeNull()
+  const { entryPageCount, entryUuid, ...unlinked } = (await getEntryBook('book'))!
+  expect([entryPageCount, entryUuid]).toEqual([null, 'book'])
   expect(unlinked).toEqual({ ...own, sources: own.sources.filter(({ bookUuid }) => bookUuid === 'book') })
   expect((await getBook('far'))!.sources).toEqual([])
   expect(await getBook('none')).toBeNull()
+})
+
+test('every copy of a book goes by one name', async () => {
+  await addBooks({
+    text: { title: 'Salt &amp; Iron', ebook: 'NONE' },
+    audio: { title: 'Salt and Iron (Unabridged)', audiobook: 'DOWNLOADED' },
+    untagged: { title: ' [Unknown]', readaloud: 'NONE' },
+    file: { title: 'Tide', ebook: 'NONE' },
+  })
+  await linkBooks('text', 'audio')
+  await linkBooks('untagged', 'file')
+  const shown = async (uuid: string) => {
+    const { entryUuid, title } = (await getEntryBook(uuid))!
+    return [entryUuid, title]
+  }
+  expect(await shown('audio')).toEqual(['text', 'Salt & Iron'])
+  expect(await shown('text')).toEqual(['text', 'Salt & Iron'])
+  expect(await shown('file')).toEqual(['untagged', 'Tide'])
+  expect(await shown('untagged')).toEqual(['untagged', 'Tide'])
+  expect((await getDownloadedOrDownloadingBooks()).map(({ title }) => title)).toEqual(['Salt & Iron'])
+  // To edit a copy is to edit its own title
+  expect((await getBook('audio'))!.title).toBe('Salt and Iron (Unabridged)')
+  setLinkingMode(false)
+  expect(await shown('audio')).toEqual(['audio', 'Salt and Iron (Unabridged)'])
 })
 
 test('an entry is as far as any of its copies', async () => {

@@ -2,6 +2,7 @@ import { expressionBuilder, sql } from 'kysely'
 import { jsonArrayFrom } from 'kysely/helpers/sqlite'
 import { type BookRow, bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
+import { entryDisplayTitle, entryUuid } from '#app/database/links/entry-name.ts'
 import type { Bit, Database } from '#app/database/schema.ts'
 import { bookOrbitLibraryVisible } from './bookorbit-libraries.ts'
 import { entryPageCount, isUsable } from './copies.ts'
@@ -81,13 +82,21 @@ export async function getBook(uuid: string): Promise<EntryBook | null> {
     .executeTakeFirst()
   return row ? withDecodedTitle(row) : null
 }
-/** Returns a book for its page. Missing values are taken from its copies. */
-export async function getEntryBook(
-  uuid: string,
-): Promise<(EntryBook & { entryPageCount: number | null }) | null> {
+/** A copy as screens show it: under the name that its entry has in the library, whatever its own title is. */
+export type ShownBook = EntryBook & { entryUuid: string; entryPageCount: number | null }
+
+/** Returns a copy for its page, the player and the reader. Missing values are taken from the entry's other copies. */
+export async function getEntryBook(uuid: string): Promise<ShownBook | null> {
   const row = await bookQuery({ donorFill: true, reader: 'getEntryBook' })
-    .select([entrySources().as('sources'), entryPageCount().as('entryPageCount')])
+    .select([
+      entrySources().as('sources'),
+      entryPageCount().as('entryPageCount'),
+      entryUuid().as('entryUuid'),
+      entryDisplayTitle().as('entryTitle'),
+    ])
     .where('book.uuid', '=', uuid)
     .executeTakeFirst()
-  return row ? withDecodedTitle(row) : null
+  if (!row) return null
+  const { entryTitle: title, ...book } = row
+  return withDecodedTitle({ ...book, title })
 }

@@ -3,6 +3,7 @@ import { bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
 import { bookIsHiddenFreePatreon, bookIsSerial } from '#app/database/books/serials.ts'
 import { columns, record } from '#app/database/json-records.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
+import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import { entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { getBooksByUuids, type LibraryEntry, libraryBookQuery, libraryEntryQuery } from './library-entries.ts'
@@ -78,7 +79,8 @@ export async function getBooksWithAnnotations() {
 /** Every copy for which a narration is being made, or was. */
 export async function getNarrationJobBooks(): Promise<LibraryEntry[]> {
   const books = await libraryBookQuery({ reader: 'getNarrationJobBooks' })
+    .select(entryDisplayTitle().as('entryTitle'))
     .where(sql<SqlBool>`book.uuid in (select book_uuid from narration_job)`)
     .execute()
-  return books.map(withDecodedTitle)
+  return books.map(({ entryTitle: title, ...book }) => withDecodedTitle({ ...book, title }))
 }

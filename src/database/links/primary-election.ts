@@ -1,5 +1,5 @@
 import { type Expression, type Kysely, type SqlBool, sql } from 'kysely'
-import { PLACEHOLDER_TITLES } from '#app/database/books/placeholder-titles.ts'
+import { hasPlaceholderTitle } from '#app/database/books/placeholder-titles.ts'
 import { isUsable } from '#app/database/entries/copies.ts'
 import { db } from '#app/database/handles.ts'
 import type { Database } from '#app/database/schema.ts'
@@ -26,7 +26,7 @@ const elected = sql<string | null>`(
       when ebook.uuid is not null then 2
       when audiobook.uuid is not null then 3
       else 4 end,
-    lower(trim(book.title)) in (${sql.join(PLACEHOLDER_TITLES.map((title) => sql.lit(title)))}),
+    ${hasPlaceholderTitle('book')},
     coalesce(readaloud.download_status, audiobook.download_status, ebook.download_status) is 'DOWNLOADED' desc,
     book.created_at, book.uuid
   limit 1)`

@@ -3,6 +3,7 @@ import { clampConcurrentDownloads } from '#app/core/preferences/concurrent-downl
 import { withDecodedTitle } from '#app/database/books/book-query.ts'
 import { bookIsSerial, bookIsShow } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
+import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, Database, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
@@ -204,7 +205,7 @@ export async function getDownloadedOrDownloadingBooks() {
     .leftJoin('readaloud', 'readaloud.bookUuid', 'book.uuid')
     .select([
       'book.uuid',
-      'book.title',
+      entryDisplayTitle().as('title'),
       'book.serverUuid',
       'audiobook.downloadStatus as audiobookStatus',
       'audiobook.downloadProgress as audiobookProgress',
@@ -232,7 +233,7 @@ export async function getDownloadedOrDownloadingBooks() {
         is('readaloud.downloadStatus', 'in', underway),
       ]),
     )
-    .orderBy('book.title')
+    .orderBy('title')
     .execute()
   return books.map((book) => ({
     ...withDecodedTitle(book),

@@ -24,6 +24,8 @@ export type CoverBook = Pick<BookRow, 'uuid' | 'title' | (typeof coverFields)[nu
   audiobook: Pick<NonNullable<BookRow['audiobook']>, 'downloadStatus'> | null
   readaloud: Pick<NonNullable<BookRow['readaloud']>, 'downloadStatus' | 'status' | 'generated'> | null
   sources?: readonly EntrySource[]
+  /** The copy that represents the entry, if it may be another one. */
+  entryUuid?: string
 }
 
 export type EntryFormats = {
@@ -83,10 +85,13 @@ function coverBookForSource<Book extends CoverBook>(book: Book, source: EntrySou
   return { ...book, uuid: source.bookUuid, ...cover }
 }
 
-/** Returns the books whose covers are shown for the entry's text and for its audio. */
+/** Returns the books whose covers are shown for the entry's text and for its audio, the same for each of its copies. */
 export const entryCoverBooks = <Book extends CoverBook>(
   entry: Book,
-  { ebookHolder, audioHolder, readaloudHolder }: EntryFormats = entryFormats(entry),
+  { ebookHolder, audioHolder, readaloudHolder }: EntryFormats = entryFormats({
+    ...entry,
+    uuid: entry.entryUuid ?? entry.uuid,
+  }),
 ): { ebook: Book; audio: Book } => ({
   ebook: coverBookForSource(entry, readaloudHolder ?? ebookHolder),
   audio: coverBookForSource(entry, audioHolder),

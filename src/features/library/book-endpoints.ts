@@ -3,7 +3,7 @@ import { copyWithStructuralSharing } from '@reduxjs/toolkit/query'
 import type { BookRow } from '#app/database/books/book-query.ts'
 import { getBookByOpdsEntryId, getBooksByServerBookUuids } from '#app/database/books/lookups.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
-import { getEntryBook } from '#app/database/entries/entry-books.ts'
+import { getEntryBook, type ShownBook } from '#app/database/entries/entry-books.ts'
 import { getBooksByUuids, type LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { keepNewerPosition, readWithPlaces, setEntryProgression } from '#app/database/positions/positions.ts'
 import type { TableRow } from '#app/database/schema.ts'
@@ -16,7 +16,6 @@ import { localApi } from '#app/store/local-api.ts'
 
 type OfBook = { bookUuid: string }
 type Place = { locator: Locator; timestamp: number }
-type ShownBook = Awaited<ReturnType<typeof getEntryBook>>
 
 /** Extracts missing covers from the books' own files, and then reads the result again. */
 async function withOwnCovers<Result>(
@@ -36,7 +35,7 @@ async function withOwnCovers<Result>(
 export const bookRecordEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     /** Returns the book with everything that its page shows, or null when there is none. */
-    getBook: build.query<ShownBook, { uuid: string }>({
+    getBook: build.query<ShownBook | null, { uuid: string }>({
       queryFn: ({ uuid }) =>
         attempt(() =>
           readWithPlaces(() =>
@@ -49,9 +48,10 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
       merge(cached, fresh) {
         const before = isDraft(cached) ? original(cached)! : cached
         const merged = before && fresh ? keepNewerPosition(before, fresh) : fresh
-        return copyWithStructuralSharing<ShownBook>(before, merged)
+        return copyWithStructuralSharing<ShownBook | null>(before, merged)
       },
-      providesTags: (book) => (book ? [...bookTags([book.uuid]), READING_STATE_TAG] : []),
+      // The title is that of the copy that represents the entry
+      providesTags: (book) => (book ? [...bookTags([book.uuid, book.entryUuid]), READING_STATE_TAG] : []),
     }),
     /** Returns the books in the requested order. */
     getBooksByUuids: build.query<LibraryEntry[], { uuids: readonly string[]; includeHiddenShows?: boolean }>({

@@ -7,7 +7,7 @@ import {
   ttsEndBackgroundTask,
 } from '#app/core/native/absent-features.ts'
 import { getPlaybackSnapshot, openPublication, Storyteller } from '#app/core/native/storyteller.ts'
-import { getBook } from '#app/database/entries/entry-books.ts'
+import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import {
   copyEbookToReadaloud,
   deleteLocalBookFiles,
@@ -71,7 +71,7 @@ async function updatePlayer(bookUuid: string, { dispatch, getState, take }: Stre
   try {
     // A player that is loading has already read the tracks
     if (getIsAudioLoading(getState())) await take(playerQueued.match, PLAYER_LOAD_MS)
-    const [book, { currentTrack }] = await Promise.all([getBook(bookUuid), getPlaybackSnapshot()])
+    const [book, { currentTrack }] = await Promise.all([getEntryBook(bookUuid), getPlaybackSnapshot()])
     // The user may have switched to another book
     if (!book || currentTrack?.bookUuid !== bookUuid || currentTrack.format !== 'readaloud') return
     await openPublication(bookUuid, getLocalBookExtractedUrl(bookUuid, 'readaloud'))

@@ -1,8 +1,10 @@
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { hasFormatRow } from '#app/database/book-formats.ts'
+import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { ownKeySql } from '#app/database/links/book-keys.ts'
+import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import { claimNewBookKeys, hasSeededServer } from '#app/database/links/new-book-baseline.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
@@ -27,7 +29,7 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
     .selectFrom('book')
     .select([
       'uuid',
-      'title',
+      entryDisplayTitle().as('title'),
       ownKeySql.as('bookKey'),
       hasFormatRow('ebook').as('hasEbook'),
       hasFormatRow('audiobook').as('hasAudiobook'),
@@ -49,7 +51,7 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
     if (!bookKey) return []
     const authorNames = authorsByBook.get(uuid)?.map(({ name }) => name) ?? []
     const formats = { ebook: !!hasEbook, audiobook: !!hasAudiobook, readaloud: !!hasReadaloud }
-    return { bookKey, bookUuid: uuid, title, authorNames, formats }
+    return { bookKey, bookUuid: uuid, title: decodeHtmlEntities(title), authorNames, formats }
   })
 }
 

@@ -2,6 +2,7 @@ import { uniq } from 'es-toolkit/array'
 import { sql } from 'kysely'
 import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
+import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
@@ -179,7 +180,12 @@ export async function releaseBackoff(provider: string): Promise<void> {
 export async function countPendingOutbox(provider: string) {
   const rows = await rowsOf(provider)
     .leftJoin('book', 'book.uuid', 'providerOutbox.bookUuid')
-    .select(['providerOutbox.bookUuid', 'providerOutbox.blocked', 'book.uuid as present', 'book.title'])
+    .select([
+      'providerOutbox.bookUuid',
+      'providerOutbox.blocked',
+      'book.uuid as present',
+      entryDisplayTitle().as('title'),
+    ])
     .execute()
   const blocked = rows.filter((row) => row.blocked !== null)
   const present = blocked.filter((row) => row.present !== null && row.blocked !== REFUSED)

@@ -3,10 +3,8 @@ import { clamp } from 'es-toolkit/math'
 import { router, Stack, useLocalSearchParams } from 'expo-router'
 import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useWindowDimensions } from 'react-native'
-import { BOOK_LINKING_ENABLED } from '#app/core/build-flags.ts'
 import { useNavReadyTiming } from '#app/core/performance/use-nav-timing.ts'
-import { entryDisplayTitle } from '#app/database/books/placeholder-titles.ts'
-import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { EntryBook, ShownBook } from '#app/database/entries/entry-books.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { pickEntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
@@ -16,7 +14,6 @@ import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
 import { useGetBookPositionsQuery, useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { getFormatLabel } from '#app/features/library/format-texts.ts'
 import { useListNarrationJobBooksQuery } from '#app/features/library/index-endpoints.ts'
-import { useGetBookLinkStateQuery } from '#app/features/linking/endpoints.ts'
 import { useCreateNarration } from '#app/features/narration/use-create-narration.ts'
 import { useAnchorUnderLonePage, useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { resolveEffectiveAudio } from '#app/features/playback/audio-preferences.ts'
@@ -30,7 +27,7 @@ import { useAfterInteractions, useIsFocused } from '#app/ui/layout/focus-hooks.t
 import { heroCoverMaxHeight } from '#app/ui/layout/layout-metrics.ts'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
-import { type PageBook, type BookState, deriveBookState } from './book-state.ts'
+import { type BookState, deriveBookState } from './book-state.ts'
 import { useBookDetailsData } from './details-data.ts'
 import { useCreationInput } from './format-controls.ts'
 import { BookDetailsHeaderMenu, BookDetailsScreenShell, BookDetailsTabs, BookNotFoundView } from './frame.tsx'
@@ -98,7 +95,7 @@ export function BookDetailsRoute() {
   return <LoadingView />
 }
 
-function BookDetailsScreen({ book, tab, copy }: Omit<Params, 'uuid'> & { book: PageBook }) {
+function BookDetailsScreen({ book, tab, copy }: Omit<Params, 'uuid'> & { book: ShownBook }) {
   const { uuid } = book
   const dispatch = useAppDispatch()
   const { tabPush } = useTabRouter()
@@ -223,21 +220,9 @@ function downloadCardOf(state: BookState, serverUnreachable: boolean): DownloadC
 }
 
 /** Shows the copy that represents the entry in the library, whichever copy's page this is. */
-function EntryHero({ book }: { book: PageBook }) {
+function EntryHero({ book }: { book: ShownBook }) {
   const { width, height } = useWindowDimensions()
-  const { currentData: links } = useGetBookLinkStateQuery(
-    BOOK_LINKING_ENABLED ? { bookUuid: book.uuid } : skipToken,
-  )
-  const primaryUuid = links?.members.find((member) => member.isPrimary)?.bookUuid
-  const { currentData: primary } = useGetBookQuery(
-    primaryUuid && primaryUuid !== book.uuid ? { uuid: primaryUuid } : skipToken,
-  )
-  const shown = useMemo(() => {
-    const heroBook = primary ?? book
-    const title =
-      entryDisplayTitle(heroBook.title, links?.members.map((member) => member.title) ?? []) ?? heroBook.title
-    return title === heroBook.title ? heroBook : { ...heroBook, title }
-  }, [book, links, primary])
+  const { currentData: primary } = useGetBookQuery({ uuid: book.entryUuid })
   const coverHeight = Math.round(clamp(height * 0.33, MIN_COVER_HEIGHT, heroCoverMaxHeight(width)))
-  return <BookHeroSection book={shown} heroCoverWidth={coverWidthForHeight(coverHeight)} />
+  return <BookHeroSection book={primary ?? book} heroCoverWidth={coverWidthForHeight(coverHeight)} />
 }

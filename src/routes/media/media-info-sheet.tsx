@@ -1,6 +1,7 @@
 import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
+import { entryCoverBooks } from '#app/features/covers/entry-formats.ts'
 import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-playing-book.ts'
 import { getAuthorNames } from '#app/features/shelves/book-text.ts'
 import { Text } from '#app/ui/text.tsx'
@@ -20,7 +21,7 @@ function MediaInfoBody({ book }: { book: EntryBook }) {
   return (
     <>
       <View className="items-center">
-        <BookCover book={book} kind="audio" style={coverStyle} />
+        <BookCover book={entryCoverBooks(book).audio} kind="audio" style={coverStyle} />
         <Text className="font-display mt-4 text-center text-xl">{book.title}</Text>
         {!!authors && <Text className="text-muted-foreground text-center text-sm">{authors}</Text>}
       </View>

@@ -37,7 +37,7 @@ const formatRows = (
     return {
       key,
       bookUuid: listed.uuid,
-      title: book?.title ?? listed.title,
+      title: listed.title,
       book,
       serverUuid: listed.serverUuid,
       format,

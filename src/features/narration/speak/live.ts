@@ -1,7 +1,7 @@
 import { once } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
-import { getBook } from '#app/database/entries/entry-books.ts'
+import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { narrationVoicing } from '#app/features/narration/characters/narration-voicing.ts'
 import { getBookLanguage } from '#app/features/narration/source.ts'
@@ -68,7 +68,7 @@ const attachNativeEvents = once(({ dispatch, getState }: Store) => {
 })
 
 async function nowPlayingCard(bookUuid: string): Promise<NowPlayingCard> {
-  const book = await getBook(bookUuid).catch(() => null)
+  const book = await getEntryBook(bookUuid).catch(() => null)
   return { bookUuid, title: book?.title ?? '', author: book?.authors[0]?.name ?? null }
 }
 

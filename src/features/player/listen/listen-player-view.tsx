@@ -4,6 +4,7 @@ import Animated, { SlideInRight, SlideOutRight, useReducedMotion } from 'react-n
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
+import { entryCoverBooks } from '#app/features/covers/entry-formats.ts'
 import { chapterButtonState } from '#app/features/playback/listening-modes.ts'
 import { SquareCover } from '#app/features/player/square-cover.tsx'
 import { useTallSession } from '#app/features/player/tall-session.ts'
@@ -39,7 +40,12 @@ const CoverGlow = ({ book }: { book: EntryBook }) => (
     className="pointer-events-none absolute inset-0 overflow-hidden mask-b-from-0% mask-b-to-85% opacity-25 will-change-transform dark:opacity-30"
   >
     <View className="absolute -inset-24 blur-[80px] saturate-150">
-      <BookCover book={book} kind="audio" style={{ width: '100%', height: '100%' }} blurRadius={1} />
+      <BookCover
+        book={entryCoverBooks(book).audio}
+        kind="audio"
+        style={{ width: '100%', height: '100%' }}
+        blurRadius={1}
+      />
     </View>
   </View>
 )

@@ -1,7 +1,7 @@
 import { compact } from 'es-toolkit/array'
 import { router, Stack, useLocalSearchParams } from 'expo-router'
 import { useCallback } from 'react'
-import { getBook } from '#app/database/entries/entry-books.ts'
+import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import { listBlockedOutboxBookUuids } from '#app/features/reading-accounts/outbox.ts'
 import { HARDCOVER } from '#app/features/reading-accounts/queries.ts'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
@@ -19,8 +19,7 @@ export function NeedsMatchScreen() {
   }>()
   const [books] = useFocusLoad(
     useCallback(
-      async () =>
-        compact(await Promise.all((await listBlockedOutboxBookUuids(provider)).map((uuid) => getBook(uuid)))),
+      async () => compact(await Promise.all((await listBlockedOutboxBookUuids(provider)).map(getEntryBook))),
       [provider],
     ),
   )

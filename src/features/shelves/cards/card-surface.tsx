@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
+import { entryCoverBooks } from '#app/features/covers/entry-formats.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -12,6 +13,7 @@ type Props = { book: EntryBook; isAudio: boolean; testID?: string; children: Rea
 /** A large card tinted by the book's blurred cover. A press on it opens the book's details. */
 export function BookCardSurface({ book, isAudio, testID, children }: Props) {
   const { dark } = useColorTheme()
+  const kind = isAudio ? 'audio' : 'ebook'
   const Surface = dark ? View : GlassCard
   return (
     <Surface
@@ -25,7 +27,7 @@ export function BookCardSurface({ book, isAudio, testID, children }: Props) {
         className="absolute -inset-16"
         style={{ opacity: dark ? 0.9 : 0.22 }}
       >
-        <BookCover book={book} kind={isAudio ? 'audio' : 'ebook'} displayWidth={60} blurRadius={40} />
+        <BookCover book={entryCoverBooks(book)[kind]} kind={kind} displayWidth={60} blurRadius={40} />
       </View>
       {dark && <View pointerEvents="none" className="absolute inset-0 bg-black/55" />}
       <CardPressArea bookUuid={book.uuid} style={{ padding: 16, gap: 14 }}>

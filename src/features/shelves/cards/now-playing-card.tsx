@@ -13,7 +13,9 @@ import { ContinueCard } from './continue-card.tsx'
 export function HomeNowPlayingCard({ fallbackBook }: { fallbackBook: EntryBook }) {
   const loadedUuid = useAppSelector((state) => getCurrentTrack(state)?.bookUuid)
   const isPlaying = useAppSelector(getIsPlaying)
-  const { currentData: loaded } = useGetBookQuery(loadedUuid ? { uuid: loadedUuid } : skipToken)
+  const { currentData: copy } = useGetBookQuery(loadedUuid ? { uuid: loadedUuid } : skipToken)
+  // The shelves below show the book by the copy that represents it, which can have another cover than the one heard
+  const { currentData: loaded } = useGetBookQuery(copy ? { uuid: copy.entryUuid } : skipToken)
   const book = loaded && (isPlaying || !isBookFinished(loaded)) ? loaded : fallbackBook
   const isAudio = homeBookKindOf(entryFormats(book)) === 'audio'
   const eyebrow =
