@@ -1,3 +1,4 @@
+import { formatTimeHuman } from '#app/features/playback/time-labels.ts'
 import { midnightOf } from '#app/lib/days.ts'
 
 /** Sessions that are shorter than this are shown separately in a history. */
@@ -31,8 +32,5 @@ export const sessionFormatLabel = (format: string): string => formats.get(format
 
 export function formatSessionDuration(seconds: number): string {
   const whole = Math.max(0, Math.round(seconds))
-  if (whole < 60) return `${whole} sec`
-  const hours = Math.floor(whole / 3600)
-  const minutes = `${Math.floor((whole % 3600) / 60)} min`
-  return hours ? `${hours} hr ${minutes}` : minutes
+  return whole < 60 ? `${whole} sec` : formatTimeHuman(whole)
 }

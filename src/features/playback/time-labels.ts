@@ -1,10 +1,13 @@
 import { clamp } from 'es-toolkit/math'
 import { twoDigits } from '#app/lib/format.ts'
 
+/** A minute counts once it is over, in every time that is shown and in the daily goal. */
+export const wholeMinutes = (seconds: number): number => Math.floor(Math.max(0, seconds) / 60)
+
 /** Times are shown as listening time: divided by the speed. */
 function splitTime(seconds: number, rate: number) {
   const whole = Math.floor(Math.max(0, seconds) / rate)
-  return { hours: Math.floor(whole / 3600), minutes: Math.floor(whole / 60) % 60, secs: whole % 60 }
+  return { hours: Math.floor(whole / 3600), minutes: wholeMinutes(whole) % 60, secs: whole % 60 }
 }
 
 /** "1:02:05" or "1:05". */

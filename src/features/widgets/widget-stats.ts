@@ -1,5 +1,6 @@
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
 import { countsTime } from '#app/features/history/session-time.ts'
+import { wholeMinutes } from '#app/features/playback/time-labels.ts'
 import { deriveSessionStats } from '#app/features/statistics/session-stats.ts'
 import { secondsBy } from '#app/features/statistics/totals.ts'
 import { midnightOf } from '#app/lib/days.ts'
@@ -25,12 +26,12 @@ export function buildWidgetStats(
   const daysSinceMonday = (new Date(now).getDay() + 6) % 7
   return {
     streakDays: currentStreakDays,
-    todayMinutes: Math.round(secondsOn(0) / 60),
+    todayMinutes: wholeMinutes(secondsOn(0)),
     goalMinutes,
     weekDaysMet: Array.from(
       { length: 7 },
       (_, day) => secondsOn(daysSinceMonday - day) >= (goalMinutes || 1) * 60,
     ),
-    minutes7d: Math.round(totalSeconds7d / 60),
+    minutes7d: wholeMinutes(totalSeconds7d),
   }
 }

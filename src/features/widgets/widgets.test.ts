@@ -147,7 +147,7 @@ test('a week of reading is held against the goal', () => {
     todayMinutes: 30,
     goalMinutes: 30,
     weekDaysMet: [false, false, true, false, false, false, false],
-    minutes7d: 211,
+    minutes7d: 210,
   })
   const { goalMinutes, weekDaysMet } = buildWidgetStats(sessions, null, now)
   expect([goalMinutes, ...weekDaysMet]).toEqual([null, true, true, true, false, false, false, false])

@@ -20,6 +20,12 @@ test('one minute at Sunday midnight has its peaks, and no averages yet', () => {
   })
 })
 
+test("a started minute is neither in today's goal nor in the week", () => {
+  const seconds = session(119)
+  expect(byLabel(goalItems(buildWidgetStats(seconds, 2, now)))["Today's goal"]).toBe('1 of 2 min')
+  expect(byLabel(habitItems(deriveSessionStats(seconds, now)))['This week']).toBe('1 min')
+})
+
 test.each([
   [30, ['Done, 30 of 30 min', '1 of 7 days']],
   [45, ['30 of 45 min', '0 of 7 days']],
