@@ -106,7 +106,7 @@ export function LibraryScreen() {
   )
   useScrollToTopOnSearch(listRef, search)
 
-  const narrowed = library.hasActiveFilters || library.query.trim() !== ''
+  const narrowed = library.hasActiveFilters || library.searching
   const scopedRefresh = useScopedRefresh(uuids)
   const fullRefresh = useListAllServerBooks()
   const { refetch, isLoading } = narrowed ? scopedRefresh : fullRefresh
@@ -136,6 +136,7 @@ export function LibraryScreen() {
         activeFilterCount={library.activeFilterCount}
         filteredCount={library.filteredCount}
         totalCount={library.totalCount}
+        searching={library.searching}
         sources={library.allSources}
       />
     </View>
