@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import { retry } from 'es-toolkit/function'
+import { readableNetworkError } from '../network/network-errors.ts'
 import type { Browser, Page } from './browser.ts'
 import { ignoreFailure } from './devtools.ts'
 
@@ -27,6 +28,23 @@ const PHONE_SCREEN = { width: 390, height: 844, deviceScaleFactor: 1, mobile: fa
 /** The browser shows files of these types itself, where the app expects a download. */
 const SHOWN_FILE_TYPES = /^(audio\/|application\/pdf)/
 
+/** The browser's reasons, as the codes of the device's own requests, so that both are told in the same words. */
+const FAILURE_CODES: Partial<Record<Protocol.Network.ErrorReason, string>> = {
+  AddressUnreachable: 'EHOSTUNREACH',
+  ConnectionAborted: 'ECONNABORTED',
+  ConnectionClosed: 'ECONNRESET',
+  ConnectionFailed: 'EHOSTUNREACH',
+  ConnectionRefused: 'ECONNREFUSED',
+  ConnectionReset: 'ECONNRESET',
+  InternetDisconnected: 'ENETDOWN',
+  NameNotResolved: 'ENOTFOUND',
+  TimedOut: 'ETIMEDOUT',
+}
+function describeFailure(reason: Protocol.Network.ErrorReason): string {
+  const code = FAILURE_CODES[reason]
+  return code ? readableNetworkError({ code }).message : 'The page could not be loaded'
+}
+
 const isWeb = (url: string) => /^https?:/i.test(url)
 
 /** Asks the owner before each request of the top frame, redirects included. Returns the type of the last answer. */
@@ -49,7 +67,7 @@ function filterRequests(page: Page, { allow, emit }: Owner) {
     const isTop = paused.frameId === page.targetId
     const failure = paused.responseErrorReason
     if (isTop && failure && failure !== 'Aborted')
-      emit({ type: 'loadError', url: request.url, description: `The page could not be loaded (${failure})` })
+      emit({ type: 'loadError', url: request.url, description: describeFailure(failure) })
 
     // No request is sent for another scheme, so it is detected in the redirect to it
     const next = status >= 300 && status < 400 && URL.parse(header('location') ?? '', request.url)?.href

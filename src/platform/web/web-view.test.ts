@@ -67,7 +67,10 @@ describe('web sign-in', () => {
     const dismissed = openWebSignIn(via('link', 'x'), null, caller.signal)
     caller.abort()
     expect(await dismissed).toEqual({ type: 'dismiss' })
-    expect(await openWebSignIn('http://127.0.0.1:2', null)).toMatchObject({ type: 'error' })
+    expect(await openWebSignIn('http://127.0.0.1:2', null)).toEqual({
+      type: 'error',
+      message: 'Could not connect to the server',
+    })
   })
 })
 
