@@ -5,6 +5,12 @@ const { system } = facts()
 export const IS_ANDROID = system === 'android'
 /** Reads books aloud and records them. */
 export const HAS_NARRATION = !IS_ANDROID
+/** Syncs and backs up through iCloud, or through the shared folder that stands in for it. */
+export const HAS_ICLOUD = !IS_ANDROID
+/** Plays the user's own music under a book. */
+export const HAS_MUSIC = !IS_ANDROID
+/** Lets the user choose a folder, such as one with the tracks of an audiobook. */
+export const CAN_PICK_FOLDERS = !IS_ANDROID
 /** On a computer. Settings without effect there aren't shown, and texts don't speak of a phone's system. */
 export const IN_BROWSER = system === 'browser'
 /** The word for the device in texts. */

@@ -1,10 +1,9 @@
 import { setSavedBackupPassphrase, syncPassphraseUp } from '#app/features/icloud-sync/passphrase.ts'
 import { showConfirmation, showTextPrompt } from '#app/platform/display/dialogs.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 
-/** Returns null when cancelled. Android has no text prompt, which counts as cancelled. */
-export const promptPassphrase = async (title: string, message: string): Promise<string | null> =>
-  IS_ANDROID ? null : showTextPrompt({ title, message, hidden: true })
+/** Returns null when cancelled. */
+export const promptPassphrase = (title: string, message: string): Promise<string | null> =>
+  showTextPrompt({ title, message, hidden: true })
 
 export const confirmLoginAddresses = (origins: string[]): Promise<boolean> =>
   showConfirmation(

@@ -12,7 +12,7 @@ import { audioFiles } from '#app/platform/storage/audio-files.ts'
 import { pickFolder } from '#app/platform/storage/document-picker.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { imports } from '#app/platform/storage/imports.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { CAN_PICK_FOLDERS } from '#app/platform/system.ts'
 import type { audiobookImported, ImportSource } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { buildManifest, folderTrackNames, numberedTrackName } from './audiobook-manifest.ts'
@@ -46,7 +46,7 @@ function tracksOfFolder(folderName: string, incoming: readonly IncomingFile[]): 
 }
 
 async function pickTracks(): Promise<Tracks | null> {
-  const picked = IS_ANDROID ? null : await pickFolder()
+  const picked = CAN_PICK_FOLDERS ? await pickFolder() : null
   if (!picked) return null
   const audio = picked.filter(({ path }) => isAudioFile(path) && !isHidden(path))
   if (!audio.length) {

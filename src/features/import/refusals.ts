@@ -1,6 +1,6 @@
 import { normalizeMimeType } from '#app/lib/file-extensions.ts'
 import type { Protection } from '#app/lib/publication/epub-protection.ts'
-import { IN_BROWSER } from '#app/platform/system.ts'
+import { CAN_PICK_FOLDERS, IN_BROWSER } from '#app/platform/system.ts'
 import {
   extensionOfFile,
   type FileDescription,
@@ -56,7 +56,7 @@ const drmAlert = (lock: string) => ({
   message: `${lock} Lectern only opens DRM-free EPUBs and never removes DRM. If the store offers a DRM-free download of this edition, import that file instead.`,
 })
 
-export function unreadableImportAlert(reason: UnreadableReason, { isAndroid }: { isAndroid: boolean }) {
+export function unreadableImportAlert(reason: UnreadableReason) {
   return {
     pdf: {
       title: "PDFs aren't supported",
@@ -69,9 +69,9 @@ export function unreadableImportAlert(reason: UnreadableReason, { isAndroid }: {
     },
     zip: {
       title: 'Extract the ZIP first',
-      message: isAndroid
-        ? "Lectern can't import a ZIP as one file. Extract it in your Files app, then import the EPUB or a single m4b, m4a or mp3 file from it."
-        : `Lectern can't import a ZIP as one file. ${IN_BROWSER ? 'Extract it' : 'Tap it in Files to extract it'}. For an audiobook's MP3s, choose Library → + → Import a Multi-File Audiobook and pick the extracted folder.`,
+      message: CAN_PICK_FOLDERS
+        ? `Lectern can't import a ZIP as one file. ${IN_BROWSER ? 'Extract it' : 'Tap it in Files to extract it'}. For an audiobook's MP3s, choose Library → + → Import a Multi-File Audiobook and pick the extracted folder.`
+        : "Lectern can't import a ZIP as one file. Extract it in your Files app, then import the EPUB or a single m4b, m4a or mp3 file from it.",
     },
     'drm-adobe': drmAlert("It's locked with Adobe DRM."),
     'drm-lcp': drmAlert("It's locked with Readium LCP, which Lectern can't open."),

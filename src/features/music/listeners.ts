@@ -2,7 +2,7 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getHeldPreferences } from '#app/features/playback/selectors.ts'
 import { type MusicSourceSettings, normalizeRouteProfiles } from '#app/lib/music/levels.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { HAS_MUSIC } from '#app/platform/system.ts'
 import { playbackEnded, sleepTimerRanOut } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
@@ -17,7 +17,7 @@ const musicSourceSettings = (preferences: GlobalPreferences): MusicSourceSetting
 
 /** Updates the music player when preferences change. It isn't loaded before music is switched on. */
 export function startMusicListeners(): void {
-  if (IS_ANDROID) return
+  if (!HAS_MUSIC) return
   const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
   let hasBeenOn = false
   startAppListening({

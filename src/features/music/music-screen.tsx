@@ -4,7 +4,7 @@ import { defaultPreferences, type GlobalPreferences } from '#app/core/preference
 import { detailLine, type MusicSourceKind } from '#app/lib/music/records.ts'
 import { musicPlayer } from '#app/platform/music-player.ts'
 import type { MusicPlayerState } from '#app/platform/player/music-player.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { HAS_MUSIC } from '#app/platform/system.ts'
 import { clearNavidromeCredentials } from '#app/services/subsonic/credentials.ts'
 import {
   useGetGlobalPreferencesQuery,
@@ -162,15 +162,15 @@ export function MusicScreen() {
         value={source}
         onChange={(value) => value !== source && void update({ name: 'musicSource', value })}
       />
-      {IS_ANDROID ? (
-        <MusicNote>{`${SOURCE_LABELS[source]} music plays on iPhone and iPad.`}</MusicNote>
-      ) : (
+      {HAS_MUSIC ? (
         <OwnMusicPane
           key={`${source}:${connects}`}
           source={source}
           preferences={preferences}
           onReconnect={() => setConnects(connects + 1)}
         />
+      ) : (
+        <MusicNote>{`${SOURCE_LABELS[source]} music plays on iPhone and iPad.`}</MusicNote>
       )}
     </>
   )

@@ -10,7 +10,6 @@ import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { modelErrorKind } from '#app/features/transcripts/audio-source.ts'
 import { transcriptStopCopy } from '#app/features/transcripts/failures.ts'
-import { deviceRecognizer } from '#app/features/transcripts/recognizer.ts'
 import { modelProgressText, useSpeechModelProgress } from '#app/features/transcripts/speech-model.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { getSpeechModelStatus, linkedReadalongNative } from '#app/platform/speech/recognition.ts'
@@ -154,7 +153,7 @@ export function PlaybackSettings() {
           rewind={{ ...defaultPreferences.automaticRewind, ...preferences.automaticRewind }}
         />
       )}
-      {deviceRecognizer() && shows('listening.speechModel') && <SpeechModelSection />}
+      {linkedReadalongNative && shows('listening.speechModel') && <SpeechModelSection />}
       {shows('listening.fennowMode') && (
         <SettingsSection label="Player">
           <SettingsCard>

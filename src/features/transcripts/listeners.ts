@@ -1,7 +1,7 @@
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import { deviceRecognizer } from './recognizer.ts'
 import { bookTranscriptRequested, transcriptClosed, transcriptOpened } from './slice.ts'
 
 const AUTO_QUEUE_DELAY_MS = 4000
@@ -10,7 +10,7 @@ const loadWholeBook = () => import('./whole-book.ts')
 
 /** Starts everything that uses speech recognition: transcripts, and the alignment of an ebook with its audiobook. */
 export function startTranscriptListeners(): void {
-  const speech = deviceRecognizer()
+  const speech = linkedReadalongNative
   startAppListening({
     actionCreator: transcriptOpened,
     async effect({ payload: { audioBookUuid } }, api) {

@@ -7,15 +7,11 @@ import {
   audioTrackChanged,
   isPlayingChanged,
 } from '#app/features/playback/bookshelf-slice.ts'
-import { linkedReadalongNative, type SpeechRecognition } from '#app/platform/speech/recognition.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import type { SpeechRecognition } from '#app/platform/speech/recognition.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 
 export type ListenerApi = ListenerEffectAPI<RootState, AppDispatch>
-
-/** Returns null on devices without speech recognition. */
-export const deviceRecognizer = (): SpeechRecognition | null => (IS_ANDROID ? null : linkedReadalongNative)
 
 export const isRecognitionSupported = async (speech: SpeechRecognition | null): Promise<boolean> =>
   (await speech?.isSupported(null).catch(() => false)) ?? false

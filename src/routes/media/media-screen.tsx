@@ -31,7 +31,7 @@ import { useVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
 import { listenTabParam } from '#app/features/transcripts/listen-target.ts'
 import { transcribeOffered } from '#app/features/transcripts/panel/transcribe-choice.tsx'
 import { ListenTranscriptionHalf } from '#app/features/transcripts/panel/transcription-half.tsx'
-import { deviceRecognizer } from '#app/features/transcripts/recognizer.ts'
+import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { usePageTitleAgain } from '#app/routes/layouts/page-title.ts'
 import { UndoToastHost } from '#app/routes/layouts/undo-toast-host.tsx'
 import { mediaSessionExited } from '#app/store/actions.ts'
@@ -231,7 +231,7 @@ function MediaScreenContent({
 function useResolvedParams(route: MediaSessionParams) {
   const [resolved, setResolved] = useState(route.format === 'readaloud' ? route : null)
   const { currentData: book } = useGetBookQuery(resolved ? skipToken : { uuid: route.uuid })
-  if (!resolved && book) setResolved(resolveMediaParams(route, book, deviceRecognizer() !== null))
+  if (!resolved && book) setResolved(resolveMediaParams(route, book, linkedReadalongNative !== null))
 
   /** Shows the ebook alone when its audiobook can't be opened. */
   function giveUp() {

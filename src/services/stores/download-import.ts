@@ -43,9 +43,7 @@ const REFUSALS = {
 
 const refused = (reason: 'zip' | 'pdf' | 'acsm' | 'unknown'): DownloadOutcome => ({
   kind: 'refused',
-  ...(reason === 'pdf' || reason === 'acsm'
-    ? unreadableImportAlert(reason, { isAndroid: false })
-    : REFUSALS[reason]),
+  ...(reason === 'pdf' || reason === 'acsm' ? unreadableImportAlert(reason) : REFUSALS[reason]),
 })
 const failed = (message: string): DownloadOutcome => ({
   kind: 'failed',

@@ -17,7 +17,7 @@ import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { ComingSoonRow, LinkRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
-import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
+import { HAS_ICLOUD, IN_BROWSER } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -58,7 +58,7 @@ export function BackupContentsScreen() {
           />
         ))}
       </ListSection>
-      {IN_BROWSER ? null : IS_ANDROID ? (
+      {IN_BROWSER ? null : !HAS_ICLOUD ? (
         <ListSection header="Device Backup">
           <ComingSoonRow title="Include in device backup" icon="icloud" />
         </ListSection>

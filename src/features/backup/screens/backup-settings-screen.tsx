@@ -15,7 +15,7 @@ import { ComingSoonRow, LinkRow, SwitchRow } from '#app/features/settings/rows.t
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
-import { DEVICE, IS_ANDROID } from '#app/platform/system.ts'
+import { DEVICE, HAS_ICLOUD } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -85,9 +85,7 @@ function AutomaticSection({ hasPassphrase }: { hasPassphrase: boolean }) {
           <ListRow title="Frequency" {...valueWithChevron(schedule === 'weekly' ? 'Weekly' : 'Daily')} />
         </ChoiceMenu>
       )}
-      {IS_ANDROID ? (
-        <ComingSoonRow title="Copy to Cloud" icon="icloud.and.arrow.up" />
-      ) : (
+      {HAS_ICLOUD ? (
         <SwitchRow
           title="Back Up to iCloud"
           subtitle={problem ?? undefined}
@@ -98,6 +96,8 @@ function AutomaticSection({ hasPassphrase }: { hasPassphrase: boolean }) {
               : showAlert('No shared folder', problem ?? undefined).then(() => false)
           }
         />
+      ) : (
+        <ComingSoonRow title="Copy to Cloud" icon="icloud.and.arrow.up" />
       )}
     </ListSection>
   )
@@ -183,14 +183,14 @@ export function ServerBackupSettings() {
       </ListSection>
       <ListSection header="Restore" footer={describeDeferred(pendingRowCount) ?? undefined}>
         <ActionRow title="Import Backup File…" disabled={busy} onPress={() => void importFile(dispatch)} />
-        {IS_ANDROID ? (
-          <ComingSoonRow title="Restore from Cloud" icon="icloud.and.arrow.down" />
-        ) : (
+        {HAS_ICLOUD ? (
           <ActionRow
             title={cloud.running ? 'Restoring from iCloud…' : 'Restore from iCloud'}
             disabled={busy || cloud.running}
             onPress={cloud.restore}
           />
+        ) : (
+          <ComingSoonRow title="Restore from Cloud" icon="icloud.and.arrow.down" />
         )}
         {shows('backup.prologueImport') && (
           <LinkRow title="Import from Prologue" href="settings/prologue-import" />

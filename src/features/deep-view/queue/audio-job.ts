@@ -11,7 +11,7 @@ import {
 import { isRunning, runAudioIndex } from '#app/features/deep-view/runner.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
 import { getAudiobookTranscript } from '#app/features/transcripts/queries.ts'
-import { deviceRecognizer } from '#app/features/transcripts/recognizer.ts'
+import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { audioNoteFor, audioTranscriptStep, decideAfterTranscribe } from './decisions.ts'
 import type { JobContext, QueuedJob } from './job-context.ts'
 
@@ -28,7 +28,7 @@ async function downloadedAudiobookTracks(bookUuid: string): Promise<DeepViewTrac
 const readSavedWords =
   (audioBookUuid: string): WordReader =>
   async ({ audioPath, trackKey, duration }, from, to) => {
-    const saved = await deviceRecognizer()?.ensureTranscript({
+    const saved = await linkedReadalongNative?.ensureTranscript({
       mapPath: getAudiobookTranscriptUrl(audioBookUuid),
       audioBookUuid,
       audioPath,

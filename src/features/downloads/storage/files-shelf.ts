@@ -8,7 +8,6 @@ import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { registerFilesShelfFlush } from '#app/database/storage/files-shelf-marks.ts'
 import { fromEveryFormat } from '#app/features/downloads/queries.ts'
 import { filesShelf } from '#app/platform/storage/files-shelf.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { buildShelfItems, type ShelfRow } from './shelf-items.ts'
 
 /* Shows the downloaded books in the system's file browser, under their authors and titles. */
@@ -41,7 +40,6 @@ export async function rebuildFilesShelf(): Promise<void> {
 
 /** Several changes in quick succession cause one update. */
 export async function startFilesShelf(): Promise<void> {
-  if (IS_ANDROID) return
   const oneAtATime = pLimit(1)
   let cancel: (() => void) | undefined
   const schedule = () => {

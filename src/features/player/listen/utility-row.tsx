@@ -23,7 +23,7 @@ import {
 } from '#app/features/reader/contents/endpoints.ts'
 import { parseFragmentsTime } from '#app/lib/publication/locator-fractions.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { HAS_MUSIC } from '#app/platform/system.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useLabsExperiment } from '#app/store/labs.ts'
 import { Button } from '#app/ui/button.tsx'
@@ -151,11 +151,11 @@ export function ListenUtilityRow({
   ...speed
 }: ComponentProps<typeof SpeedButton> & { fennowMode?: boolean; onScreen?: boolean }) {
   const hasAudio = isAudioFormat(useAppSelector(getCurrentlyPlayingFormat))
-  const offersMusic = useLabsExperiment('showMusicServer') && !IS_ANDROID
+  const offersMusic = useLabsExperiment('showMusicServer') && HAS_MUSIC
   return (
     <GlassCardBar className="h-14 flex-row items-center justify-between px-1.5">
       <SpeedButton {...speed} />
-      {!IS_ANDROID && <AirPlayButton onScreen={onScreen} />}
+      <AirPlayButton onScreen={onScreen} />
       {offersMusic && (
         <UtilityButton
           label="Music"

@@ -2,8 +2,8 @@ import { type ReactElement, useCallback, useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
 import { type EbookChoice, listenEbookToDownload } from '#app/features/transcripts/listen-target.ts'
-import { deviceRecognizer } from '#app/features/transcripts/recognizer.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
+import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
 import { systemIcon } from '#app/ui/menus/menu-config.ts'
 
@@ -12,7 +12,7 @@ const TRANSCRIBE = 'Transcribe on Device'
 
 /** Transcription is offered only for books without a text. */
 export const transcribeOffered = (book: Pick<EntryBook, 'audiobook'>, hasReadAction: boolean): boolean =>
-  !!deviceRecognizer() && !!book.audiobook && !hasReadAction
+  !!linkedReadalongNative && !!book.audiobook && !hasReadAction
 
 export function useTranscribeEbookChoice(book: EntryBook, enabled: boolean) {
   const startDownload = useDownloadStarter()
