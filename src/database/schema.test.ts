@@ -102,6 +102,24 @@ test('linking learns of every change that matters to it, and of no other', async
   expect(await raised(`delete from book where uuid = 'v'`)).toBe(2)
 })
 
+test('a book knows its first author, however its authors change', async () => {
+  await run(`insert into book (uuid, title) values ('a', 'Book');
+    insert into creator (uuid, name) values ('ann', 'Ann'), ('bea', 'Bea'), ('cy', 'Cy')`)
+  const after = async (sql: string) => {
+    await run(sql)
+    return (await ask(`select first_author from book where uuid = 'a'`))[0]![0]
+  }
+  const credit = (person: string, role: string) =>
+    `insert into book_to_creator (uuid, book_uuid, creator_uuid, role) values ('${person}', 'a', '${person}', '${role}')`
+  expect(await after(credit('bea', 'aut'))).toBe('Bea')
+  expect(await after(credit('ann', 'nrt'))).toBe('Bea')
+  expect(await after(credit('cy', 'aut'))).toBe('Bea')
+  expect(await after(`update book_to_creator set role = 'aut' where uuid = 'ann'`)).toBe('Ann')
+  expect(await after(`update creator set name = 'Zoe' where uuid = 'ann'`)).toBe('Bea')
+  expect(await after(`delete from creator where uuid = 'bea'`)).toBe('Cy')
+  expect(await after(`delete from book_to_creator where book_uuid = 'a'`)).toBeNull()
+})
+
 test('a change of any place leaves its time', async () => {
   const stamped = async (sql: string) => {
     await run(`update progress_stamp set changed_at = 0; ${sql}`)

@@ -181,6 +181,8 @@ type BookTable = {
   ebookCoverLocalPath: string | null
   audiobookCoverLocalPath: string | null
   localContentKey: string | null
+  /** The alphabetically first author. Triggers keep it equal to the book's credits. */
+  firstAuthor: string | null
 }
 
 type EbookTable = {

@@ -1,6 +1,6 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { bookIsHiddenFreePatreon, bookIsSerialOrShow, bookIsShow } from '#app/database/books/serials.ts'
-import { hasMemberIn } from '#app/database/links/entry-members.ts'
+import { hasMember, hasMemberIn } from '#app/database/links/entry-members.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { libraryBookQuery, libraryEntries } from './library-entries.ts'
@@ -54,18 +54,22 @@ function feedScopeClause(feeds: string | undefined): RawBuilder<SqlBool> | null 
 const booksOf = (serverUuid: string) => sql`(select uuid from book where server_uuid = ${serverUuid})`
 
 /** Readalouds made on this device don't count: they come with the formats they were made from. */
-const offersOf = (format: BookFormat) =>
-  sql`select book_uuid from ${sql.table(format)}
-    where ${format === 'readaloud' ? sql`status = 'ALIGNED' and generated <> 'true'` : sql`true`}`
+const offers = (bookUuid: RawBuilder<unknown>, format: BookFormat) =>
+  sql<SqlBool>`exists (select 1 from ${sql.table(format)} where book_uuid = ${bookUuid}
+    ${format === 'readaloud' ? sql`and status = 'ALIGNED' and generated <> 'true'` : sql``})`
 /** Whether the `book` itself has these formats, whatever its copies have. */
 export const hasOwnFormat = (formats: readonly BookFormat[] = []): RawBuilder<SqlBool> =>
-  formats.length ? any(formats.map((format) => sql`book.uuid in (${offersOf(format)})`)) : sql`true`
+  formats.length ? any(formats.map((format) => offers(sql`book.uuid`, format))) : sql`true`
 
 function hasFormat(format: BookFormat, serverUuid: string | null): RawBuilder<SqlBool> {
-  const offered = hasMemberIn(sql`(${offersOf(format)}
-    and book_uuid not in (select uuid from book
-      where server_uuid in (select uuid from server where enabled <> 'true'))
-    ${serverUuid ? sql`and book_uuid in ${booksOf(serverUuid)}` : sql``})`)
+  const offered = hasMember((uuid) =>
+    all([
+      offers(uuid, format),
+      sql`${uuid} not in (select uuid from book
+        where server_uuid in (select uuid from server where enabled <> 'true'))`,
+      ...(serverUuid ? [sql<SqlBool>`${uuid} in ${booksOf(serverUuid)}`] : []),
+    ]),
+  )
   return format === 'audiobook'
     ? all([offered, not(hasMemberIn(sql`(select book_uuid from podcast)`))])
     : offered
@@ -112,11 +116,8 @@ export function libraryFilteredQuery(filter: LibraryFilter = {}) {
   const serverUuid = filter.serverUuid ?? null
   const books: ReturnType<typeof libraryEntries> =
     filter.collapse === 'rows' ? libraryBookQuery({ reader: 'libraryFilteredQuery' }) : libraryEntries()
+  // The database checks them in this order: first what leaves few books, and formats last, which take longest
   const conditions = [feedScopeClause(filter.feeds)]
-  if (formats.length)
-    conditions.push(
-      (formatMode === 'and' ? all : any)(formats.map((format) => hasFormat(format, serverUuid))),
-    )
   if (download !== 'all') {
     const downloaded = hasDownload(downloadScope === 'server' ? serverUuid : null)
     conditions.push(download === 'downloaded' ? downloaded : not(downloaded))
@@ -125,5 +126,9 @@ export function libraryFilteredQuery(filter: LibraryFilter = {}) {
   if (serverUuid) conditions.push(hasMemberIn(booksOf(serverUuid)))
   if (localOnly) conditions.push(sql`book.server_uuid is null`)
   if (filter.relation) conditions.push(isRelated(filter.relation))
+  if (formats.length)
+    conditions.push(
+      (formatMode === 'and' ? all : any)(formats.map((format) => hasFormat(format, serverUuid))),
+    )
   return conditions.reduce((query, condition) => (condition ? query.where(condition) : query), books)
 }

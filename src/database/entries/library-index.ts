@@ -40,21 +40,23 @@ const lettered = (rows: readonly { uuid: string; initial: number | null }[]): Li
 /** The order of `collate nocase`, which is faster as a comparison of bytes. */
 const byTitle = sql`lower(title)`
 
-/** Sorts by the first author of all copies. A join, as a subquery for each entry takes twice as long. */
+/** The first author of all copies. */
+const entryAuthor = () =>
+  leastOfCopies<string | null>(
+    (bookUuid) => sql`(select copy.first_author from book copy where copy.uuid = ${bookUuid})`,
+    sql`book.first_author`,
+  )
+
 function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: 'asc' | 'desc') {
-  const author = sql<string | null>`min(creator.name)`
-  return entries
-    .leftJoin('bookLink as own', 'own.bookUuid', 'book.uuid')
-    .leftJoin('bookLink as link', 'link.groupUuid', 'own.groupUuid')
-    .leftJoin('bookToCreator as credit', (join) =>
-      join
-        .on('credit.bookUuid', '=', sql`coalesce(link.book_uuid, book.uuid)`)
-        .on('credit.role', '=', sql.lit('aut')),
-    )
-    .leftJoin('creator', 'creator.uuid', 'credit.creatorUuid')
-    .select(['book.uuid', initialOf(author)])
-    .groupBy(sql`book.rowid`)
-    .orderBy(sql`lower(${author})`, direction)
+  // With an offset, the database looks up each name once, not for the letter and again for the order
+  const named = entries
+    .select(['book.uuid', 'book.title', entryAuthor().as('author')])
+    .limit(-1)
+    .offset(0)
+  return db
+    .selectFrom(named.as('entry'))
+    .select(['uuid', initialOf(sql`author`)])
+    .orderBy(sql`lower(author)`, direction)
     .orderBy(byTitle, direction)
 }
 

@@ -37,6 +37,16 @@ export const hasMemberIn = (bookUuids: RawBuilder<unknown>): RawBuilder<SqlBool>
           join book_link own on own.group_uuid = link.group_uuid)`
     : sql`book.uuid in ${bookUuids}`
 
+/** Does the same with a condition for each copy. It is faster where most books meet it. */
+export const hasMember = (
+  meets: (bookUuid: RawBuilder<unknown>) => RawBuilder<SqlBool>,
+): RawBuilder<SqlBool> =>
+  linkingEnabled()
+    ? sql`(${meets(sql`book.uuid`)} or exists (
+        select 1 from book_link own join book_link link on link.group_uuid = own.group_uuid
+        where own.book_uuid = book.uuid and ${meets(sql`link.book_uuid`)}))`
+    : meets(sql`book.uuid`)
+
 /** The uuids of all copies of these books. Those asked for are included even if they no longer exist. */
 export async function entryMemberUuidsOf(
   bookUuids: string | readonly string[],

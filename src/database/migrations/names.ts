@@ -127,5 +127,6 @@ export const migrationNames = [
   '1863800000000_outbox_account',
   '1863900000000_undo_values',
   '1864000000000_replaced_files',
+  '1864100000000_first_author',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]

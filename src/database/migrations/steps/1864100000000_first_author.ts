@@ -1,0 +1,44 @@
+import { addColumns, type Handle, run } from '#app/database/migrations/statements.ts'
+
+const update = (books: string) =>
+  `update book set first_author = (
+    select min(creator.name) from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
+    where credit.book_uuid = book.uuid and credit.role = 'aut'
+  ) ${books}`
+/** What each trigger reacts to, and the books that it updates. */
+const triggers = {
+  first_author_added: [
+    `after insert on book_to_creator for each row when new.role = 'aut'`,
+    'where uuid = new.book_uuid',
+  ],
+  first_author_removed: [
+    `after delete on book_to_creator for each row when old.role = 'aut'`,
+    'where uuid = old.book_uuid',
+  ],
+  first_author_replaced: [
+    'after update of book_uuid, creator_uuid, role on book_to_creator for each row',
+    'where uuid in (old.book_uuid, new.book_uuid)',
+  ],
+  first_author_renamed: [
+    'after update of name on creator for each row when old.name <> new.name',
+    'where uuid in (select book_uuid from book_to_creator where creator_uuid = new.uuid)',
+  ],
+} as const
+
+/** Stores each book's alphabetically first author with the book, because the library sorts by it. */
+export async function firstAuthorUp(db: Handle) {
+  await addColumns(db, 'book', { first_author: 'text' })
+  await run(
+    db,
+    update(''),
+    ...Object.entries(triggers).map(
+      ([name, [event, books]]) => `create trigger ${name} ${event} begin ${update(books)}; end`,
+    ),
+  )
+}
+export const firstAuthorDown = (db: Handle) =>
+  run(
+    db,
+    ...Object.keys(triggers).map((name) => `drop trigger ${name}`),
+    'alter table book drop column first_author',
+  )
