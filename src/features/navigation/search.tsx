@@ -1,7 +1,4 @@
-import { useNavigation } from 'expo-router'
-import { createContext, type ReactNode, use, useEffect, useLayoutEffect, useMemo, useState } from 'react'
-import { IS_ANDROID } from '#app/platform/system.ts'
-import { AndroidSearchField } from '#app/ui/controls/search-field.tsx'
+import { createContext, type ReactNode, use, useEffect, useMemo, useState } from 'react'
 
 const SEARCH_DEBOUNCE_MS = 200
 
@@ -40,27 +37,5 @@ export function HomeSearchProvider({ children }: { children: ReactNode }) {
   )
 }
 
-/** Returns the options of a header's search bar. */
-export const searchBarOptions = (set: (text: string) => void, placeholder: string) => ({
-  hideWhenScrolling: false,
-  placeholder,
-  onCancelButtonPress: () => set(''),
-  onChangeText: ({ nativeEvent }: { nativeEvent: { text: string } }) => set(nativeEvent.text),
-})
-
-/** A page's search field: on Android within the page, elsewhere in the header. */
-export function PageSearchField(props: {
-  value: string
-  onChangeText: (text: string) => void
-  placeholder: string
-  /** For Android's field. */
-  className?: string
-}) {
-  const { onChangeText, placeholder } = props
-  const navigation = useNavigation()
-  useLayoutEffect(() => {
-    if (!IS_ANDROID)
-      navigation.setOptions({ headerSearchBarOptions: searchBarOptions(onChangeText, placeholder) })
-  }, [navigation, onChangeText, placeholder])
-  return IS_ANDROID ? <AndroidSearchField {...props} /> : null
-}
+// Until their users import them from there
+export { PageSearchField, searchBarOptions } from '#app/ui/controls/page-search.tsx'

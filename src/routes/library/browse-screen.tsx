@@ -3,10 +3,10 @@ import { type ReactNode, useMemo } from 'react'
 import { View } from 'react-native'
 import {
   HomeSearchProvider,
-  PageSearchField,
   useHomeSearchDispatch,
   useHomeSearchInput,
 } from '#app/features/navigation/search.tsx'
+import { PageSearchField } from '#app/ui/controls/page-search.tsx'
 
 type Props = { title: string; searchPlaceholder?: string; children: ReactNode }
 

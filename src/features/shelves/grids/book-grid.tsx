@@ -3,14 +3,12 @@ import { Stack } from 'expo-router'
 import { type ReactNode, useCallback, useMemo, useRef } from 'react'
 import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { searchBarOptions } from '#app/features/navigation/search.tsx'
 import { HomeBookCell, HomeBookCellSkeleton } from '#app/features/shelves/book-cell.tsx'
 import { GRID_ROW_GAP, homeCellTextHeight } from '#app/features/shelves/metrics.ts'
 import { useBookGridGeometry } from '#app/features/shelves/use-metrics.ts'
 import { useScopedRefresh } from '#app/features/sources/use-refresh.ts'
 import { countOf } from '#app/lib/format.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
-import { AndroidSearchField } from '#app/ui/controls/search-field.tsx'
+import { PageSearchField } from '#app/ui/controls/page-search.tsx'
 import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
@@ -120,7 +118,6 @@ export function BookGrid<Book extends EntryBook>({
   )
 
   const large = heading === 'large'
-  const setQuery = filters?.setQuery
   const options = useMemo(
     () => ({
       title,
@@ -131,22 +128,18 @@ export function BookGrid<Book extends EntryBook>({
         headerLargeTitleEnabled: false,
         headerTitle: () => !large && headerTitle,
       }),
-      ...(setQuery &&
-        !IS_ANDROID && { headerSearchBarOptions: searchBarOptions(setQuery, searchPlaceholder) }),
     }),
-    [title, headerRight, headerTitle, large, setQuery, searchPlaceholder],
+    [title, headerRight, headerTitle, large],
   )
 
   const top = filters ? (
     <>
-      {IS_ANDROID && (
-        <AndroidSearchField
-          value={filters.query}
-          onChangeText={filters.setQuery}
-          placeholder={searchPlaceholder}
-          className="mx-0"
-        />
-      )}
+      <PageSearchField
+        value={filters.query}
+        onChangeText={filters.setQuery}
+        placeholder={searchPlaceholder}
+        className="mx-0"
+      />
       {header}
       <LibraryFilterSection {...filters.filterProps} />
     </>

@@ -2,7 +2,6 @@ import { uniqBy, xor } from 'es-toolkit/array'
 import { Stack, useLocalSearchParams } from 'expo-router'
 import { useCallback, useMemo, useState } from 'react'
 import { ScrollView } from 'react-native'
-import { searchBarOptions } from '#app/features/navigation/search.tsx'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useGetServerQuery } from '#app/features/sources/server-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -31,6 +30,7 @@ import {
   requestMediumLabel,
 } from '#app/services/bookorbit/requests/texts.ts'
 import { FilterChip } from '#app/ui/controls/filter-chip.tsx'
+import { searchBarOptions } from '#app/ui/controls/page-search.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import {
   ActionMenu,
