@@ -11,6 +11,10 @@ export const HAS_ICLOUD = !IS_ANDROID
 export const HAS_MUSIC = !IS_ANDROID
 /** Lets the user choose a folder, such as one with the tracks of an audiobook. */
 export const CAN_PICK_FOLDERS = !IS_ANDROID
+/** Shows another icon of the app if the user chooses one. */
+export const HAS_APP_ICONS = !IS_ANDROID
+/** The system's name for servers and logs. */
+export const PLATFORM = IS_ANDROID ? 'android' : 'web'
 /** On a computer. Settings without effect there aren't shown, and texts don't speak of a phone's system. */
 export const IN_BROWSER = system === 'browser'
 /** The word for the device in texts. */

@@ -5,13 +5,13 @@ import { breadcrumbAppState } from '#app/core/reporting/breadcrumbs.ts'
 import { describeDiagnosticsPolicy } from '#app/core/reporting/policy.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import { buildNumber, version } from '#app/platform/build-facts.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { PLATFORM } from '#app/platform/system.ts'
 
 const HEADER_DELAY_MS = 2000
 
 /** A browser doesn't reveal the version of the operating system. */
 const getSessionSummary = (): string =>
-  `v${version} (${buildNumber}) · ${getDeviceModel() || 'unknown model'} · ${IS_ANDROID ? 'android' : 'web'} unknown`
+  `v${version} (${buildNumber}) · ${getDeviceModel() || 'unknown model'} · ${PLATFORM} unknown`
 
 /** One line at the start of each run, so that a log can be read on its own. */
 export function logSessionHeader(): void {

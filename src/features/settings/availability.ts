@@ -1,12 +1,13 @@
 import { useMemo } from 'react'
 import { LECTERN_LABS_ENABLED, READING_ACCOUNTS_ENABLED } from '#app/core/build-flags.ts'
+import { isDynamicColorAvailable } from '#app/features/appearance/theme.ts'
 import { useDevFeatures } from '#app/features/navigation/dev-features.ts'
 import {
   outerCoverOffered,
   pageCurlOffered,
   useOffersTwoPageSpread,
 } from '#app/features/reader/settings/offers.ts'
-import { HAS_NARRATION, IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
+import { HAS_APP_ICONS, HAS_NARRATION, IN_BROWSER } from '#app/platform/system.ts'
 import type { SettingsAvailability } from './registry.ts'
 
 /** Returns which settings this build and this device support. */
@@ -24,7 +25,8 @@ export function useSettingsAvailability(): SettingsAvailability {
       pageCurl: pageCurlOffered(),
       outerCover: outerCoverOffered(),
       phone: !IN_BROWSER,
-      android: IS_ANDROID,
+      appIcons: HAS_APP_ICONS,
+      wallpaperColors: isDynamicColorAvailable(),
     }),
     [devFeatures, twoPageSpread],
   )

@@ -8,7 +8,8 @@ export type SettingsAvailability = Record<
   | 'pageCurl'
   | 'outerCover'
   | 'phone'
-  | 'android',
+  | 'appIcons'
+  | 'wallpaperColors',
   boolean
 >
 type SettingsAction = 'lecternCloud' | 'importFromDevice'
@@ -115,8 +116,8 @@ const ROWS: readonly Row[] = [
   ['accent-color', 'Accent Color', 'Appearance', 'settings/appearance', 'paintbrush.fill', 'tint, colour, primary'],
   ['themes', 'Light & Dark Themes', 'Appearance', 'settings/appearance', 'paintpalette', 'day, night, true black, crisp white, oled'],
   ['custom-themes', 'Manage Custom Themes', 'Appearance', '/custom-theme', 'paintpalette', 'create, edit, colors, colours'],
-  ['wallpaper-colors', 'Use Wallpaper Colors', 'Appearance', 'settings/appearance', 'photo', 'material you, dynamic, colours, android', { requires: 'android' }],
-  ['app-icon', 'App Icon', 'Appearance', '/app-icon', 'app.badge', 'logo, launcher, favicon'],
+  ['wallpaper-colors', 'Use Wallpaper Colors', 'Appearance', 'settings/appearance', 'photo', 'material you, dynamic, colours, android', { requires: 'wallpaperColors' }],
+  ['app-icon', 'App Icon', 'Appearance', '/app-icon', 'app.badge', 'logo, launcher, favicon', { requires: 'appIcons' }],
   ['welcome-card', 'Show Home Welcome Card', 'Appearance', 'settings/reading-home', 'rectangle.topthird.inset.filled', 'greeting, banner, home'],
   ['shelf-order', 'Shelf Order', 'Appearance', 'settings/home-shelf-order', 'line.3.horizontal.decrease.circle', 'shelves, reorder, hide, home'],
   ['book-cards', 'Book Detail Cards', 'Appearance', 'settings/book-cards', 'rectangle.grid.2x2', 'metadata, details, reorder, hide, customize'],

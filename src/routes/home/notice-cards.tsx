@@ -11,7 +11,7 @@ import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { hrefInTab, type ReauthTarget } from '#app/features/sources/reauth-target.ts'
 import { countOf } from '#app/lib/format.ts'
-import { IS_ANDROID, PULL_DOWN } from '#app/platform/system.ts'
+import { HAS_ICLOUD, IS_ANDROID, PULL_DOWN } from '#app/platform/system.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
@@ -167,18 +167,18 @@ export function HomeEmptyLibraryCard() {
           hint="Connect a library server or import books from this device"
           {...linkTo('servers')}
         />
-        {IS_ANDROID ? (
-          <ActionButton
-            icon="icloud.and.arrow.down"
-            label="Restore from Cloud (coming soon)"
-            hint="Cloud restore is not available yet"
-          />
-        ) : (
+        {HAS_ICLOUD ? (
           <ActionButton
             icon="icloud.and.arrow.down"
             label={running ? 'Restoring from iCloud…' : 'Restore from iCloud'}
             hint="Pulls your latest iCloud backup and settings"
             onPress={running ? undefined : restore}
+          />
+        ) : (
+          <ActionButton
+            icon="icloud.and.arrow.down"
+            label="Restore from Cloud (coming soon)"
+            hint="Cloud restore is not available yet"
           />
         )}
         <ActionButton

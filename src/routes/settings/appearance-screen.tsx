@@ -7,7 +7,7 @@ import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { resolveAccentHex } from '#app/lib/theme/color-scheme.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { HAS_APP_ICONS } from '#app/platform/system.ts'
 import { ColorPickerDialog } from '#app/ui/controls/color-picker.tsx'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -66,7 +66,7 @@ function AppearanceSettingsSection() {
             />
           }
         />
-        {!IS_ANDROID && (
+        {HAS_APP_ICONS && (
           <ListRow
             title="App icon"
             chevron

@@ -15,7 +15,7 @@ import { searchSettings, settingsBreadcrumb } from '#app/features/settings/searc
 import { showAdvancedSettingsOf } from '#app/features/settings/tiers.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { CAN_PICK_FOLDERS } from '#app/platform/system.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -106,7 +106,7 @@ function SettingsIndex() {
   )
 }
 
-/** On Android, folders can't be imported, so the row opens the file picker directly. */
+/** Where folders can't be imported, the row opens the file picker directly. */
 function ImportFromDeviceRow({
   subtitle,
   onChosen,
@@ -120,7 +120,7 @@ function ImportFromDeviceRow({
     onChosen?.()
     void start()
   }
-  if (IS_ANDROID) return <ListRow {...row} onPress={choose(importFile)} />
+  if (!CAN_PICK_FOLDERS) return <ListRow {...row} onPress={choose(importFile)} />
   return (
     <DropdownMenu.Root
       __unsafeIosProps={{

@@ -14,7 +14,7 @@ import { useSettings } from '#app/features/settings/use-settings.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { refreshAllSources } from '#app/features/sources/sync-dispatch.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
+import { HAS_ICLOUD, IN_BROWSER } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -144,7 +144,7 @@ function CrossDeviceSection() {
   const { preferences, update } = useSettings()
   const { hasFolder, problem } = useCloudFolder()
   const { shows } = useAdvancedSettings()
-  if (IS_ANDROID)
+  if (!HAS_ICLOUD)
     return (
       <ListSection header="Sync across devices">
         <ComingSoonRow title="Sync across my devices" icon={SYNC_ICON} />
