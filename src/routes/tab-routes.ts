@@ -1,11 +1,11 @@
 import type { TabName } from '#app/core/preferences/tab-model.ts'
 import type { HeaderRightOptions } from '#app/features/navigation/header-actions.tsx'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { SHORT_SHEET_HAS_HEADER } from '#app/ui/sheets/short-sheet-title.tsx'
 import { detailRoutes } from './detail-routes.ts'
 import type { LoadScreen, Routes } from './route.ts'
 
 const addBooks: Routes = {
-  'add-books': { ...detailRoutes['add-books']!, sheet: [0.6, 1], headerShown: !IS_ANDROID },
+  'add-books': { ...detailRoutes['add-books']!, sheet: [0.6, 1], headerShown: SHORT_SHEET_HAS_HEADER },
 }
 const homeAndSettings: Routes = {
   'shelf/[shelfKey]': { load: async () => (await import('#app/routes/home/shelf-screen.tsx')).ShelfScreen },
