@@ -8,12 +8,6 @@ import { pollPlexPin } from '#app/services/plex/account/slice.ts'
 import { PlexAuthenticationError } from '#app/services/plex/account/transport.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
-/**
- * How long to wait for the token after the user has closed the page. Users close it as soon as it says "thanks", before
- * the next poll has received the token.
- */
-const CANCEL_DELAY_MS = IS_ANDROID ? 8000 : 3000
-
 const isRefused = (token: string) =>
   fetchUserInfo(token).then(
     () => false,
@@ -33,7 +27,10 @@ export async function signInToPlex(
   const pin = await createPin()
   if (signal.aborted) return false
 
-  const forwardUrl = IS_ANDROID ? plexForwardUrl() : null
+  // Users close the page as soon as it says "thanks", before the next poll has received the token
+  const { forwardUrl, cancelDelayMs } = IS_ANDROID
+    ? { forwardUrl: plexForwardUrl(), cancelDelayMs: 8000 }
+    : { forwardUrl: null, cancelDelayMs: 3000 }
   const query = buildPlexQueryParams({
     clientID: pin.clientIdentifier,
     code: pin.code,
@@ -48,7 +45,7 @@ export async function signInToPlex(
   onPolling()
   void openWebSignIn(`${plexSignInUrl()}#?${query}`, forwardUrl, page.signal).then(async (ending) => {
     if (ending.type === 'error') pageError = ending.message
-    else if (ending.type === 'cancel') await delay(CANCEL_DELAY_MS)
+    else if (ending.type === 'cancel') await delay(cancelDelayMs)
     else return
     poll.abort()
   })
