@@ -29,6 +29,22 @@ test('the page title moves into the header once it has scrolled away', async () 
   expect(scrolled).toHaveBeenCalled()
 })
 
+test('the field in the header searches, and its buttons make room for what is typed', async () => {
+  const { searchHeader } = await import('./layout/header-options.tsx')
+  const search = vi.fn()
+  const buttons = () => [{ label: 'Settings', icon: 'gearshape', onPress: vi.fn() }]
+  const options = searchHeader({ placeholder: 'Search books', onChangeText: search }, buttons)
+  const Page = () => <Stack.Screen options={options} />
+  renderPages({ './_layout.tsx': { default: Stack }, './index.tsx': { default: Page } })
+  const field = await screen.findByLabelText<HTMLInputElement>('Search books')
+  fireEvent.change(field, { target: { value: 'emma' } })
+  expect(screen.queryByRole('button', { name: 'Settings' })).toBeNull()
+  fireEvent.click(screen.getByRole('button', { name: 'Clear search' }))
+  expect(search.mock.calls).toEqual([['emma'], ['']])
+  expect(field.value).toBe('')
+  screen.getByRole('button', { name: 'Settings' })
+})
+
 test('a tap anywhere on a row switches it, and its switch alone speaks', async () => {
   const { SettingsSwitchRow } = await import('./settings/rows.tsx')
   const change = vi.fn()

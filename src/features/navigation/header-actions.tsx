@@ -1,11 +1,6 @@
-import { View } from 'react-native'
-import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { resolveVisibleTabs, type TabName } from '#app/core/preferences/tab-model.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
-import { AndroidSearchField } from '#app/ui/controls/search-field.tsx'
-import { AndroidHeaderIconButton } from '#app/ui/layout/header-icon-button.tsx'
-import type { HeaderAction } from '#app/ui/layout/screen-header.tsx'
-import { useHomeSearchDispatch, useHomeSearchInput } from './search.tsx'
+import type { HeaderIconAction } from '#app/ui/layout/header-options.tsx'
 import { useTabRouter } from './tab-router.ts'
 
 /** Opaque headers, in the colour of the page. */
@@ -14,12 +9,6 @@ export const HEADER_IS_GLASS = false
 /** Buttons that a header has in addition to those of every tab. */
 export type HeaderRightOptions = { patreon?: boolean; royalRoad?: boolean; addBooks?: boolean }
 
-export type HeaderActionItem = Omit<HeaderAction, 'icon'> & {
-  type: 'button'
-  accessibilityLabel: string
-  icon: { type: 'sfSymbol'; name: string }
-  sharesBackground: false
-}
 type Item = {
   label: string
   spoken?: string
@@ -74,7 +63,7 @@ export function headerItems(
   ]
 }
 
-/** Returns a function, because a native header requests its buttons whenever it is drawn. */
+/** Returns a function, as `headerButtons` takes it. */
 export function useHeaderRightItems(options: HeaderRightOptions, onFollowStory?: () => unknown) {
   const { tab, tabPush } = useTabRouter()
   const { data: preferences } = useGetGlobalPreferencesQuery()
@@ -89,58 +78,12 @@ export function useHeaderRightItems(options: HeaderRightOptions, onFollowStory?:
     resolveVisibleTabs(preferences?.tabs),
     preferences?.tabs.headerRightAction,
   )
-  return (): HeaderActionItem[] =>
+  return (): HeaderIconAction[] =>
     shown.map(({ label, spoken = label, icon, hint, path }) => ({
-      type: 'button',
       label,
-      icon: { type: 'sfSymbol', name: icon },
-      sharesBackground: false,
+      icon,
       accessibilityLabel: spoken,
       accessibilityHint: hint,
       onPress: () => (path ? tabPush(path) : void onFollowStory?.()),
     }))
 }
-
-export const AndroidHeaderActions = ({ items }: { items: HeaderActionItem[] }) =>
-  items.length > 0 && (
-    <View className="flex-row">
-      {items.map(({ label, icon, accessibilityLabel, accessibilityHint, onPress }) => (
-        <AndroidHeaderIconButton
-          key={label}
-          icon={icon.name}
-          accessibilityLabel={accessibilityLabel}
-          accessibilityHint={accessibilityHint}
-          onPress={onPress}
-        />
-      ))}
-    </View>
-  )
-
-/** A search field that replaces the title bar. The header's buttons are at its end until something is typed. */
-export function AndroidSearchHeader({
-  placeholder,
-  actions,
-}: {
-  placeholder: string
-  actions: HeaderActionItem[]
-}) {
-  const input = useHomeSearchInput()
-  const set = useHomeSearchDispatch()
-  const { top, left, right } = useSafeAreaInsets()
-  return (
-    <View
-      className="bg-background pb-2"
-      style={{ paddingTop: top + 8, paddingLeft: left, paddingRight: right }}
-    >
-      <AndroidSearchField value={input} onChangeText={set} placeholder={placeholder}>
-        <AndroidHeaderActions items={actions} />
-      </AndroidSearchField>
-    </View>
-  )
-}
-
-/** Android's header of a tab's first screen, and of pages like it. */
-export const androidIndexHeader = (placeholder: string | undefined, items: () => HeaderActionItem[]) =>
-  placeholder
-    ? { header: () => <AndroidSearchHeader placeholder={placeholder} actions={items()} /> }
-    : { headerRight: () => <AndroidHeaderActions items={items()} /> }

@@ -36,6 +36,3 @@ export function HomeSearchProvider({ children }: { children: ReactNode }) {
     </SearchDispatchContext>
   )
 }
-
-// Until their users import them from there
-export { PageSearchField, searchBarOptions } from '#app/ui/controls/page-search.tsx'

@@ -10,18 +10,18 @@ import {
 } from '#app/database/servers/server-colors.ts'
 import type { SourceShelves } from '#app/database/shelves/source-shelves.ts'
 import { useGetSourceShelvesQuery } from '#app/features/library/shelf-endpoints.ts'
-import { AndroidHeaderActions, type HeaderActionItem } from '#app/features/navigation/header-actions.tsx'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { GridMessage } from '#app/features/shelves/grids/book-grid.tsx'
 import { HomePosterShelf } from '#app/features/shelves/poster-shelf.tsx'
 import { HomeShelvesScroll } from '#app/features/shelves/shelves-scroll.tsx'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
-import { IN_BROWSER, IS_ANDROID, PULL_DOWN } from '#app/platform/system.ts'
+import { IN_BROWSER, PULL_DOWN } from '#app/platform/system.ts'
 import { AllBooksRow } from '#app/routes/servers/all-books-row.tsx'
 import { ServerNotFound } from '#app/routes/servers/detail/server-not-found.tsx'
 import { useRouteServer } from '#app/routes/servers/use-route-server.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
+import { headerButtons } from '#app/ui/layout/header-options.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
@@ -130,28 +130,23 @@ type Source = ReturnType<typeof useRouteSource>
 function SourceHeaderOptions({ source: { uuid, title, isLocal, isPreview } }: { source: Source }) {
   const { tabPush } = useTabRouter()
   const options = useMemo(() => {
-    const button = { type: 'button', sharesBackground: false } as const
-    const item: HeaderActionItem =
+    const button =
       isLocal && !isPreview
         ? {
-            ...button,
             label: 'Import Books',
-            icon: { type: 'sfSymbol', name: 'plus' },
+            icon: 'plus',
             accessibilityLabel: 'Import books',
             accessibilityHint: 'Adds books from Files to this device',
             onPress: () => tabPush('add-books'),
           }
         : {
-            ...button,
             label: 'Source Settings',
-            icon: { type: 'sfSymbol', name: 'gearshape' },
+            icon: 'gearshape',
             accessibilityLabel: `${title} settings`,
             accessibilityHint: 'Sync, libraries, sign-in and color',
             onPress: () => !isPreview && tabPush(`server-detail/${uuid}`),
           }
-    return IS_ANDROID
-      ? { title, headerRight: () => <AndroidHeaderActions items={[item]} /> }
-      : { title, unstable_headerRightItems: () => [item] as never }
+    return { title, ...headerButtons(() => [button]) }
   }, [uuid, title, isLocal, isPreview, tabPush])
   return <Stack.Screen options={options} />
 }

@@ -2,7 +2,6 @@ import { Stack } from 'expo-router'
 import { type ComponentProps, type ReactNode, useState } from 'react'
 import { ActivityIndicator, View } from 'react-native'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
-import { AndroidHeaderActions, type HeaderActionItem } from '#app/features/navigation/header-actions.tsx'
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
 import { RemoteCover } from '#app/features/shelves/grids/remote-catalog-item.tsx'
 import { IN_BROWSER } from '#app/platform/system.ts'
@@ -12,6 +11,7 @@ import {
   useUpdateGlobalPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
 import { Switch } from '#app/ui/controls/switch.tsx'
+import { AndroidHeaderActions, type HeaderIconAction } from '#app/ui/layout/header-options.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
@@ -37,16 +37,8 @@ export function RefreshablePage({
   )
 }
 
-export function HeaderButton({
-  symbol,
-  ...button
-}: Omit<HeaderActionItem, 'type' | 'icon' | 'sharesBackground'> & { symbol: string }) {
-  const item: HeaderActionItem = {
-    ...button,
-    type: 'button',
-    icon: { type: 'sfSymbol', name: symbol },
-    sharesBackground: false,
-  }
+export function HeaderButton({ symbol, ...button }: Omit<HeaderIconAction, 'icon'> & { symbol: string }) {
+  const item = { ...button, icon: symbol }
   return <Stack.Screen options={{ headerRight: () => <AndroidHeaderActions items={[item]} /> }} />
 }
 
