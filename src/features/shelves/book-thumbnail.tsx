@@ -3,8 +3,7 @@ import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { entryCoverBooks, entryFormats } from '#app/features/covers/entry-formats.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
-import { coverHeightForWidth, FAN_SCALE, FAN_SHIFT } from '#app/ui/covers/cover-metrics.ts'
+import { COVER_RADIUS, coverHeightForWidth, FAN_SCALE, FAN_SHIFT } from '#app/ui/covers/cover-metrics.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 import { cn } from '#app/ui/variants.ts'
 
@@ -19,7 +18,7 @@ export const BookThumbnailImage = memo(function BookThumbnailImage({
   book,
   width,
   shape = 'cover',
-  radius = IS_ANDROID ? 16 : 8,
+  radius = COVER_RADIUS,
   className,
 }: Props) {
   const height = heightForShape(width, shape)

@@ -2,6 +2,7 @@ import { memo, useDeferredValue } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useCoverPrefetch } from '#app/features/covers/use-cover-prefetch.ts'
+import { ShelfHeading } from '#app/ui/covers/shelf-heading.tsx'
 import { homeShelfCoverSize } from '#app/ui/covers/shelf-metrics.ts'
 import { useContentAreaWidth, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { useFontScale } from '#app/ui/text-scaling.ts'
@@ -16,7 +17,7 @@ import {
   posterTitleLines,
   SHELF_PAGE_PADDING,
 } from './metrics.ts'
-import { ShelfHeading, type ShelfHref, useShelfOpener } from './shelf-heading.tsx'
+import { type ShelfHref, useShelfOpener } from './shelf-opener.ts'
 import { ShelfScroller } from './shelf-scroller.tsx'
 import { useHomeShelfMetrics } from './use-metrics.ts'
 

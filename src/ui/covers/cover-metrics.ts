@@ -1,4 +1,7 @@
+import { IS_ANDROID } from '#app/platform/system.ts'
+
 export const COVER_ASPECT_RATIO = 1.5
+export const COVER_RADIUS = IS_ANDROID ? 16 : 8
 export const BOOK_THUMBNAIL_WIDTH = 96
 export const BOOK_THUMBNAIL_HEIGHT = 144
 /** The height of a badge as a fraction of its cover's. */

@@ -1,3 +1,8 @@
+import { IS_ANDROID } from '#app/platform/system.ts'
+
+/** Long lists have a strip of letters at their end, which jumps to a letter. */
+export const HAS_ALPHABET_STRIP = !IS_ANDROID
+
 /** Settings for recycling lists: rows are rendered this many points beyond the visible area. */
 export const BOOK_GRID_FLASH_PROPS = { drawDistance: 500, recycleItems: true }
 export const BOOK_LIST_FLASH_PROPS = { drawDistance: 600, recycleItems: true }

@@ -6,7 +6,6 @@ import Animated, { useAnimatedStyle, useSharedValue } from 'react-native-reanima
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { letterIndexLabel } from '#app/database/books/text.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
@@ -142,4 +141,4 @@ function AlphabetIndexStrip({ letters, onSelect }: Props) {
 
 /** The strip of letters over the trailing edge of its parent. Drag it, or focus it and type a letter. */
 export const AlphabetIndexBar = (props: Props) =>
-  !IS_ANDROID && props.letters.length > 0 && <AlphabetIndexStrip {...props} />
+  props.letters.length > 0 && <AlphabetIndexStrip {...props} />

@@ -4,7 +4,6 @@ import { type ReactElement, type ReactNode, useCallback, useState } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { SectionIndexEntry } from '#app/database/books/text.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
@@ -13,8 +12,10 @@ import { ContentColumn, useContentAreaWidth } from '#app/ui/layout/layout.tsx'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
+import { CAPITALS } from '#app/ui/platform-classes.ts'
 import { TabLink } from '#app/ui/tabs/tab-link.tsx'
 import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
 import { AlphabetIndexBar } from './alphabet-index-bar.tsx'
 import { SCRUBBER_LANE_WIDTH } from './alphabet-strip.ts'
 import { ScrubbingSkeletonOverlay, useAlphabetScrubber } from './scrubbing.tsx'
@@ -156,7 +157,7 @@ export const CatalogHeaderLabel = ({ children }: { children: ReactNode }) => (
   <Text
     role="heading"
     aria-level={2}
-    className={`px-1 pb-2 font-medium ${IS_ANDROID ? 'text-sm' : 'text-muted-foreground text-xs tracking-wide uppercase'}`}
+    className={cn('text-muted-foreground px-1 pb-2 text-xs font-medium', CAPITALS, 'tracking-wide')}
   >
     {children}
   </Text>

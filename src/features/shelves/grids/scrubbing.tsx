@@ -2,8 +2,8 @@ import type { LegendListRef } from '@legendapp/list/react-native'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import type { SectionIndexEntry } from '#app/database/books/text.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { ContentColumn } from '#app/ui/layout/layout.tsx'
+import { HAS_ALPHABET_STRIP } from '#app/ui/lists/list-tuning.ts'
 
 /** The list doesn't jump to letters that follow each other faster than this. */
 const SCRUB_REST_MS = 80
@@ -21,7 +21,7 @@ export function useAlphabetScrubber(
   const restTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const [showSkeleton, setShowSkeleton] = useState(false)
   const sectionLetters = useMemo(
-    () => (IS_ANDROID ? [] : sectionIndex.map(({ letter }) => letter)),
+    () => (HAS_ALPHABET_STRIP ? sectionIndex.map(({ letter }) => letter) : []),
     [sectionIndex],
   )
   useEffect(() => () => clearTimeout(restTimer.current), [])
