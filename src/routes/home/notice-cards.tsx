@@ -1,5 +1,5 @@
 import { useRouter } from 'expo-router'
-import { ActivityIndicator, Pressable, View } from 'react-native'
+import { ActivityIndicator, View } from 'react-native'
 import type { WelcomeSignalCounts } from '#app/database/shelves/home-shelves.ts'
 import { TBR_LIST_SLUG } from '#app/database/shelves/list-names.ts'
 import { useRestoreFromICloud } from '#app/features/backup/cloud/restore-state.ts'
@@ -11,13 +11,13 @@ import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { hrefInTab, type ReauthTarget } from '#app/features/sources/reauth-target.ts'
 import { countOf } from '#app/lib/format.ts'
-import { HAS_ICLOUD, IS_ANDROID, PULL_DOWN } from '#app/platform/system.ts'
+import { HAS_ICLOUD, PULL_DOWN } from '#app/platform/system.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { WarningCard } from '#app/ui/warning-card.tsx'
 
 /** Keeps the height of the line. */
 const NOT_KNOWN_YET = '\u00a0'
@@ -92,15 +92,11 @@ export function ServerReauthBanner({ label, target }: { label: string; target: R
     library.serversNeedingReauth.some((uuid) => library.serversSyncing.includes(uuid)),
   )
   return (
-    <Pressable
-      role="button"
-      testID="home-reauth-banner"
+    <WarningCard
+      message={label}
       accessibilityHint="Opens sign-in"
-      android_ripple={{ color: 'rgba(128,128,128,0.2)' }}
-      className={cn(
-        'min-h-11 flex-row items-center justify-center gap-2 rounded-xl px-4 py-2',
-        IS_ANDROID ? 'bg-secondary' : 'bg-yellow-500/20 active:opacity-70',
-      )}
+      testID="home-reauth-banner"
+      className="min-h-11 py-2"
       onPress={() => router.push(hrefInTab(target, 'home'))}
     >
       {trying && (
@@ -110,15 +106,7 @@ export function ServerReauthBanner({ label, target }: { label: string; target: R
           testID="home-reauth-banner-trying"
         />
       )}
-      <Text
-        className={cn(
-          'shrink text-center text-sm font-medium',
-          IS_ANDROID ? 'text-secondary-foreground' : 'text-yellow-800 dark:text-yellow-300',
-        )}
-      >
-        {label}
-      </Text>
-    </Pressable>
+    </WarningCard>
   )
 }
 
