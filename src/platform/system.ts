@@ -17,6 +17,8 @@ export const HAS_APP_ICONS = !IS_ANDROID
 export const PLATFORM = IS_ANDROID ? 'android' : 'web'
 /** On a computer. Settings without effect there aren't shown, and texts don't speak of a phone's system. */
 export const IN_BROWSER = system === 'browser'
+/** The screens are in a browser's page. Also true while the gallery shows Android's look. */
+export const DRAWN_BY_BROWSER = typeof document !== 'undefined'
 /** The word for the device in texts. */
 export const DEVICE = IN_BROWSER ? 'computer' : 'phone'
 /** Where backups of all devices lie. */

@@ -10,11 +10,12 @@ import { registerTabLinkNavigator } from '#app/features/navigation/tab-navigator
 import { ExpandingPlayerView } from '#app/features/player/mini/expanding-player.tsx'
 import { MiniPlayerWidget } from '#app/features/player/mini/mini-player-widget.tsx'
 import { ContinueSnapshotKeeper } from '#app/features/widgets/continue-snapshot-keeper.tsx'
+import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
 import { rootRoutes } from '#app/routes/root-routes.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { ImportProgressHost } from './import-progress-host.tsx'
 import { usePageTitle } from './page-title.ts'
-import { BrowserHeader, inBrowser, screenOptions } from './screen-options.tsx'
+import { BrowserHeader, screenOptions } from './screen-options.tsx'
 import { UndoToastHost } from './undo-toast-host.tsx'
 
 /** Makes links open in the tabs, and logs how long screens take to appear. */
@@ -65,7 +66,7 @@ export function ModalLayout() {
       contentStyle: { backgroundColor: background },
       ...(reducedMotion && { animation: 'none' as const }),
       // The browser has no status bar that could be hidden
-      ...(inBrowser ? { header: BrowserHeader } : { statusBarHidden }),
+      ...(DRAWN_BY_BROWSER ? { header: BrowserHeader } : { statusBarHidden }),
     }),
     [background, reducedMotion, statusBarHidden],
   )

@@ -1,10 +1,11 @@
 import { useNavigation, useRoute } from 'expo-router'
 import { DescriptorsContext } from 'expo-router/build/fork/native-stack/descriptors-context'
 import { use, useEffect, useRef, type ComponentType, type ReactNode } from 'react'
+import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
 import { nameOf, type Route } from '#app/routes/route.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { TrueSheet, type TrueSheetHandle } from '#app/ui/sheets/true-sheet.tsx'
-import { inBrowser, OptionsHeader } from './screen-options.tsx'
+import { OptionsHeader } from './screen-options.tsx'
 
 /** Shows a page of a stack in a sheet, in the browser. */
 function RouteSheet({ sheet, children }: { sheet: NonNullable<Route['sheet']>; children: ReactNode }) {
@@ -40,7 +41,7 @@ export const inSheet = <Props extends object>(
   { sheet }: Route,
   Page: ComponentType<Props>,
 ): ComponentType<Props> =>
-  sheet && inBrowser
+  sheet && DRAWN_BY_BROWSER
     ? (props) => (
         <RouteSheet sheet={sheet}>
           <Page {...props} />

@@ -3,12 +3,13 @@ import { useMemo } from 'react'
 import { DEFAULT_TAB_ORDER, type TabName } from '#app/core/preferences/tab-model.ts'
 import { HEADER_IS_GLASS, useHeaderRightItems } from '#app/features/navigation/header-actions.tsx'
 import { HomeSearchProvider, useHomeSearchDispatch } from '#app/features/navigation/search.tsx'
+import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
 import { routesOfTab, tabStacks } from '#app/routes/tab-routes.ts'
 import { useFollowRoyalRoadPrompt } from '#app/services/royal-road/follow-prompt.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { headerButtons, searchHeader } from '#app/ui/layout/header-options.tsx'
 import { TabNameProvider } from '#app/ui/tabs/current-tab.tsx'
-import { BrowserHeader, inBrowser, screenOptions, type ScreenOptions } from './screen-options.tsx'
+import { BrowserHeader, screenOptions, type ScreenOptions } from './screen-options.tsx'
 
 /** Returns the options that all screens of all tabs share. */
 function useSharedScreenOptions(): ScreenOptions {
@@ -24,7 +25,7 @@ function useSharedScreenOptions(): ScreenOptions {
       headerLargeStyle: { backgroundColor: background },
       headerLargeTitleShadowVisible: false,
       contentStyle: { backgroundColor: background },
-      ...(inBrowser && { header: BrowserHeader }),
+      ...(DRAWN_BY_BROWSER && { header: BrowserHeader }),
     }),
     [foreground, background],
   )
