@@ -11,6 +11,8 @@ export const HAS_ICLOUD = !IS_ANDROID
 export const HAS_MUSIC = !IS_ANDROID
 /** Lets the user choose a folder, such as one with the tracks of an audiobook. */
 export const CAN_PICK_FOLDERS = !IS_ANDROID
+/** Opens web stores within the app, which imports what they let the user download. */
+export const BROWSES_IN_APP = !IS_ANDROID
 /** Shows another icon of the app if the user chooses one. */
 export const HAS_APP_ICONS = !IS_ANDROID
 /** The system's name for servers and logs. */

@@ -2,12 +2,8 @@ import { Stack } from 'expo-router'
 import { type ReactNode, useState } from 'react'
 import { Linking, View } from 'react-native'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { type StoreAction, storefrontActionUrl } from '#app/services/stores/store-links.ts'
 import { Text } from '#app/ui/text.tsx'
-
-/** Stores open in the app's own browser, which catches their downloads. Android has none. */
-export const BROWSES_IN_APP = !IS_ANDROID
 
 export const storeBrowserPath = (id: string, action: StoreAction, query = ''): string =>
   `storefront/${id}/browse?action=${action}${query.trim() && `&q=${encodeURIComponent(query.trim())}`}`

@@ -5,6 +5,7 @@ import { useRouteParams } from '#app/features/navigation/route-params.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
+import { BROWSES_IN_APP } from '#app/platform/system.ts'
 import { browserDownloads } from '#app/platform/web/web-view.ts'
 import { importBrowserDownload } from '#app/services/stores/download-import.ts'
 import {
@@ -20,7 +21,7 @@ import { GlassCard } from '#app/ui/glass.tsx'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { WebView, type WebViewRef } from '#app/ui/web-view.tsx'
-import { BROWSES_IN_APP, StorefrontUnavailable } from './shared.tsx'
+import { StorefrontUnavailable } from './shared.tsx'
 
 type Progress = { stage: 'downloading'; host: string; percent?: number } | { stage: 'importing' }
 

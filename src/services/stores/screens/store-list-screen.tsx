@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { View } from 'react-native'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
+import { BROWSES_IN_APP } from '#app/platform/system.ts'
 import {
   findStores,
   setTypedSite,
@@ -19,7 +20,7 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { BROWSES_IN_APP, Note, storeBrowserPath } from './shared.tsx'
+import { Note, storeBrowserPath } from './shared.tsx'
 
 function AnotherSiteSection() {
   const { tabPush } = useTabRouter()
