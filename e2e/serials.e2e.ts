@@ -115,6 +115,17 @@ test(
     await seen(page, 'Six').click()
     await shownText(page).toContain('Text of Six')
 
+    // The book's page has laid out the book without its newest chapter
+    await page.goto(`${host.origin}/home/book/${new URL(page.url()).pathname.split('/').at(-1)}`)
+    await button(page, /^Resume/).waitFor()
+    royalRoad.publish('Seven')
+    await page.evaluate('{ const now = Date.now; Date.now = () => now() + 3_600_000 }')
+    await returnLater(page, 'The Long Stair: Seven')
+    await button(page, /^Resume/).click()
+    await shownText(page).toContain('Text of Six')
+    await openChapter(page, 'Seven')
+    await shownText(page).toContain('Text of Seven')
+
     // Its author rewrites a chapter, which the user opened two days ago and is reading
     const steps = Array.from({ length: 80 }, (_, step) => `<p>Step ${step} creaks. The house is asleep.</p>`)
     const [, two] = royalRoad.chapters

@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import type { Entry } from 'yauzl'
 import { decodeText } from '#app/lib/decode-text.ts'
 import { followLink, forgiving, type LinkTarget } from '#app/lib/publication/hrefs.ts'
+import { packedSizesFile } from '#app/lib/publication/packed-sizes.ts'
 import type { listSafely } from '../files/unpack.ts'
-import { packedSizesFile, packedSizesIn } from './packed-sizes.ts'
+import { packedSizesIn } from './packed-sizes.ts'
 
 /** Larger files aren't chapters, and a string can't be much longer. */
 const MAX_TEXT_BYTES = 200 << 20

@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
+import { emitNativeEvent, onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { player } from '#app/platform/player.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import type { Manifest } from '#host/publications/manifest.ts'
@@ -109,6 +109,7 @@ export const getPublicationOpensInFlight = (): number => opensInFlight
 export async function closePublication(bookUuid: string): Promise<void> {
   open.delete(bookUuid)
   located.delete(bookUuid)
+  emitNativeEvent('publicationClosed', { bookUuid })
 }
 /** No reader is kept warm by the native side. */
 export const getCachedNavigatorBookId = (): null => null

@@ -39,7 +39,7 @@ export const serialChapters = (): RawBuilder<SerialChapters | null> =>
     select json_object(
       'total', max(json_array_length(manifest, '$.toc'), coalesce((
         select max(iif(json_valid(chapters), json_array_length(chapters), 0)) from royal_road_fiction
-        where book_uuid = book.uuid and toc_loaded_at is not null), 0)),
+        where book_uuid = book.uuid), 0)),
       'current', (
         select entry.key from position, json_each(ebook.manifest, '$.toc') entry
         where position.book_uuid = book.uuid and json_valid(coalesce(settled_locator, locator))

@@ -26,6 +26,8 @@ export type NativeEvents = {
   sleepTimerExpired: undefined
   sleepTimerCommand: { action: string; value?: number }
   'storyteller:keydown': { keyCode: number }
+  /** The book's files may have changed, so what was made of them is outdated. */
+  publicationClosed: { bookUuid: string }
   /** A chapter's file was replaced while its book may be on screen. */
   chapterRewritten: { bookUuid: string; href: string; newFiles: string[] }
   /** Diagnostics of the reader view, once they are switched on. */

@@ -73,6 +73,15 @@ function open(bookUuid: string, container: HTMLElement, state: () => ReaderState
   return pooled
 }
 
+function close(pooled: PooledReader): void {
+  pooled.released = true
+  pooled.keys.end()
+  void pooled.reader.then((reader) => {
+    reader?.close()
+    pooled.element.remove()
+  })
+}
+
 /** Shows a book in a view's container. Uses a reader that was opened in advance, if there is one. */
 export function holdReader(
   bookUuid: string,
@@ -110,6 +119,12 @@ export function holdReader(
 
   // The hidden view stays mounted after another one has taken over its reader. Its later requests are outdated
   const isTakenOver = () => prewarm && prewarmed.get(bookUuid) !== pooled
+  // It has laid out the earlier files, such as a serial without its newest chapters
+  const closings = onNativeEvent('publicationClosed', (closed) => {
+    if (!prewarm || closed.bookUuid !== bookUuid || isTakenOver()) return
+    prewarmed.delete(bookUuid)
+    close(pooled)
+  })
 
   return {
     with: (use) =>
@@ -118,14 +133,10 @@ export function holdReader(
       }),
     release() {
       rewrites.remove()
+      closings.remove()
       if (isTakenOver()) return
       prewarmed.delete(bookUuid)
-      pooled.released = true
-      pooled.keys.end()
-      void pooled.reader.then((reader) => {
-        reader?.close()
-        pooled.element.remove()
-      })
+      close(pooled)
     },
   }
 }

@@ -1,19 +1,22 @@
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getBookDirUrl } from '#app/core/files/storage-layout.ts'
+import { getPositions, openPublication } from '#app/core/native/storyteller.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
+import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
-import { contentFile, listContentFiles } from '#app/features/serials/epub-folder.ts'
+import { contentFile, listContentFiles, serialFolder } from '#app/features/serials/epub-folder.ts'
 import { readChapter } from '#app/lib/publication/chapter-text.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { png } from '../../../test/media.ts'
 import { startRoyalRoad } from '../../../test/servers/royal-road.ts'
-import { openRoyalRoadChapter } from './book.ts'
+import { openRoyalRoadChapter, updateRoyalRoadBook } from './book.ts'
 import { fetchFeed } from './feed.ts'
 import { parsePageMessage } from './page-script.ts'
 import { followRoyalRoadFiction, recordRoyalRoadFeed, unfollowRoyalRoadFiction } from './queries.ts'
@@ -154,5 +157,43 @@ test(
       JSON.parse(await files.readText(contentFile(bookUuid, 'lectern-royal-road.json'))).loadedAt[id]
     await expect.poll(noted, { timeout: 20_000 }).toBeGreaterThan(Date.now() - 60_000)
     expect(await shown()).toContain('Step 40')
+  },
+)
+
+test(
+  'a story that grew by more than its feed lists gets every chapter, and its pages are counted again',
+  { timeout: 60_000 },
+  async () => {
+    const { bookUuid, href } = await openRoyalRoadChapter('42', '6')
+    const updateBook = () => updateRoyalRoadBook(bookUuid, '42')
+    const stored = async () => (await getBookRow(bookUuid))!.ebook!
+    const titles = async () => (await stored()).manifest!.readingOrder.map(({ title }) => title)
+    const before = await titles()
+    const text = Array.from({ length: 3000 }, (_, at) => ((at * 7919) % 99_991).toString(36)).join(' ')
+    const added = ['Ash', 'Birch', 'Cedar', 'Elm', 'Fir', 'Hazel', 'Ivy', 'Juniper']
+    for (const title of added) site.publish(title, `<p>${text}</p>`)
+    await recordRoyalRoadFeed('42', await fetchFeed('42'))
+
+    const stopFailing = site.fail('/fiction/42', { cutAfter: 0 })
+    expect(await updateBook()).toBe(false)
+    expect(await openRoyalRoadChapter('42', '6')).toMatchObject({ href })
+    expect(await titles()).toEqual(before)
+    stopFailing()
+    expect(await updateBook()).toBe(true)
+    expect(await titles()).toEqual([...before, ...added])
+
+    // The reader counts pages by the files when a book is opened, and everything else by the stored positions
+    const pagesOf = (title: string, positions: Locator[]) =>
+      positions.filter((position) => position.title === title).length
+    const storedPages = async (title: string) =>
+      pagesOf(title, (await getPositionsForBook(bookUuid, 'ebook'))!)
+    expect(await storedPages('Juniper')).toBe(5)
+    await openRoyalRoadChapter('42', String(site.chapters.at(-1)!.id))
+    await updateBook()
+    await openPublication(bookUuid, serialFolder(bookUuid))
+    const pages = pagesOf('Juniper', await getPositions(bookUuid))
+    expect(pages).toBeGreaterThan(5)
+    expect(await storedPages('Juniper')).toBe(pages)
+    expect(await updateBook()).toBe(false)
   },
 )

@@ -6,6 +6,7 @@ import { createBook, updateBook } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
+import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import {
   addPicturesToPackage,
   contentFile,
@@ -14,6 +15,7 @@ import {
   listContentFiles,
   readStateFile,
   reopenPublication,
+  serialFolder,
   writePackage,
 } from '#app/features/serials/epub-folder.ts'
 import { completeChapter } from '#app/features/serials/pictures.ts'
@@ -24,6 +26,7 @@ import { wrapInDocument } from '#app/features/serials/xhtml.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { chapterWords } from '#app/lib/publication/chapter-text.ts'
+import { type PackedSizes, packedSizesFile } from '#app/lib/publication/packed-sizes.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
@@ -59,6 +62,8 @@ const STATE_FILE = 'lectern-royal-road.json'
  * again when the user gets near it.
  */
 const READ_AGAIN_MS = 86_400_000
+/** The compressed size of a usual chapter: five pages. */
+const USUAL_CHAPTER_BYTES = 5 * 1024
 
 /**
  * Runs changes of a book one after another. Otherwise a placeholder could replace a chapter that has just been loaded.
@@ -69,17 +74,28 @@ const lastSeenChapters = new Map<string, string>()
 
 const hrefInBook = (chapterId: string) => `OEBPS/${chapterHref(chapterId)}`
 
-/** Returns when each chapter was last loaded, by its id. */
-async function readLoadTimes(bookUuid: string): Promise<Map<string, number>> {
-  const { loaded, loadedAt } = (await readStateFile(bookUuid, STATE_FILE)) ?? {}
+type LoadState = {
+  /** When each chapter was last loaded, by its id. */
+  times: Map<string, number>
+  /** Whether the texts have the same length as when the book's pages were last counted. */
+  isCounted: boolean
+}
+async function readLoadState(bookUuid: string): Promise<LoadState> {
+  const { loaded, loadedAt, isCounted } = (await readStateFile(bookUuid, STATE_FILE)) ?? {}
   const times = isRecord(loadedAt) ? loadedAt : {}
   const ids = Array.isArray(loaded) ? loaded.filter((id) => typeof id === 'string') : []
-  return new Map(ids.map((id) => [id, Number(times[id]) || 0]))
+  return { times: new Map(ids.map((id) => [id, Number(times[id]) || 0])), isCounted: isCounted === true }
 }
-async function noteLoaded(bookUuid: string, chapterId: string): Promise<void> {
-  const times = (await readLoadTimes(bookUuid)).set(chapterId, Date.now())
-  const state = { loaded: [...times.keys()], loadedAt: Object.fromEntries(times) }
-  await files.writeText(contentFile(bookUuid, STATE_FILE), JSON.stringify(state))
+const readLoadTimes = async (bookUuid: string) => (await readLoadState(bookUuid)).times
+const writeLoadState = (bookUuid: string, { times, isCounted }: LoadState) =>
+  files.writeText(
+    contentFile(bookUuid, STATE_FILE),
+    JSON.stringify({ loaded: [...times.keys()], loadedAt: Object.fromEntries(times), isCounted }),
+  )
+async function noteLoaded(bookUuid: string, chapterId: string, { hasNewText = false } = {}): Promise<void> {
+  const { times, isCounted } = await readLoadState(bookUuid)
+  times.set(chapterId, Date.now())
+  await writeLoadState(bookUuid, { times, isCounted: isCounted && !hasNewText })
 }
 const currentIds = (times: ReadonlyMap<string, number>): Set<string> =>
   new Set([...times].flatMap(([id, at]) => (at + READ_AGAIN_MS > Date.now() ? id : [])))
@@ -96,7 +112,7 @@ function isRewritten(before: string, after: string): boolean {
   return old !== next && next.length * 2 > old.length
 }
 
-/** Reads the story's page once, because the feed lists only recent chapters. */
+/** Reads the story's page when chapters may be missing, because the feed lists only recent ones. */
 async function ensureStory(follow: RoyalRoadFollow): Promise<RoyalRoadFollow> {
   if (follow.tocLoadedAt) return follow
   await recordRoyalRoadStory(follow.fictionId, await loadStoryPage(fictionUrl(follow.fictionId)))
@@ -141,6 +157,25 @@ async function ensureBook({
   return uuid
 }
 
+/**
+ * Lets every chapter that isn't loaded count as many pages as a usual one, about 2,000 words. Otherwise the book would
+ * seem nearly finished after a few chapters.
+ */
+async function estimatePages(
+  bookUuid: string,
+  plan: readonly RoyalRoadChapter[],
+  times: LoadState['times'],
+): Promise<void> {
+  const encoder = new TextEncoder()
+  const sizes: PackedSizes = {}
+  for (const chapter of plan)
+    if (!times.has(chapter.id)) {
+      const { length } = encoder.encode(wrapInDocument(placeholderBody(chapter), chapter.title))
+      sizes[hrefInBook(chapter.id)] = [length, USUAL_CHAPTER_BYTES]
+    }
+  await files.writeText(serialFolder(bookUuid) + packedSizesFile, JSON.stringify(sizes))
+}
+
 const buildBook = (
   bookUuid: string,
   { fictionId, title, author }: RoyalRoadFollow,
@@ -163,6 +198,8 @@ const buildBook = (
         title: chapter.title,
       })),
     })
+    const times = await readLoadTimes(bookUuid)
+    await estimatePages(bookUuid, plan, times)
     const { positions, columns } = await reopenPublication(bookUuid)
     await db
       .updateTable('ebook')
@@ -170,6 +207,7 @@ const buildBook = (
       .where('bookUuid', '=', bookUuid)
       .execute()
     await reconcileSerialProgress(bookUuid, positions)
+    await writeLoadState(bookUuid, { times, isCounted: true })
   })
 
 /** Loads a chapter once, even if opening it and the reader showing it both request it. */
@@ -209,7 +247,7 @@ const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
       if (before !== null)
         await keepPlaceInChapter(bookUuid, hrefInBook(chapter.id), before, await files.readText(file))
       await addPicturesToPackage(bookUuid, complete.pictures)
-      await noteLoaded(bookUuid, chapter.id)
+      await noteLoaded(bookUuid, chapter.id, { hasNewText: true })
       return complete.pictures
     })
     // The reader prepares the next chapter in advance, and may have its placeholder
@@ -236,13 +274,8 @@ async function savedChapterId(bookUuid: string): Promise<string | null> {
   return typeof href === 'string' ? chapterIdFromHref(href) : null
 }
 
-/**
- * Prepares the story's book for reading at the given chapter, else at the saved one, else at the first. Unless `resume`
- * is true, the caller must move the reader to `href`.
- */
-export async function openRoyalRoadChapter(fictionId: string, chapterId: string | null) {
-  const follow = await getRoyalRoadFollow(fictionId)
-  if (!follow) throw new Error("This story isn't followed any more.")
+async function openUpdatedBook(follow: RoyalRoadFollow, chapterId: string | null) {
+  const { fictionId } = follow
   const story = await ensureStory(follow)
   const bookUuid = await ensureBook(story)
   const plan = storyOrder(story.chapters)
@@ -259,21 +292,47 @@ export async function openRoyalRoadChapter(fictionId: string, chapterId: string 
   return { bookUuid, href: hrefInBook(target), resume: target === saved }
 }
 
+const hasFiles = async (bookUuid: string) =>
+  (await getDownloadStatus({ bookUuid, format: 'ebook' })) === 'DOWNLOADED' &&
+  (await files.exists(contentFile(bookUuid, 'content.opf')))
+
+/**
+ * Prepares the story's book for reading at the given chapter, else at the saved one, else at the first. Unless `resume`
+ * is true, the caller must move the reader to `href`.
+ */
+export async function openRoyalRoadChapter(fictionId: string, chapterId: string | null) {
+  const follow = await getRoyalRoadFollow(fictionId)
+  if (!follow) throw new Error("This story isn't followed any more.")
+  try {
+    return await openUpdatedBook(follow, chapterId)
+  } catch (error) {
+    // What was loaded before can be read without the site
+    const { bookUuid } = follow
+    const target = bookUuid && (chapterId ?? (await savedChapterId(bookUuid)))
+    if (!target || !(await readLoadTimes(bookUuid)).has(target) || !(await hasFiles(bookUuid))) throw error
+    return { bookUuid, href: hrefInBook(target), resume: !chapterId }
+  }
+}
+
 /** Returns whether the book has changed. */
 export async function updateRoyalRoadBook(bookUuid: string, fictionId: string): Promise<boolean> {
   const follow = await getRoyalRoadFollow(fictionId)
   if (!follow) return false
-  const ebook = await db
-    .selectFrom('ebook')
-    .select(['downloadStatus', sql<number>`json_array_length(manifest, '$.readingOrder')`.as('chapterCount')])
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
-  const hasFiles =
-    ebook?.downloadStatus === 'DOWNLOADED' && (await files.exists(contentFile(bookUuid, 'content.opf')))
-  if (!hasFiles) await openRoyalRoadChapter(fictionId, null)
-  else if (ebook.chapterCount !== follow.chapters.length)
-    await buildBook(bookUuid, follow, storyOrder(follow.chapters))
-  else return false
+  if (!(await hasFiles(bookUuid))) await openRoyalRoadChapter(fictionId, null)
+  else {
+    const story = await ensureStory(follow).catch((error: unknown) => {
+      logger.info(`[royalRoadVoduro] the book stays as it is: ${syncErrorMessage(error)}`)
+    })
+    if (!story) return false
+    const ebook = await db
+      .selectFrom('ebook')
+      .select(sql<number>`json_array_length(manifest, '$.readingOrder')`.as('chapterCount'))
+      .where('bookUuid', '=', bookUuid)
+      .executeTakeFirst()
+    const isComplete = ebook?.chapterCount === story.chapters.length
+    if (isComplete && (await readLoadState(bookUuid)).isCounted) return false
+    await buildBook(bookUuid, story, storyOrder(story.chapters))
+  }
   // New chapters can follow the one that was seen last
   lastSeenChapters.delete(bookUuid)
   return true

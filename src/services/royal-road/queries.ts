@@ -99,7 +99,10 @@ export async function unfollowRoyalRoadFiction(fictionId: string): Promise<void>
   await db.deleteFrom('royalRoadFiction').where('fictionId', '=', fictionId).execute()
 }
 
-/** Returns the chapters to announce, and marks them as announced. */
+/**
+ * Returns the chapters to announce, and marks them as announced. The feed lists only recent chapters: when it has none of
+ * the known ones, there can be others between, and the story's page must be read again.
+ */
 export async function recordRoyalRoadFeed(
   fictionId: string,
   feed: RoyalRoadFeed,
@@ -109,11 +112,14 @@ export async function recordRoyalRoadFeed(
     const merged = mergeChapters(follow.chapters, feed.chapters)
     const chapters = JSON.stringify(merged)
     const changed = chapters !== JSON.stringify(follow.chapters) || feed.title !== follow.title
+    const known = new Set(follow.chapters.map(({ id }) => id))
+    const skipsChapters = feed.chapters.length > 0 && !feed.chapters.some(({ id }) => known.has(id))
     announce = chaptersToNotify(merged, notifiedThroughAt)
     return {
       checkedAt: Date.now(),
       checkError: null,
       ...(changed && { chapters, title: feed.title }),
+      ...(skipsChapters && { tocLoadedAt: null }),
       ...(announce.length > 0 && { notifiedThroughAt: newestPublishedAt(announce) }),
     }
   })

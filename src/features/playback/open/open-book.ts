@@ -50,6 +50,7 @@ import {
   type AudioOpenContext,
   ensurePublicationOpen,
   findServer,
+  invalidateBook,
   isDownloaded,
   type OpenContext,
   openLog,
@@ -76,8 +77,11 @@ async function openEbook(open: OpenContext, found: EntryBook) {
   let missingFile = fileOfImportMissing
   if (book.isRoyalRoad)
     try {
-      if (await updateStoryBook(bookUuid))
+      if (await updateStoryBook(bookUuid)) {
+        // The reader's bars count its pages again
+        invalidateBook(dispatch, bookUuid)
         book = (await readBook(dispatch, bookUuid, { refetch: true })) ?? book
+      }
     } catch (error) {
       missingFile = { ...fileOfImportMissing, message: syncErrorMessage(error) }
     }
