@@ -6,10 +6,9 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { pickDocument, type PickedDocument } from '#app/platform/storage/document-picker.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from '#app/ui/controls/accordion.tsx'
-import { AndroidDialogActions } from '#app/ui/controls/form-actions.tsx'
+import { DialogActions } from '#app/ui/controls/form-actions.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { SectionHeader } from '#app/ui/lists/list-section.tsx'
@@ -137,23 +136,14 @@ function FontLoader() {
               A font with this name already exists.
             </Text>
           )}
-          {IS_ANDROID ? (
-            <AndroidDialogActions
-              confirmLabel="Save"
-              confirmDisabled={saveDisabled}
-              onConfirm={() => void save()}
-              onCancel={close}
-            />
-          ) : (
-            <View className="mt-2 flex-row justify-between">
-              <Button variant="secondary" onPress={close}>
-                <Text>Cancel</Text>
-              </Button>
-              <Button disabled={saveDisabled} onPress={() => void save()}>
-                <Text>Save</Text>
-              </Button>
-            </View>
-          )}
+          <DialogActions
+            apart
+            cancelLook="secondary"
+            confirmLabel="Save"
+            confirmDisabled={saveDisabled}
+            onConfirm={() => void save()}
+            onCancel={close}
+          />
         </SheetFrame>
       </BottomSheet>
     </View>

@@ -4,14 +4,13 @@ import { ScrollView, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { ColorTheme } from '#app/core/preferences/default-preferences.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import ColorPickerPanel from '#app/ui/controls/color-picker-panel.tsx'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { Icon } from '#app/ui/icon.tsx'
-import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
+import { useSheetInsetPadding, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { SectionHeader } from '#app/ui/lists/list-section.tsx'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -97,7 +96,7 @@ function CustomThemeEditor({
 
   return (
     <View className="flex-1">
-      <View className="mx-2 items-start pb-2" style={[sideInsets, IS_ANDROID && { paddingTop: insets.top }]}>
+      <View className="mx-2 items-start pb-2" style={useSheetInsetPadding()}>
         <Button variant="ghost" size="icon" accessibilityLabel="Go back" onPress={goBack}>
           <Icon name="chevron.down" size={24} />
         </Button>

@@ -6,12 +6,12 @@ import {
   SPEED_STEP,
   stepSpeed,
 } from '#app/features/playback/audio-preferences.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Slider } from '#app/ui/controls/slider.tsx'
 import { Switch } from '#app/ui/controls/switch.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
+import { COMPACT_VALUE_SIZE } from '#app/ui/platform-classes.ts'
 import { SETTINGS_LABEL_CLASS } from '#app/ui/settings/rows.tsx'
 import { Text, type TextProps } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -71,7 +71,7 @@ export function SpeedSheetContent({
           Speed
         </Text>
       )}
-      <NumericText className={cn('font-bold', compact && !IS_ANDROID ? 'text-2xl' : 'text-4xl')}>
+      <NumericText className={cn('font-bold', compact ? COMPACT_VALUE_SIZE : 'text-4xl')}>
         {formatSpeed(currentSpeed)}
       </NumericText>
       <View className="w-full flex-row items-center gap-5">

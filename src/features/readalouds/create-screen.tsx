@@ -12,7 +12,6 @@ import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { ensureNotificationPermissionOutcome } from '#app/features/notifications/local-notifications.ts'
 import { useListServerConnectionsQuery } from '#app/features/sources/health/connection-endpoints.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { orbitJobIsActive } from '#app/services/bookorbit/readalouds/alignment.ts'
 import { BookOrbitReadaloudCreate } from '#app/services/bookorbit/readalouds/create-steps.tsx'
 import { useEntryOrbitReadaloud } from '#app/services/bookorbit/readalouds/endpoints.ts'
@@ -24,15 +23,14 @@ import {
   useGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
-import { Button } from '#app/ui/button.tsx'
 import { FormPrimaryButton } from '#app/ui/controls/form-actions.tsx'
 import { Switch } from '#app/ui/controls/switch.tsx'
 import { Icon } from '#app/ui/icon.tsx'
+import { CancelButton } from '#app/ui/layout/cancel-button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
 import { type AcceptedPlan, planReadaloudCreate, UPLOAD_FORMATS } from './create-plan.ts'
 
 const WARNING_COLOR = '#ff9f0a'
@@ -40,12 +38,6 @@ const UPLOAD_NOTE =
   'Uploading needs the files on this device, and Lectern keeps the screen on while it uploads. It picks up where it stopped if the app closes.'
 
 const close = () => router.back()
-
-const CancelButton = () => (
-  <Button variant="ghost" size="sm" accessibilityLabel="Cancel" onPress={close}>
-    {IS_ANDROID ? <Icon name="xmark" /> : <Text className="text-primary text-base">Cancel</Text>}
-  </Button>
-)
 
 function filesFooter({ uploads, downloadBytes, uploadBytes }: AcceptedPlan, serverName: string): string {
   if (!uploads.length) return `${serverName} already has both files. Only alignment is left.`

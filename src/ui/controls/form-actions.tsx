@@ -60,17 +60,34 @@ export const AndroidDialogActions = ({
 /** The buttons at the end of a sheet with a form. */
 export const DialogActions = ({
   cancelLook = 'outline',
+  apart = false,
   ...actions
-}: Omit<DialogActionsProps, 'cancelLabel' | 'className'> & { cancelLook?: 'outline' | 'secondary' }) =>
-  IS_ANDROID ? (
-    <AndroidDialogActions {...actions} />
+}: Omit<DialogActionsProps, 'cancelLabel' | 'className'> & {
+  cancelLook?: 'outline' | 'secondary'
+  /** Puts Cancel at the start and the other button at the end. */
+  apart?: boolean
+}) => {
+  if (IS_ANDROID) return <AndroidDialogActions {...actions} />
+  const className = apart ? undefined : 'flex-1'
+  const confirm = (
+    <Button className={className} disabled={actions.confirmDisabled} onPress={actions.onConfirm}>
+      <Text>{actions.confirmLabel}</Text>
+    </Button>
+  )
+  const cancel = (
+    <Button className={className} variant={cancelLook} onPress={actions.onCancel}>
+      <Text>Cancel</Text>
+    </Button>
+  )
+  return apart ? (
+    <View className="mt-2 flex-row justify-between">
+      {cancel}
+      {confirm}
+    </View>
   ) : (
     <View className="flex-row gap-3">
-      <Button className="flex-1" disabled={actions.confirmDisabled} onPress={actions.onConfirm}>
-        <Text>{actions.confirmLabel}</Text>
-      </Button>
-      <Button className="flex-1" variant={cancelLook} onPress={actions.onCancel}>
-        <Text>Cancel</Text>
-      </Button>
+      {confirm}
+      {cancel}
     </View>
   )
+}

@@ -1,5 +1,6 @@
 import { View, useWindowDimensions, type ViewProps } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { IS_ANDROID } from '#app/platform/system.ts'
 import { cn } from '#app/ui/variants.ts'
 
 export const Stack = ({ style, ...props }: ViewProps) => (
@@ -23,4 +24,9 @@ export function useContentAreaWidth() {
 export function useSideInsetPadding() {
   const { left, right } = useSafeAreaInsets()
   return { paddingLeft: left, paddingRight: right }
+}
+/** The same for a sheet as tall as the screen. On Android it reaches below the status bar. */
+export function useSheetInsetPadding() {
+  const { top } = useSafeAreaInsets()
+  return { ...useSideInsetPadding(), paddingTop: IS_ANDROID ? top : 0 }
 }

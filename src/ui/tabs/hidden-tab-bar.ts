@@ -1,5 +1,6 @@
 import { useFocusEffect } from 'expo-router'
 import { useCallback } from 'react'
+import { IS_ANDROID } from '#app/platform/system.ts'
 import { sharedValue } from '#app/ui/shared-value.ts'
 
 let holds = 0
@@ -18,8 +19,11 @@ export function holdTabBarHidden() {
 export const isTabBarHidden = hidden.read
 export const useTabBarHidden = hidden.use
 
-/** Hides the tab bar while a screen needs its place, such as for actions on selected items. */
+/** Hides the tab bar while a screen needs its place. */
 export function useHideTabBar(hide: boolean) {
   // Only while the screen is in front, because the screens of other tabs stay mounted
   useFocusEffect(useCallback(() => (hide ? holdTabBarHidden() : undefined), [hide]))
 }
+
+/** Gives the tab bar's place to the actions on selected items. On Android both are visible. */
+export const useHideTabBarForSelection = (selecting: boolean) => useHideTabBar(selecting && !IS_ANDROID)

@@ -3,8 +3,7 @@ import { useEffect, useState } from 'react'
 import { Pressable, View } from 'react-native'
 import { useGetEntitiesQuery } from '#app/features/deep-view/endpoints.ts'
 import type { EntityRecord } from '#app/features/deep-view/queries.ts'
-import { MaterialSearchField, StandardSearchField } from '#app/features/reader/chrome/search-fields.tsx'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { SheetSearchField } from '#app/ui/controls/search-field.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
@@ -31,16 +30,16 @@ export function EntityList({ bookUuid, ...actions }: EntityActions & { bookUuid:
     isError,
   } = useGetEntitiesQuery({ bookUuid, search, sort: 'frequency' })
   const emptyText = search ? 'No matches.' : 'No names found in this book.'
-  const field = { value: typed, onChangeText: setTyped, placeholder: 'Search names' }
 
   return (
     <>
       <View className="flex-row px-4 pb-2">
-        {IS_ANDROID ? (
-          <MaterialSearchField {...field} returnKeyType="done" className="flex-1" />
-        ) : (
-          <StandardSearchField {...field} clearLabel="Clear search" />
-        )}
+        <SheetSearchField
+          value={typed}
+          onChangeText={setTyped}
+          placeholder="Search names"
+          clearLabel="Clear search"
+        />
       </View>
       {isLoading ? (
         <LoadingView />

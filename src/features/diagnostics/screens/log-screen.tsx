@@ -7,7 +7,7 @@ import { shareFile } from '#app/platform/share.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
-import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
+import { useSheetInsetPadding } from '#app/ui/layout/layout.tsx'
 import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -92,7 +92,7 @@ export function LogScreen() {
   const { entries, shown, lines, choose, clear } = useLogFiles()
   const name = shown?.name ?? 'logs'
   return (
-    <View className="bg-background android:pt-safe flex-1" style={useSideInsetPadding()}>
+    <View className="bg-background flex-1" style={useSheetInsetPadding()}>
       <View className="flex-row items-center gap-2 p-2">
         <Button
           variant="ghost"

@@ -2,13 +2,12 @@ import { type ComponentRef, useEffect, useRef } from 'react'
 import { ActivityIndicator, Keyboard, Pressable, TextInput, View } from 'react-native'
 import { DeepView, type DeepViewTarget } from '#app/features/deep-view/sheet/deep-view.tsx'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
+import { SheetSearchField } from '#app/ui/controls/search-field.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { TrueSheet, type TrueSheetHandle, useSheetSurfaceProps } from '#app/ui/sheets/true-sheet.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { MaterialSearchField, StandardSearchField } from './search-fields.tsx'
 import { SearchResults } from './search-results.tsx'
 
 /** How much of the window the sheet covers while the page shows a result. */
@@ -100,16 +99,7 @@ export function SearchSheet({
   const searchPage = (
     <>
       <View className="flex-row items-center gap-1 px-4 py-1">
-        {IS_ANDROID ? (
-          <MaterialSearchField {...fieldProps} className="flex-1" />
-        ) : (
-          <>
-            <StandardSearchField {...fieldProps} />
-            <Button variant="ghost" size="sm" accessibilityLabel="Close search" onPress={close}>
-              <Text className="text-primary text-base">Cancel</Text>
-            </Button>
-          </>
-        )}
+        <SheetSearchField {...fieldProps} onCancel={close} />
       </View>
       {!!query && !isSearching && (
         <View className="min-h-11 flex-row items-center ps-5 pe-3">

@@ -11,7 +11,6 @@ import { trackingOf } from '#app/features/reading-accounts/tracking-preference.t
 import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { finishTextStartsAsReview } from '#app/services/hardcover/rules.ts'
 import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
 import { fetchAccountPrivacy } from '#app/services/hardcover/user-books.ts'
@@ -207,7 +206,7 @@ export function FinishBookScreen() {
         <ListRow
           destructive
           chevron={false}
-          title={IS_ANDROID ? "Don't track this book" : "Don't Track This Book"}
+          title="Don't Track This Book"
           icon="minus.circle"
           onPress={() => void logFailure('stop tracking', stopTracking)}
         />
