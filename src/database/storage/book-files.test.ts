@@ -11,11 +11,15 @@ import {
   getLocalBookExtractedUrl,
   hasBookStorageInfo,
   setBookStorageDir,
+  storedPath,
 } from '#app/core/files/storage-layout.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
 import { getBookUploadAssets } from '#app/database/books/upload-assets.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { novel } from '../../../test/books.ts'
 import { packTo } from '../../../test/epub.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks } from '../../../test/small-library.ts'
 import {
   adoptBookCovers,
   commitReadaloudStaging,
@@ -92,9 +96,16 @@ test('one format goes to another copy, and covers only where there are none', as
   expect(await moveBookFormatFiles(book, other, 'readaloud')).toBe(true)
   expect(await getDownloadedBytes(other, 'readaloud')).toBe(bytes)
   expect(await getDownloadedBytes(book, 'readaloud')).toBe(0)
+  await openLibrary()
+  const own = storedPath(getLocalBookCoverUrl(other))
+  await addBooks({ [other]: { storageDir: `Books/x/Emma[${other}]`, ebookCoverLocalPath: own } })
   await adoptBookCovers(book, other)
   expect(await files.readText(getLocalBookCoverUrl(other))).toBe('own')
   expect(await files.readText(getLocalAudioBookCoverUrl(other))).toBe('new')
+  expect(await getBookRow(other)).toMatchObject({
+    ebookCoverLocalPath: own,
+    audiobookCoverLocalPath: storedPath(getLocalAudioBookCoverUrl(other)),
+  })
 })
 
 test('what was recognised in an audiobook goes with its tracks', async () => {

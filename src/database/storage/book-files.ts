@@ -152,10 +152,20 @@ export async function moveBookFormatFiles(from: string, to: string, format: Book
 }
 /** Gives another copy the covers that it lacks. */
 export async function adoptBookCovers(from: string, to: string): Promise<void> {
-  for (const cover of [getLocalBookCoverUrl, getLocalAudioBookCoverUrl])
+  for (const [column, cover] of [
+    ['ebookCoverLocalPath', getLocalBookCoverUrl],
+    ['audiobookCoverLocalPath', getLocalAudioBookCoverUrl],
+  ] as const)
     try {
       const [found, taken] = await Promise.all([files.exists(cover(from)), files.exists(cover(to))])
-      if (found && !taken) await copy(cover(from), cover(to))
+      if (!found || taken) continue
+      await copy(cover(from), cover(to))
+      await db
+        .updateTable('book')
+        .set({ [column]: storedPath(cover(to)) })
+        .where('uuid', '=', to)
+        .where(column, 'is', null)
+        .execute()
     } catch (error) {
       logger.warn('Failed to adopt book cover', error)
     }

@@ -75,16 +75,9 @@ test('a book whose pictures are all gone gets a cover with its title', async () 
   expect(isPlaceholder('Jane Austen')).toBe(false)
 })
 
-test('a downloaded book without a cover is looked for its file once', async () => {
+test('no file is asked for where a downloaded book has no cover', () => {
   setBookStorageDir('b', 'Books/Emma-b')
-  const downloaded = { downloadStatus: 'DOWNLOADED' } as CoverBook['ebook']
-  const first = show({ ebook: downloaded })
-  expect(address(first)).toMatch(/^file:/)
-  await failToShow(first)
-  const again = show({ ebook: downloaded })
-  expect(picture(again)).toBeNull()
-  const since = show({ ebook: downloaded, ebookCoverLocalPath: 'Books/Emma-b/new.jpg' })
-  expect(address(since)).toMatch(/new\.jpg$/)
+  expect(picture(show({ ebook: { downloadStatus: 'DOWNLOADED' } }))).toBeNull()
 })
 
 test('a server is asked once it is known how; a changed cover takes over when it is there', async () => {

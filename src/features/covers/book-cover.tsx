@@ -3,7 +3,7 @@ import { PixelRatio, type StyleProp, type ViewStyle } from 'react-native'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { type CoverKind, CoverView } from '#app/ui/covers/cover-view.tsx'
-import { bookCoverArt, downloadedCoverFile } from './cover-art.ts'
+import { bookCoverArt } from './cover-art.ts'
 import { useCoverPicture } from './cover-picture.ts'
 import type { CoverBook } from './entry-formats.ts'
 import { useSharedCoverAuth } from './use-shared-cover-auth.ts'
@@ -28,19 +28,16 @@ type Props = {
 export const BookCover = memo(function BookCover({ book, kind, displayWidth, ...look }: Props) {
   const auth = useSharedCoverAuth(book.serverUuid, book.serverProvider)
   const coverBust = useAppSelector(({ library }) => library.coverBust[book.uuid])
-  const fallbackLocal = downloadedCoverFile(book, kind, dataDirectory)
   const art = bookCoverArt({
     book,
     kind,
     baseUrl: book.serverBaseUrl ?? auth?.baseUrl,
     dataDirectory,
-    fallbackLocal,
     displayWidth,
     pixelRatio: PixelRatio.get(),
     coverBust,
   })
-  const hasOwnFile = kind === 'audio' ? book.audiobookCoverLocalPath : book.ebookCoverLocalPath
-  const { picture, isMissing, onError } = useCoverPicture(art, auth, hasOwnFile ? null : fallbackLocal)
+  const { picture, isMissing, onError } = useCoverPicture(art, auth)
   return (
     <CoverView
       {...look}

@@ -8,11 +8,6 @@ import {
   resizeCoverUrl,
   squarePlexCoverUrl,
 } from '#app/core/cover-addresses.ts'
-import {
-  getLocalAudioBookCoverUrl,
-  getLocalBookCoverUrl,
-  hasBookStorageInfo,
-} from '#app/core/files/storage-layout.ts'
 import { speaksStoryteller } from '#app/database/servers/provider-facts.ts'
 import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
 import { COVER_ASPECT_RATIO } from '#app/ui/covers/cover-metrics.ts'
@@ -30,16 +25,9 @@ export type CoverArt = {
 
 type Found = string | null | undefined
 
-function resolveCoverSources(found: {
-  local: Found
-  fallbackLocal: Found
-  stableRemote: Found
-  bustedRemote: Found
-}): CoverArt {
-  const { local, fallbackLocal, stableRemote, bustedRemote } = found
-  const sources = [
-    ...new Set([local, fallbackLocal, stableRemote].filter((address) => !!address)),
-  ] as string[]
+function resolveCoverSources(found: { local: Found; stableRemote: Found; bustedRemote: Found }): CoverArt {
+  const { local, stableRemote, bustedRemote } = found
+  const sources = [...new Set([local, stableRemote].filter((address) => !!address))] as string[]
   return { sources, upgrade: bustedRemote && !sources.includes(bustedRemote) ? bustedRemote : null }
 }
 
@@ -55,14 +43,13 @@ export function bookCoverArt(asked: {
   /** The current address of the book's server. */
   baseUrl?: string | null
   dataDirectory: string | null
-  fallbackLocal: string | null
   /** In points. */
   displayWidth?: number
   pixelRatio: number
   /** When the cover last changed. */
   coverBust?: number
 }): CoverArt {
-  const { book, kind, baseUrl, dataDirectory, fallbackLocal, displayWidth, pixelRatio, coverBust } = asked
+  const { book, kind, baseUrl, dataDirectory, displayWidth, pixelRatio, coverBust } = asked
   const isAudio = kind === 'audio'
   const url = isAudio ? book.audiobookCoverUrl : book.ebookCoverUrl
   const storedPath = isAudio ? book.audiobookCoverLocalPath : book.ebookCoverLocalPath
@@ -89,22 +76,7 @@ export function bookCoverArt(asked: {
   const updated = book.serverUpdatedAt
   return resolveCoverSources({
     local,
-    fallbackLocal,
     stableRemote: sized ?? serverCover(updated),
     bustedRemote: coverBust === undefined ? null : (sized ?? serverCover(`${updated ?? ''}.${coverBust}`)),
   })
-}
-
-/** Returns the cover file that was saved with the book's download. */
-export function downloadedCoverFile(
-  book: CoverBook,
-  kind: CoverKind,
-  dataDirectory: string | null,
-): string | null {
-  const own = book.sources?.find(({ bookUuid }) => bookUuid === book.uuid)
-  const statuses = own
-    ? [own[kind === 'audio' ? 'audiobookDownloadStatus' : 'ebookDownloadStatus'], own.readaloudDownloadStatus]
-    : [book[kind === 'audio' ? 'audiobook' : 'ebook']?.downloadStatus, book.readaloud?.downloadStatus]
-  if (!statuses.includes('DOWNLOADED') || !dataDirectory || !hasBookStorageInfo(book.uuid)) return null
-  return kind === 'audio' ? getLocalAudioBookCoverUrl(book.uuid) : getLocalBookCoverUrl(book.uuid)
 }

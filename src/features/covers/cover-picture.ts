@@ -4,12 +4,6 @@ import { serverPictureAddress } from '#app/core/server-pictures.ts'
 import { afterCoverFailure, type CoverArt } from './cover-art.ts'
 import { type CoverAuth, coverAuthHeaders } from './credentials.ts'
 
-/**
- * Missing cover files of downloaded books. They are remembered because each attempt leaves an error in the browser's
- * console.
- */
-const missingFiles = new Set<string>()
-
 function afterFailure(sources: readonly string[], at: number) {
   const verdict = afterCoverFailure(sources, at)
   return { at: verdict === 'next' ? at + 1 : at, isMissing: verdict === 'missing' }
@@ -17,16 +11,10 @@ function afterFailure(sources: readonly string[], at: number) {
 
 /**
  * Tries a cover's addresses until one can be shown. `auth` is undefined until the server's credentials are read, and
- * null for books of this device. `guess` is the one address that may be a file that never existed.
+ * null for books of this device.
  */
-export function useCoverPicture(
-  { sources, upgrade }: CoverArt,
-  auth: CoverAuth | null | undefined,
-  guess: string | null,
-) {
-  const isKnownMissing = guess !== null && missingFiles.has(guess)
-  const start = isKnownMissing ? afterFailure(sources, 0) : { at: 0, isMissing: false }
-  const first = { of: sources.join('\n'), auth, ...start }
+export function useCoverPicture({ sources, upgrade }: CoverArt, auth: CoverAuth | null | undefined) {
+  const first = { of: sources.join('\n'), auth, at: 0, isMissing: false }
   const [attempt, setAttempt] = useState(first)
   if (attempt.of !== first.of || attempt.auth !== auth) {
     // While `auth` was undefined, only files were tried, so the attempts continue after it is known
@@ -56,7 +44,6 @@ export function useCoverPicture(
 
   const onError = () => {
     if (newer) return setLoaded(null)
-    if (guess && sources[at] === guess) missingFiles.add(guess)
     // An image may call an outdated version of this function
     setAttempt((now) => (now.at === at ? { ...now, ...afterFailure(sources, at) } : now))
   }

@@ -4,7 +4,7 @@ import { PixelRatio } from 'react-native'
 import { prefetch } from '#app/platform/display/images.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
-import { bookCoverArt, downloadedCoverFile } from './cover-art.ts'
+import { bookCoverArt } from './cover-art.ts'
 import { coverAuthHeaders, readCoverAuth } from './credentials.ts'
 import { type CoverBook, coversForEntry } from './entry-formats.ts'
 
@@ -37,7 +37,6 @@ export function useCoverPrefetch(entries: readonly CoverBook[], displayWidth: nu
         dataDirectory,
         displayWidth,
         baseUrl: book.serverBaseUrl,
-        fallbackLocal: downloadedCoverFile(book, kind, dataDirectory),
         pixelRatio: PixelRatio.get(),
         coverBust: coverBusts[book.uuid],
       }).sources

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { PixelRatio } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { bookCoverArt, downloadedCoverFile } from '#app/features/covers/cover-art.ts'
+import { bookCoverArt } from '#app/features/covers/cover-art.ts'
 import { coverAuthHeaders, useGetServerCoverAuthQuery } from '#app/features/covers/credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
@@ -38,7 +38,6 @@ export function useOuterCover(book: EntryBook, { visible }: { visible: boolean }
       kind,
       baseUrl: book.serverBaseUrl ?? auth?.baseUrl,
       dataDirectory,
-      fallbackLocal: downloadedCoverFile(book, kind, dataDirectory),
       pixelRatio: PixelRatio.get(),
     })
     return outerCoverContent({
