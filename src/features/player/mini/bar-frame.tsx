@@ -20,6 +20,9 @@ export const playButtonLook = IS_ANDROID
   ? { buttonClassName: 'bg-primary size-11 rounded-2xl', iconClassName: 'text-primary-foreground' }
   : { buttonClassName: 'size-11 rounded-full' }
 
+/** For the buttons beside Play: where the bar is too narrow for all, these would lie over the cover. */
+export const BESIDE_PLAY = 'rounded-full @max-[17rem]:hidden'
+
 type BarFrameProps = {
   book: EntryBook
   title: string
@@ -47,7 +50,9 @@ export function BarFrame({
   seekBar,
 }: BarFrameProps) {
   return (
-    <GlassCardBar className={cn('w-full max-w-140 self-center shadow-lg', !!seekBar && 'rounded-[32px]')}>
+    <GlassCardBar
+      className={cn('@container w-full max-w-140 self-center shadow-lg', !!seekBar && 'rounded-[32px]')}
+    >
       <View
         className="flex-row items-center py-2.5"
         style={{ paddingLeft: VODURO_BAR_INSET, paddingRight: VODURO_BAR_INSET - ICON_BUTTON_SLACK }}

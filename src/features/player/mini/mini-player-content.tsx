@@ -22,7 +22,7 @@ import { useTallSession } from '#app/features/player/tall-session.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { ProgressBar } from '#app/ui/progress-bar.tsx'
-import { BarFrame, BusyControl, playButtonLook } from './bar-frame.tsx'
+import { BarFrame, BESIDE_PLAY, BusyControl, playButtonLook } from './bar-frame.tsx'
 import { NarrationBar } from './narration-bar.tsx'
 import { WavyProgress } from './wavy-progress.tsx'
 
@@ -82,9 +82,9 @@ const AudioControls = memo(function AudioControls({
     logger.info(`[MiniPlayer] ${name} pressed`, { seconds, bookUuid, format })
   return (
     <>
-      <SkipButton direction="backward" size={28} onSkip={logPress('rewind')} />
+      <SkipButton direction="backward" size={28} className={BESIDE_PLAY} onSkip={logPress('rewind')} />
       <PlayPause size={IS_ANDROID ? 24 : 30} {...playButtonLook} />
-      <SkipButton direction="forward" size={28} onSkip={logPress('fast-forward')} />
+      <SkipButton direction="forward" size={28} className={BESIDE_PLAY} onSkip={logPress('fast-forward')} />
     </>
   )
 })

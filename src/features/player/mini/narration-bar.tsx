@@ -13,17 +13,19 @@ import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
-import { BarFrame, BusyControl, playButtonLook } from './bar-frame.tsx'
+import { BarFrame, BESIDE_PLAY, BusyControl, playButtonLook } from './bar-frame.tsx'
 import { useSwipeAway } from './swipe-away.ts'
 
 function ControlButton({
   label,
   icon,
+  className = 'rounded-full',
   disabled,
   onPress,
 }: {
   label: string
   icon: string
+  className?: string
   disabled?: boolean
   onPress: () => void
 }) {
@@ -31,7 +33,7 @@ function ControlButton({
     <Button
       variant="ghost"
       size="icon"
-      className="rounded-full"
+      className={className}
       accessibilityLabel={label}
       disabled={disabled}
       onPress={onPress}
@@ -53,6 +55,7 @@ function NarrationControls({ status }: { status: string }) {
       <ControlButton
         label="Previous sentence"
         icon="backward.fill"
+        className={BESIDE_PLAY}
         disabled={preparing}
         onPress={() => dispatch(speakSkipRequested({ delta: -1 }))}
       />
@@ -79,6 +82,7 @@ function NarrationControls({ status }: { status: string }) {
       <ControlButton
         label="Next sentence"
         icon="forward.fill"
+        className={BESIDE_PLAY}
         disabled={preparing}
         onPress={() => dispatch(speakSkipRequested({ delta: 1 }))}
       />
