@@ -159,17 +159,13 @@ test(
     await seen(again, '2/3').waitFor()
     await soon(() => position(again)).toBeGreaterThanOrEqual(60)
 
-    // A reload doesn't return to the bookmark
+    // A reload neither returns to the bookmark nor starts the sound
     for (let press = 0; press < 2; press++) await button(again, 'Skip forward 15 seconds').click()
     await soon(() => position(again)).toBeGreaterThanOrEqual(90)
     await button(again, 'Pause').click()
     await again.reload()
-    // It plays again at once, unless the browser refuses that
-    await button(again, 'Pause')
-      .or(seen(again, /^The browser starts no sound/))
-      .first()
-      .waitFor()
-    expect(await position(again)).toBeGreaterThanOrEqual(90)
+    await button(again, 'Play').waitFor()
+    await soon(() => position(again)).toBeGreaterThanOrEqual(90)
   },
 )
 

@@ -247,10 +247,10 @@ function MediaScreenRoute() {
   const { params, giveUp } = useResolvedParams(route)
   const { currentData: book } = useGetBookQuery({ uuid: (params ?? route).uuid })
   const format = resolveFormat(params?.format, book)
-  const isAskedFor = params !== null && route.seekToHref !== undefined
+  const isAskedFor = params !== null && (route.seekToHref ?? route.autoPlay) !== undefined
   useEffect(() => {
-    // A place is asked for once. If the page is reloaded later, the book goes on where the user is then
-    if (isAskedFor) router.setParams({ seekToHref: undefined })
+    // A place or the sound is asked for once. If the page is reloaded later, the book is as the user left it
+    if (isAskedFor) router.setParams({ seekToHref: undefined, autoPlay: undefined })
   }, [isAskedFor])
   usePageTitleAgain()
   useEffect(() => perfMarkIfStale('open'), [])
