@@ -136,5 +136,10 @@ export const runSerialsCheck = (mode: CheckMode, dispatch: AppDispatch): Promise
     dispatch(localApi.util.invalidateTags([ROYAL_ROAD_LIST_TAG]))
     const notice = mode === 'manual' ? null : serialsNotice(updates)
     if (notice) await postSerialsNotification(notice)
+    if (showRoyalRoad) {
+      const { updateClosedRoyalRoadBooks } = await import('#app/services/royal-road/book.ts')
+      if (await updateClosedRoyalRoadBooks(check.isOverBudget))
+        dispatch(localApi.util.invalidateTags(['Books']))
+    }
     return updates
   })

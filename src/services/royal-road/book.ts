@@ -1,6 +1,7 @@
 import { sortBy } from 'es-toolkit/array'
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
+import { isPublicationRetained } from '#app/core/native/storyteller.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { createBook, updateBook } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
@@ -43,11 +44,12 @@ import {
 } from './book-plan.ts'
 import type { RoyalRoadChapter } from './chapters.ts'
 import { fictionUrl } from './fiction.ts'
-import { loadChapterPage, loadStoryPage, RoyalRoadPageError } from './page-loader.ts'
+import { loadChapterPage, loadStoryPage, type PageOptions, RoyalRoadPageError } from './page-loader.ts'
 import { chapterPageUrl } from './page-script.ts'
 import {
   getRoyalRoadFollow,
   linkEarlierBook,
+  listRoyalRoadFollows,
   markRoyalRoadChapterOpened,
   recordRoyalRoadStory,
   type RoyalRoadFollow,
@@ -113,9 +115,9 @@ function isRewritten(before: string, after: string): boolean {
 }
 
 /** Reads the story's page when chapters may be missing, because the feed lists only recent ones. */
-async function ensureStory(follow: RoyalRoadFollow): Promise<RoyalRoadFollow> {
+async function ensureStory(follow: RoyalRoadFollow, options?: PageOptions): Promise<RoyalRoadFollow> {
   if (follow.tocLoadedAt) return follow
-  await recordRoyalRoadStory(follow.fictionId, await loadStoryPage(fictionUrl(follow.fictionId)))
+  await recordRoyalRoadStory(follow.fictionId, await loadStoryPage(fictionUrl(follow.fictionId), options))
   return (await getRoyalRoadFollow(follow.fictionId)) ?? follow
 }
 
@@ -315,12 +317,18 @@ export async function openRoyalRoadChapter(fictionId: string, chapterId: string 
 }
 
 /** Returns whether the book has changed. */
-export async function updateRoyalRoadBook(bookUuid: string, fictionId: string): Promise<boolean> {
+export async function updateRoyalRoadBook(
+  bookUuid: string,
+  fictionId: string,
+  options?: PageOptions,
+): Promise<boolean> {
+  // New chapters can follow the one that was seen last, or it failed to load
+  lastSeenChapters.delete(bookUuid)
   const follow = await getRoyalRoadFollow(fictionId)
   if (!follow) return false
   if (!(await hasFiles(bookUuid))) await openRoyalRoadChapter(fictionId, null)
   else {
-    const story = await ensureStory(follow).catch((error: unknown) => {
+    const story = await ensureStory(follow, options).catch((error: unknown) => {
       logger.info(`[royalRoadVoduro] the book stays as it is: ${syncErrorMessage(error)}`)
     })
     if (!story) return false
@@ -333,9 +341,21 @@ export async function updateRoyalRoadBook(bookUuid: string, fictionId: string): 
     if (isComplete && (await readLoadState(bookUuid)).isCounted) return false
     await buildBook(bookUuid, story, storyOrder(story.chapters))
   }
-  // New chapters can follow the one that was seen last
-  lastSeenChapters.delete(bookUuid)
   return true
+}
+
+/**
+ * Adds the chapters that were found to the books on this device, so that a finished one isn't finished any more. A book
+ * that is on screen gets them when it is opened again. Returns whether a book has changed.
+ */
+export async function updateClosedRoyalRoadBooks(isOverBudget: () => boolean): Promise<boolean> {
+  let hasChanged = false
+  for (const { fictionId, bookUuid } of await listRoyalRoadFollows()) {
+    if (isOverBudget()) break
+    if (!bookUuid || isPublicationRetained(bookUuid) || !(await hasFiles(bookUuid))) continue
+    hasChanged = (await updateRoyalRoadBook(bookUuid, fictionId, { mayAsk: false })) || hasChanged
+  }
+  return hasChanged
 }
 
 /** When the reader enters another chapter, marks it opened and loads the chapters ahead of it. */

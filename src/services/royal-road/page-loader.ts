@@ -50,7 +50,7 @@ function subscribeToCheck(notify: () => void) {
 }
 export const useRoyalRoadCheck = () => useSyncExternalStore(subscribeToCheck, getRoyalRoadCheck)
 
-type PageOptions = {
+export type PageOptions = {
   /**
    * Whether the user may be shown the page in a visible web view when the site wants to check for robots. Otherwise the
    * load fails.
@@ -118,8 +118,8 @@ export async function loadChapterPage(url: string, options?: PageOptions): Promi
   return message.page
 }
 
-export async function loadStoryPage(url: string): Promise<RoyalRoadStoryPage> {
-  const message = await loadPage(url, 'story')
+export async function loadStoryPage(url: string, options?: PageOptions): Promise<RoyalRoadStoryPage> {
+  const message = await loadPage(url, 'story', options)
   if (message.type !== 'story') throw failureOf(message)
   return message.page
 }
