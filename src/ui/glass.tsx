@@ -219,3 +219,6 @@ export const GlassCardBar = ({ className, ...rest }: GlassCardProps) => (
 export const GlassPanel = ({ className, ...rest }: GlassCardProps) => (
   <GlassCard {...overContent} {...rest} className={cn('rounded-2xl', className)} />
 )
+
+/** How a button on such a surface reacts to a press. */
+export const glassPress = 'active:scale-95 active:opacity-90'

@@ -1,5 +1,4 @@
 import type { ReactElement } from 'react'
-import { androidMenuIcon } from '#app/ui/menus/android-menu-icon.ts'
 import type { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import {
   type MenuConfig,
@@ -53,8 +52,7 @@ const toMenuConfigIcon = (icon: BookMenuIcon | undefined): Pick<MenuItem, 'icon'
 
 /** The content of a dropdown or context menu. */
 export function renderBookMenu(Kit: MenuKit, model: BookMenuModel, runAction: RunAction): ReactElement[] {
-  const renderIcon = (icon?: BookMenuIcon) =>
-    icon && <Kit.ItemIcon key="icon" ios={toMenuItemIcon(icon)} {...androidMenuIcon(icon.sfSymbol)} />
+  const renderIcon = (icon?: BookMenuIcon) => icon && <Kit.ItemIcon key="icon" ios={toMenuItemIcon(icon)} />
   function renderItem({
     actionKey,
     title,

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { View } from 'react-native'
+import { IS_ANDROID } from '#app/platform/system.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { DropdownMenu } from './dropdown-menu.tsx'
@@ -42,3 +43,21 @@ export const ChoiceMenu = <Value,>({
     </DropdownMenu.Content>
   </DropdownMenu.Root>
 )
+
+/** An item that Android marks while it is the current choice. Elsewhere the current item has another icon. */
+export const MenuChoice = ({
+  chosen = false,
+  onSelect,
+  children,
+}: {
+  chosen?: boolean
+  onSelect: () => void
+  children: ReactNode
+}) =>
+  IS_ANDROID && chosen ? (
+    <DropdownMenu.CheckboxItem value="on" onValueChange={onSelect}>
+      {children}
+    </DropdownMenu.CheckboxItem>
+  ) : (
+    <DropdownMenu.Item onSelect={onSelect}>{children}</DropdownMenu.Item>
+  )

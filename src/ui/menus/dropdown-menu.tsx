@@ -234,12 +234,7 @@ const ItemSubtitle = ({ children }: { children: ReactNode }) => (
   </Text>
 )
 /** Leaves the space empty for a symbol that is in no font. */
-const ItemIcon = ({
-  ios,
-}: {
-  ios?: { name: string; hierarchicalColor?: IconTint }
-  androidIconName?: string
-}) => {
+const ItemIcon = ({ ios }: { ios?: { name: string; hierarchicalColor?: IconTint } }) => {
   const tint = use(RowTextClass)
   const { dark } = useColorTheme()
   return ios && MATERIAL_SYMBOL_MAP[ios.name] ? (

@@ -2,10 +2,10 @@ import { useEffect, useState, useSyncExternalStore } from 'react'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { type AirplayModule, loadAirplayModule } from '#app/platform/airplay.ts'
 import { Button } from '#app/ui/button.tsx'
+import { glassPress } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { cn } from '#app/ui/variants.ts'
-import { glassPress } from './listen-tabs.tsx'
 
 /** Undefined until loading was tried; null where the platform has no AirPlay. */
 let cached: AirplayModule | null | undefined

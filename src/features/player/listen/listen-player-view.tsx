@@ -15,10 +15,11 @@ import {
   useTranscribeEbookChoice,
 } from '#app/features/transcripts/panel/transcribe-choice.tsx'
 import { ListenTranscriptionHalf } from '#app/features/transcripts/panel/transcription-half.tsx'
+import { FloatingBackButton } from '#app/ui/layout/floating-back-button.tsx'
 import { centredColumnGutter, PLAYER_COLUMN_MAX_WIDTH } from '#app/ui/layout/layout-metrics.ts'
 import { cn } from '#app/ui/variants.ts'
 import { ListenChaptersPanel } from './chapters-panel.tsx'
-import { BackControl, type ListenTabKey, ListenTabs, ReadControl } from './listen-tabs.tsx'
+import { type ListenTabKey, ListenTabs, ReadControl } from './listen-tabs.tsx'
 import type { ListenViewModel } from './listen-view-model.ts'
 import { ListenNowPlayingPanel } from './now-playing-panel.tsx'
 import { playerLayout } from './player-layout.ts'
@@ -180,7 +181,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
                   )
                 : undefined
             }
-            leftAccessory={<BackControl onPress={onClose} />}
+            leftAccessory={<FloatingBackButton onPress={onClose} />}
             rightAccessory={nativeHeader?.onReadTap && <ReadControl onPress={nativeHeader.onReadTap} />}
           />
         )}

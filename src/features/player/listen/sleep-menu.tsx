@@ -9,15 +9,14 @@ import {
 import { getSleepTimer, getSleepTimerRemainingSeconds } from '#app/features/playback/selectors.ts'
 import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
 import { NumericText } from '#app/features/player/speed-sheet.tsx'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { glassPress } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
-import { androidMenuIcon } from '#app/ui/menus/android-menu-icon.ts'
+import { MenuChoice } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { cn } from '#app/ui/variants.ts'
-import { glassPress } from './listen-tabs.tsx'
 import {
   formatClockTime,
   formatCountdown,
@@ -46,14 +45,12 @@ function Choice({ title, subtitle, icon, checked, onSelect }: ChoiceProps) {
   const content = [
     <DropdownMenu.ItemTitle key="title">{title}</DropdownMenu.ItemTitle>,
     !!subtitle && <DropdownMenu.ItemSubtitle key="subtitle">{subtitle}</DropdownMenu.ItemSubtitle>,
-    !!icon && <DropdownMenu.ItemIcon key="icon" ios={{ name: icon }} {...androidMenuIcon(icon)} />,
+    !!icon && <DropdownMenu.ItemIcon key="icon" ios={{ name: icon }} />,
   ]
-  return IS_ANDROID && checked ? (
-    <DropdownMenu.CheckboxItem value="on" onValueChange={select}>
+  return (
+    <MenuChoice chosen={checked} onSelect={select}>
       {content}
-    </DropdownMenu.CheckboxItem>
-  ) : (
-    <DropdownMenu.Item onSelect={select}>{content}</DropdownMenu.Item>
+    </MenuChoice>
   )
 }
 
@@ -61,7 +58,7 @@ const Submenu = ({ title, icon, children }: { title: string; icon: string; child
   <DropdownMenu.Sub>
     <DropdownMenu.SubTrigger>
       <DropdownMenu.ItemTitle>{title}</DropdownMenu.ItemTitle>
-      <DropdownMenu.ItemIcon ios={{ name: icon }} {...androidMenuIcon(icon)} />
+      <DropdownMenu.ItemIcon ios={{ name: icon }} />
     </DropdownMenu.SubTrigger>
     <DropdownMenu.SubContent>{children}</DropdownMenu.SubContent>
   </DropdownMenu.Sub>

@@ -3,7 +3,6 @@ import { ActivityIndicator, Pressable, View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
 import { LoopingTextTicker } from '#app/features/player/text-ticker.tsx'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { GlassCardBar } from '#app/ui/glass.tsx'
 import {
@@ -15,10 +14,6 @@ import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
 const coverStyle = { width: 44, height: 44, borderRadius: 8, overflow: 'hidden' } as const
-
-export const playButtonLook = IS_ANDROID
-  ? { buttonClassName: 'bg-primary size-11 rounded-2xl', iconClassName: 'text-primary-foreground' }
-  : { buttonClassName: 'size-11 rounded-full' }
 
 /** For the buttons beside Play: where the bar is too narrow for all, these would lie over the cover. */
 export const BESIDE_PLAY = 'rounded-full @max-[17rem]:hidden'

@@ -19,12 +19,12 @@ import { PlayPause } from '#app/features/player/play-pause.tsx'
 import { type SeekBarScope, useSeekBarModel } from '#app/features/player/seek-bar-model.ts'
 import { SkipButton } from '#app/features/player/skip-button.tsx'
 import { useTallSession } from '#app/features/player/tall-session.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
+import { BAR_PLAY_BUTTON } from '#app/ui/platform-classes.ts'
 import { ProgressBar } from '#app/ui/progress-bar.tsx'
-import { BarFrame, BESIDE_PLAY, BusyControl, playButtonLook } from './bar-frame.tsx'
+import { WavyProgress } from '#app/ui/wavy-progress.tsx'
+import { BarFrame, BESIDE_PLAY, BusyControl } from './bar-frame.tsx'
 import { NarrationBar } from './narration-bar.tsx'
-import { WavyProgress } from './wavy-progress.tsx'
 
 type MiniPlayerProps = {
   book: EntryBook
@@ -83,7 +83,7 @@ const AudioControls = memo(function AudioControls({
   return (
     <>
       <SkipButton direction="backward" size={28} className={BESIDE_PLAY} onSkip={logPress('rewind')} />
-      <PlayPause size={IS_ANDROID ? 24 : 30} {...playButtonLook} />
+      <PlayPause {...BAR_PLAY_BUTTON} />
       <SkipButton direction="forward" size={28} className={BESIDE_PLAY} onSkip={logPress('fast-forward')} />
     </>
   )
@@ -113,7 +113,7 @@ function AudioBar({ book, format, seekBar: scope = 'off', onOpen, live = true }:
       subtitleLines={issue ? 2 : 1}
       button={{ onPress: open, accessibilityHint: 'Opens the full player' }}
       controls={hasAudio && <AudioControls bookUuid={book.uuid} format={format} />}
-      underText={IS_ANDROID && hasAudio && seekBar.kind === 'hidden' && <WavyProgress fraction={fraction} />}
+      underText={hasAudio && seekBar.kind === 'hidden' && <WavyProgress fraction={fraction} />}
       seekBar={
         !lacksRecordings &&
         seekBar.kind !== 'hidden' && <ProgressBar variant="ios" {...seekBar.sliderProps} />

@@ -13,7 +13,8 @@ import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
-import { BarFrame, BESIDE_PLAY, BusyControl, playButtonLook } from './bar-frame.tsx'
+import { BAR_PLAY_BUTTON } from '#app/ui/platform-classes.ts'
+import { BarFrame, BESIDE_PLAY, BusyControl } from './bar-frame.tsx'
 import { useSwipeAway } from './swipe-away.ts'
 
 function ControlButton({
@@ -65,7 +66,7 @@ function NarrationControls({ status }: { status: string }) {
         <Button
           variant="ghost"
           size="icon"
-          className={playButtonLook.buttonClassName}
+          className={BAR_PLAY_BUTTON.buttonClassName}
           accessibilityLabel={playing ? 'Pause narration' : 'Resume narration'}
           onPress={() => {
             void impactAsync('medium')
@@ -75,7 +76,7 @@ function NarrationControls({ status }: { status: string }) {
           <Icon
             name={playing ? 'pause.fill' : 'play.fill'}
             size={24}
-            className={playButtonLook.iconClassName}
+            className={BAR_PLAY_BUTTON.iconClassName}
           />
         </Button>
       )}

@@ -1,6 +1,5 @@
 import { type ReactNode, createContext, useContext, useEffect, useMemo, useState } from 'react'
-import { IS_ANDROID } from '#app/platform/system.ts'
-import { AndroidMediaBar, FloatingMediaBar, type MediaHeaderItems } from './media-bars.tsx'
+import { MediaBar, type MediaHeaderItems } from '#app/ui/layout/media-bars.tsx'
 
 type HeaderHost = {
   register: (key: string, items: MediaHeaderItems | null) => void
@@ -21,11 +20,10 @@ export function MediaHeaderHost({ children }: { children: ReactNode }) {
     [],
   )
   const active = dismissing ? null : (entries.listen ?? entries.read)
-  const Bar = IS_ANDROID ? AndroidMediaBar : FloatingMediaBar
   return (
     <HostContext value={host}>
       {children}
-      {active && <Bar {...active} />}
+      {active && <MediaBar {...active} />}
     </HostContext>
   )
 }

@@ -3,7 +3,6 @@ import { ActivityIndicator, Pressable, View } from 'react-native'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { SortDirection } from '#app/features/library/slice.ts'
 import { Icon } from '#app/ui/icon.tsx'
-import { androidMenuIcon } from '#app/ui/menus/android-menu-icon.ts'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -97,7 +96,7 @@ const CheckItem = ({
     shouldDismissMenuOnSelect={false}
   >
     <DropdownMenu.ItemTitle>{label}</DropdownMenu.ItemTitle>
-    {symbol && <DropdownMenu.ItemIcon ios={{ name: symbol }} {...androidMenuIcon(symbol)} />}
+    {symbol && <DropdownMenu.ItemIcon ios={{ name: symbol }} />}
   </DropdownMenu.CheckboxItem>
 )
 

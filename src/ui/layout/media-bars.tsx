@@ -1,9 +1,10 @@
 import { Pressable, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { IS_ANDROID } from '#app/platform/system.ts'
 import { GlassCardBar } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
-import { AndroidHeaderIconButton } from '#app/ui/layout/header-icon-button.tsx'
 import { cn } from '#app/ui/variants.ts'
+import { AndroidHeaderIconButton } from './header-icon-button.tsx'
 
 export type MediaHeaderItem = {
   type: 'button' | 'menu'
@@ -49,7 +50,7 @@ const symbolButtons = (items: readonly MediaHeaderItem[]) =>
       : [],
   )
 
-export function AndroidMediaBar({ left, right }: MediaHeaderItems) {
+function AndroidMediaBar({ left, right }: MediaHeaderItems) {
   const insets = useSafeAreaInsets()
   const groups = Object.entries({ left: symbolButtons(left), right: symbolButtons(right) })
   if (groups.every(([, buttons]) => !buttons.length)) return null
@@ -98,7 +99,7 @@ function Capsule({ items, vertical = false }: { items: readonly MediaHeaderItem[
 }
 
 /** Takes the place of a native header, which the browser lacks. */
-export function FloatingMediaBar({ left, right }: MediaHeaderItems) {
+function FloatingMediaBar({ left, right }: MediaHeaderItems) {
   const insets = useSafeAreaInsets()
   return (
     <View
@@ -112,6 +113,9 @@ export function FloatingMediaBar({ left, right }: MediaHeaderItems) {
     </View>
   )
 }
+
+/** The buttons at the top of a screen that shows a book. */
+export const MediaBar = IS_ANDROID ? AndroidMediaBar : FloatingMediaBar
 
 export function DuoVoduroSideRail({
   top,
