@@ -3,6 +3,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { store } from '#app/startup/store.ts'
+import { startAppListening } from '#app/store/listening.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
@@ -17,10 +18,14 @@ const finished = () => home().data!.completed.map((book) => `${book.uuid} ${book
 async function finish(bookUuid: string) {
   await vi.waitFor(() => expect(home().status).toBe('fulfilled'))
   const { data, fulfilledTimeStamp } = home()
+  // The store tells its subscribers of several changes at once, but listeners of each
   const shown = new Promise((done) =>
-    store.subscribe(() => {
-      if (home().data!.completed.length > data!.completed.length)
+    startAppListening({
+      predicate: () => home().data!.completed.length > data!.completed.length,
+      effect(_, { unsubscribe }) {
+        unsubscribe()
         done({ books: finished(), wasRead: home().fulfilledTimeStamp !== fulfilledTimeStamp })
+      },
     }),
   )
   const statusUuid = (await getStatusByName('Completed')).uuid
