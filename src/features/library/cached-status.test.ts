@@ -22,8 +22,8 @@ async function finish(bookUuid: string) {
   const shown = new Promise((done) =>
     startAppListening({
       predicate: () => home().data!.completed.length > data!.completed.length,
-      effect(_, { unsubscribe }) {
-        unsubscribe()
+      effect(_, listener) {
+        listener.unsubscribe()
         done({ books: finished(), wasRead: home().fulfilledTimeStamp !== fulfilledTimeStamp })
       },
     }),
