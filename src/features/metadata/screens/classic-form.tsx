@@ -9,11 +9,21 @@ import {
   DetailsSection,
   type FormBodyProps,
   FormOrWaiting,
+  type FormStyle,
   IdentifierSections,
   SeriesSection,
 } from './form-sections.tsx'
 import { FormPage, HeaderButton } from './page-parts.tsx'
 
+const STYLE: FormStyle = {
+  TextField: FieldRow,
+  hasDatePicker: false,
+  digits: 'number',
+  kindleLabel: 'ASIN (Kindle)',
+  hardcoverField: { label: 'Hardcover edition id' },
+  describeFiles: (identifiers) =>
+    `From the files: ${identifiers.map(({ kind, value }) => `${kind} ${value}`).join(', ')}. Those stay as they are.`,
+}
 const PLEX_AUTHOR_NOTE =
   'On Plex the author is the artist record, shared by every book of that author; change it in Plex.'
 
@@ -97,7 +107,7 @@ export function BookEditClassicForm({ controller }: { controller: BookEditContro
           ),
         }}
       />
-      <FormOrWaiting controller={controller} Body={FormBody} />
+      <FormOrWaiting controller={controller} style={STYLE} Body={FormBody} />
     </>
   )
 }
