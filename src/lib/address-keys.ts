@@ -58,3 +58,20 @@ export function addressKeysIn(address: string): string[] {
   })
   return keys
 }
+
+/** Hides the keys of a catalog's address in the id of one of its books: some catalogs use full addresses as ids. */
+export const withoutKeysOf = (address: string, id: string): string =>
+  addressKeysIn(address).reduce(
+    (open, key) =>
+      // Short ones are ordinary words elsewhere
+      isKeyLike(key)
+        ? open.replaceAll(key, HIDDEN_KEY)
+        : mapAddressParts(open, (part) => (isSamePart(part, key) ? HIDDEN_KEY : part)),
+    id,
+  )
+
+/** Returns the part of an address that anybody may know: what comes before its first key. */
+export function publicAddress(address: string): string {
+  const [open = '', ...rest] = replaceAddressKeys(address, () => HIDDEN_KEY).split(HIDDEN_KEY)
+  return rest.length ? open.replace(/[?#].*$/, '') : address
+}

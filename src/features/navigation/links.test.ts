@@ -23,6 +23,20 @@ test('a shared book comes back as it went, whatever it is called', () => {
   })
 })
 
+test.each([
+  ['http://books.home/api/opds/9f1c2e7ab03d4c55', 'http://books.home/api/opds/'],
+  ['https://books.home/opds?library=3&apiKey=short', 'https://books.home/opds'],
+  ['https://books.home/opds?library=3', 'https://books.home/opds?library=3'],
+])('of the catalog %s, %s is shared', (baseUrl, shared) => {
+  const link = shares.buildServerShareLink({ provider: 'opds_manual', baseUrl, name: 'Attic' })
+  expect(shares.decodeSharePayload(link.split('#')[1]!)).toEqual({
+    k: 's',
+    p: 'opds_manual',
+    u: shared,
+    n: 'Attic',
+  })
+})
+
 test('of a payload, only what is whole and known counts', () => {
   const { decodeSharePayload } = shares
   expect(decodeSharePayload('#' + encode({ k: 'b', t: 'Emma', a: '', x: 1 }))).toEqual({ k: 'b', t: 'Emma' })

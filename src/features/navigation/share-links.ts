@@ -1,3 +1,5 @@
+import { publicAddress } from '#app/lib/address-keys.ts'
+
 /** The content of a share link, which follows its "#". It is complete, so that no server is needed. */
 export type BookPayload = {
   k: 'b'
@@ -82,9 +84,15 @@ export const buildBookShareLink = (book: {
     o: book.opdsEntryId ?? undefined,
   })
 
+/** Whoever gets the link enters a personal key or a login of their own. */
 export const buildServerShareLink = (server: {
   provider: string
   baseUrl: string
   name?: string | null
 }): string =>
-  buildServerShareUrl({ k: 's', p: server.provider, u: server.baseUrl, n: server.name || undefined })
+  buildServerShareUrl({
+    k: 's',
+    p: server.provider,
+    u: publicAddress(server.baseUrl),
+    n: server.name || undefined,
+  })

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { sql } from 'kysely'
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { serverPictureAddress } from '#app/core/server-pictures.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
@@ -106,6 +107,28 @@ describe('indexing', () => {
       expect(await titles()).toBe('Alder Birch Cedar Damson Elm Elm')
     },
   )
+
+  test('a personal catalog whose ids are addresses keeps its books, and its key out of their ids', async () => {
+    const rootUrl = `${peer.url}/opds/9f1c2e7ab03d4c55`
+    await updateServer(catalog.serverUuid, { baseUrl: rootUrl })
+    catalog = { ...catalog, rootUrl }
+    const [alder, birch] = ['Alder', 'Birch'].map((title) =>
+      bookEntry(title).replace('urn:book:', `${rootUrl}/books/`),
+    )
+    peer.route('GET /opds/9f1c2e7ab03d4c55', () => xml(feedXml('Mine', `${alder}${birch}`)))
+    await index()
+    const stored = () =>
+      db.selectFrom('book').select(['uuid', 'opdsEntryId as id']).orderBy('title').execute()
+    const books = await stored()
+    expect(books.map(({ id }) => id)).toEqual([
+      `${peer.url}/opds/•••/books/Alder`,
+      `${peer.url}/opds/•••/books/Birch`,
+    ])
+    // As an earlier version stored them
+    await sql`update book set opds_entry_id = replace(opds_entry_id, '•••', '9f1c2e7ab03d4c55')`.execute(db)
+    await index()
+    expect(await stored()).toEqual(books)
+  })
 
   test('a book that leaves while the pages are read takes no other along', async () => {
     await index()

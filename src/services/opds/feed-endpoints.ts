@@ -1,4 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { getServer } from '#app/database/servers/servers.ts'
 import { reportSourceFailure } from '#app/features/sources/source-failures.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { attempt, freezeResult } from '#app/store/attempts.ts'
@@ -18,7 +19,8 @@ const opdsFeedEndpoints = localApi.injectEndpoints({
       async queryFn({ serverUuid, feedUrl: url }) {
         try {
           const basicAuth = await getServerBasicAuth(serverUuid, url)
-          return { data: freezeResult(await fetchOpdsFeed({ url, basicAuth })) }
+          const { baseUrl: catalogUrl } = await getServer(serverUuid)
+          return { data: freezeResult(await fetchOpdsFeed({ url, catalogUrl, basicAuth })) }
         } catch (error) {
           const message = syncErrorMessage(error)
           logger.warn(`[OPDS] queryFn error url=${url} message=${message}`)

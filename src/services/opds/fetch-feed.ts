@@ -1,6 +1,7 @@
 import { Parser } from 'htmlparser2'
 import { type Credentials, fetchWithAuth } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { withoutKeysOf } from '#app/lib/address-keys.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { feedToInput } from './atom.ts'
 import { Opds2OnlyError, OpdsFetchError, OpdsNotAFeedError } from './errors.ts'
@@ -10,6 +11,8 @@ import { parseXml, type XmlElement } from './xml.ts'
 
 export type FeedRequest = {
   url: string
+  /** The address of the catalog to which the page belongs. By default it is the page itself. */
+  catalogUrl?: string
   basicAuth?: Credentials | null
   timeoutMs?: number
   /** The address that the user typed, from which this one was found. By default it comes from a catalog's feed. */
@@ -49,6 +52,15 @@ function attachLoanInfo(feed: OpdsFeedResult, root: XmlElement, url: string): Op
   }
 }
 
+/** A book's id reaches other devices, backups and shared links, where the key of a personal catalog must not stand. */
+const hideKeysInIds = (feed: OpdsFeedResult, catalogUrl: string): OpdsFeedResult =>
+  feed.kind === 'acquisition'
+    ? {
+        ...feed,
+        entries: feed.entries.map((entry) => ({ ...entry, id: withoutKeysOf(catalogUrl, entry.id) })),
+      }
+    : feed
+
 /** The time limit includes the body, and `deviceFetch` stops as soon as it is reached. */
 async function fetchText({ url, basicAuth, timeoutMs = DEFAULT_TIMEOUT_MS, namedBy = '' }: FeedRequest) {
   const headers = { Accept: 'application/atom+xml, application/xml, text/xml' }
@@ -72,7 +84,7 @@ async function fetchText({ url, basicAuth, timeoutMs = DEFAULT_TIMEOUT_MS, named
 
 /** Reads one page of a catalog. Every failure is an `OpdsFetchError`. The caller decides whether the login may go to `url`. */
 export async function fetchOpdsFeed(request: FeedRequest): Promise<OpdsFeedResult> {
-  const { url } = request
+  const { url, catalogUrl = url } = request
   const { response, body } = await fetchText(request)
   const contentType = response.headers.get('content-type') ?? ''
   const answer = `status=${response.status} contentType=${contentType || 'none'}`
@@ -93,7 +105,7 @@ export async function fetchOpdsFeed(request: FeedRequest): Promise<OpdsFeedResul
   try {
     const root = await parseXml(body)
     const feed = adaptFeedToResult(feedToInput(root), url)
-    return LOAN_MARKERS.test(body) ? attachLoanInfo(feed, root, url) : feed
+    return hideKeysInIds(LOAN_MARKERS.test(body) ? attachLoanInfo(feed, root, url) : feed, catalogUrl)
   } catch (error) {
     const message = syncErrorMessage(error)
     logger.error(`[OPDS] xml parse error url=${url} ${answer} message=${message} preview=${preview}`)

@@ -16,8 +16,13 @@ export type OpdsCrawlResult = {
 export type OpdsDeltaResult =
   | { kind: 'navigation' | 'too-stale' }
   | { kind: 'delta'; newEntries: OpdsEntry[] }
-/** `basicAuth` goes only to the origin of `rootUrl`. */
-export type CrawlStart = { rootUrl: string; basicAuth?: Credentials; signal: AbortSignal }
+/** `basicAuth` goes only to the origin of `rootUrl`, which is a page of the catalog at `catalogUrl`. */
+export type CrawlStart = {
+  rootUrl: string
+  catalogUrl?: string
+  basicAuth?: Credentials
+  signal: AbortSignal
+}
 
 const MAX_PAGES = 5000
 const PAGES_AT_ONCE = 6
@@ -57,7 +62,16 @@ type FullCrawl = CrawlStart & {
 
 /** Reads the catalog breadth first. Rejects only when it is cancelled or the login is refused. */
 export async function crawlOpdsLibraryFull(crawl: FullCrawl): Promise<OpdsCrawlResult> {
-  const { rootUrl, basicAuth, signal, resume, onBatch, onCheckpoint, maxPages = MAX_PAGES } = crawl
+  const {
+    rootUrl,
+    catalogUrl = rootUrl,
+    basicAuth,
+    signal,
+    resume,
+    onBatch,
+    onCheckpoint,
+    maxPages = MAX_PAGES,
+  } = crawl
   const visited = new Set(resume?.visited)
   const queue = new Set(resume?.queue ?? [rootUrl]).difference(visited)
   const retries = new Set<string>()
@@ -70,6 +84,7 @@ export async function crawlOpdsLibraryFull(crawl: FullCrawl): Promise<OpdsCrawlR
   async function visit(url: string) {
     const page = await fetchOpdsFeed({
       url,
+      catalogUrl,
       basicAuth: loginFor(url, rootUrl, basicAuth),
       timeoutMs: PAGE_TIMEOUT_MS,
     })
@@ -112,11 +127,11 @@ export async function crawlOpdsLibraryFull(crawl: FullCrawl): Promise<OpdsCrawlR
 
 /** Reads the first page of a feed of recent books. "too-stale": all are new, so there may be more beyond the page. */
 export async function crawlOpdsLibraryDelta(
-  { rootUrl: url, basicAuth, signal }: CrawlStart,
+  { rootUrl: url, catalogUrl, basicAuth, signal }: CrawlStart,
   filterKnown: (ids: string[]) => Promise<Set<string>>,
 ): Promise<OpdsDeltaResult> {
   throwIfCancelled(signal)
-  const page = await fetchOpdsFeed({ url, basicAuth })
+  const page = await fetchOpdsFeed({ url, catalogUrl, basicAuth })
   throwIfCancelled(signal)
   if (page.kind === 'navigation') return { kind: 'navigation' }
   const known = await filterKnown(page.entries.map(({ id }) => id))

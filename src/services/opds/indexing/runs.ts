@@ -78,7 +78,12 @@ function bindStore(
 async function indexCatalog(request: RunRequest, store: IndexStore, signal: AbortSignal): Promise<void> {
   const { libraryUuid, serverUuid, rootUrl, mode } = request
   const basicAuth = await getServerBasicAuth(serverUuid, rootUrl)
-  const startAt = (url: string) => ({ rootUrl: url, basicAuth: loginFor(url, rootUrl, basicAuth), signal })
+  const startAt = (url: string) => ({
+    rootUrl: url,
+    catalogUrl: rootUrl,
+    basicAuth: loginFor(url, rootUrl, basicAuth),
+    signal,
+  })
   let isDiscovered = false
   try {
     const { fullUrl, deltaUrl } = await discoverOpdsFeeds(rootUrl, basicAuth)
