@@ -1,8 +1,8 @@
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { duoVoduroChrome } from '#app/features/reader/chrome/chrome-rules.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { IS_IPHONE_DUO, duoCameraClearance, useDisplayFeatures } from '#app/ui/layout/display-features.ts'
+import { useBookPageInsets } from '#app/ui/layout/layout.tsx'
 
 export type ReaderFrame = ReturnType<typeof useReaderFrame>
 
@@ -14,6 +14,7 @@ export function useReaderFrame(
   dockedHeight: number | null,
 ) {
   const insets = useSafeAreaInsets()
+  const pageInsets = useBookPageInsets()
   const { hinge, regions, verticalBarEdge } = useDisplayFeatures()
   const barsAreVertical = verticalBarEdge !== 'none'
   const { fullWidth, sideRail } = duoVoduroChrome({
@@ -39,10 +40,10 @@ export function useReaderFrame(
     cameraMiddle: camera && camera.y + camera.height / 2,
     headerBottom: insets.top + (sideRail ? 0 : HEADER_HEIGHT),
     padding: {
-      paddingTop: typography.topMargin + clearance + (IS_ANDROID ? insets.top + 12 : 0),
+      paddingTop: typography.topMargin + clearance + pageInsets.top,
       paddingLeft: keepsSideInsets ? insets.left : 0,
       paddingRight: keepsSideInsets ? insets.right : 0,
-      paddingBottom: typography.bottomMargin + (dockedHeight ?? (IS_ANDROID ? insets.bottom + 28 : 0)),
+      paddingBottom: typography.bottomMargin + (dockedHeight ?? pageInsets.bottom),
     },
   }
 }

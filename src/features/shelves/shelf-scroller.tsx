@@ -1,6 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
-import { Platform, Pressable, ScrollView, type ScrollViewInstance, View, type ViewStyle } from 'react-native'
+import { Pressable, ScrollView, type ScrollViewInstance, View, type ViewStyle } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { sharedValue } from '#app/ui/shared-value.ts'
 import { cn } from '#app/ui/variants.ts'
@@ -53,7 +54,7 @@ const RING = 6
 /** Scrolls a focused book fully into view. Otherwise the row would snap back and leave half of it outside. */
 function scrollFullyIntoView({ target }: { target: unknown }) {
   const focused = target as HTMLElement
-  if (Platform.OS !== 'web' || !focused.matches(':focus-visible')) return
+  if (!DRAWN_BY_BROWSER || !focused.matches(':focus-visible')) return
   const item = focused.closest('[role=listitem]') ?? focused
   const { left, right } = item.getBoundingClientRect()
   if (left < 0 || right > innerWidth) item.scrollIntoView({ inline: 'start', block: 'nearest' })

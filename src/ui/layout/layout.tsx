@@ -30,3 +30,8 @@ export function useSheetInsetPadding() {
   const { top } = useSafeAreaInsets()
   return { ...useSideInsetPadding(), paddingTop: IS_ANDROID ? top : 0 }
 }
+/** Returns the room above and below a book's page on Android, where the page reaches behind the system's bars. */
+export function useBookPageInsets() {
+  const { top, bottom } = useSafeAreaInsets()
+  return IS_ANDROID ? { top: top + 12, bottom: bottom + 28 } : { top: 0, bottom: 0 }
+}
