@@ -152,15 +152,16 @@ test(
   { timeout: 180_000 },
   async () => {
     const { page, host } = await startWith('Patreon')
+    patreon.addCampaign('6', 'Joined Before')
     await seen(page, 'Connect Patreon').click(slowly)
     await seen(page, 'Continue in the window that opened').waitFor(slowly)
     await (await webViewWindow(host.data, '/login')).submit({ password: 'secret' })
     await seen(page, 'Patreon (Rea Der)').click(slowly)
     await page.waitForURL('**/source/*')
+    await seen(page, 'Joined Before').waitFor(slowly)
     await page.goto(page.url().replace('/source/', '/server-detail/'))
     await seen(page, 'Browse Campaigns').waitFor(slowly)
-    // Joined after the check at the app's start, so it has no book yet
-    await soon(async () => patreon.requests.some(({ query }) => query.has('include'))).toBe(true)
+    // Joined after the sync that follows the sign-in, so it has no book yet
     const campaign = patreon.addCampaign('7', 'Ida Marsh')
     for (const title of ['Salt', 'Ember']) campaign.publish(title)
     await seen(page, 'Browse Campaigns').click(slowly)
@@ -168,7 +169,7 @@ test(
     await seen(page, 'Ember').waitFor()
     await page.goBack()
     await seen(page, 'Sync campaigns to library').click()
-    await seen(page, /Library \(1 books\)/i).waitFor()
+    await seen(page, /Library \(2 books\)/i).waitFor()
     await seen(page, 'by Ida Marsh').click()
     await page.waitForURL('**/book/*')
     const bookPage = page.url()

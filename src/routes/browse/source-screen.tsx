@@ -156,6 +156,8 @@ function SourceSummary({ source, shelves }: { source: Source; shelves: SourceShe
   const { color, layout } = source
   const open = (action: SourceAction) => !source.isPreview && tabPush(sourceActionPath(action, source.uuid))
   const all = layout.actions.find(({ key }) => key === 'all')
+  // Serials and shows aren't counted, so a source that has nothing else would seem empty
+  const counts = shelves?.counts.total || !shelves?.feeds.length ? shelves?.counts : undefined
   const others = layout.actions.filter((action) => action !== all)
   return (
     <View className="-mb-6 max-w-[700px]">
@@ -166,9 +168,9 @@ function SourceSummary({ source, shelves }: { source: Source; shelves: SourceShe
               {source.badge}
             </Text>
           </View>
-          {shelves && (
+          {counts && (
             <Text variant="muted" className="shrink text-sm">
-              {sourceSummaryLine(shelves.counts)}
+              {sourceSummaryLine(counts)}
             </Text>
           )}
         </View>
@@ -182,7 +184,7 @@ function SourceSummary({ source, shelves }: { source: Source; shelves: SourceShe
           <AllBooksRow
             title={all.title}
             subtitle={all.subtitle}
-            count={all.uncounted ? undefined : shelves?.counts.total}
+            count={all.uncounted ? undefined : counts?.total}
             color={color}
             onPress={() => open(all)}
           />

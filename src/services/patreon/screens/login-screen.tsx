@@ -2,10 +2,13 @@ import { router, Stack } from 'expo-router'
 import { useEffect, useRef, useState } from 'react'
 import { ActivityIndicator, View } from 'react-native'
 import { patreonSite } from '#app/core/build-flags.ts'
+import { retryRefusedDownloads } from '#app/features/sources/source-sign-in.ts'
+import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { webCookies } from '#app/platform/web/web-view.ts'
 import { useLoginPatreonMutation } from '#app/services/patreon/endpoints.ts'
 import { PATREON_CONFIG } from '#app/services/patreon/session.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { PasswordInput } from '#app/ui/controls/text-input.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -136,6 +139,7 @@ function ManualSignIn({ signIn, switchMode, isBusy }: ModeProps & { isBusy: bool
 const headerSpinner = () => <ActivityIndicator size="small" accessibilityLabel="Loading" />
 
 export function PatreonLoginScreen() {
+  const dispatch = useAppDispatch()
   const [isManual, setIsManual] = useState(false)
   const [login, { isLoading, isSuccess }] = useLoginPatreonMutation()
   useEffect(() => {
@@ -143,7 +147,9 @@ export function PatreonLoginScreen() {
   }, [isSuccess])
   const props: ModeProps = {
     async signIn(sessionCookie) {
-      await login({ sessionCookie }).unwrap()
+      const { serverUuid } = await login({ sessionCookie }).unwrap()
+      void syncServerByProvider(dispatch, 'patreon_manual', serverUuid)
+      void retryRefusedDownloads(serverUuid, dispatch)
     },
     switchMode: () => setIsManual(!isManual),
   }
