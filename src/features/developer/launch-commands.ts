@@ -2,9 +2,9 @@ import { logger } from '#app/core/logging/logger.ts'
 import { backupFailureError } from '#app/features/backup/backup-failure.ts'
 import { invalidateRestoredQueries } from '#app/features/backup/restart.ts'
 import { backupServerState, restoreServerState } from '#app/features/backup/server-state.ts'
-import { saveServerSession } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
+import { addStorytellerSession } from '#app/services/storyteller/sign-in.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { DEV_RESET_LABELS, parseDevResetKind } from './reset-plan.ts'
 import { runDevReset } from './reset.ts'
@@ -68,7 +68,7 @@ function parseLaunchCommand(query: LaunchQuery): LaunchCommand | null {
     name: 'test server session',
     effect: `Sign in to the Storyteller server at ${serverUrl}.`,
     run: (dispatch) =>
-      saveServerSession(
+      addStorytellerSession(
         { serverUrl, sessionToken: { access_token: token }, username: 'smoke-test' },
         dispatch,
       ),

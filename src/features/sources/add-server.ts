@@ -1,10 +1,8 @@
 import { ABS_ADD_ENABLED } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
-import { listAllServerConnections } from '#app/database/servers/connections.ts'
 import { getServerDisplayName, PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
-import { accountOf, addressesOf, instanceIdOf } from '#app/database/servers/server-identity.ts'
-import { getServer, getServers, type Server } from '#app/database/servers/servers.ts'
+import type { Server } from '#app/database/servers/servers.ts'
 import { isServerAddress, normalizeSourceUrl, readSourceUrl } from '#app/database/servers/sources.ts'
 import { clearServerReauth, markServerSyncError } from '#app/features/library/slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -12,9 +10,9 @@ import { showAlert } from '#app/platform/display/dialogs.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { continueWith, findAdded } from './added-servers.ts'
 import { connectionEndpoints } from './health/connection-endpoints.ts'
 import { signInAdvice } from './server-address.ts'
-import { readLoginScope } from './server-credentials.ts'
 import { serversEndpoints } from './server-endpoints.ts'
 import {
   type AcceptedServer,
@@ -48,57 +46,6 @@ function describeRefusal({ provider, sso }: NewServer, error: unknown): { step: 
 }
 
 /**
- * Returns the server if it is here already with this account, at whatever address. One that came from another device or
- * a backup may still wait for its first sign-in.
- */
-async function findAdded({
-  provider,
-  baseUrl,
-  username,
-  instanceId,
-}: NewServer & { instanceId?: string }): Promise<Server | undefined> {
-  const [servers, connections] = await Promise.all([getServers(), listAllServerConnections()])
-  const there = servers.filter(
-    (server) =>
-      server.provider === provider &&
-      (addressesOf(server, connections).some((address) => normalizeSourceUrl(address) === baseUrl) ||
-        (!!instanceId && instanceIdOf(server) === instanceId)),
-  )
-  const same = there.find((server) => accountOf(server.username) === accountOf(username))
-  if (same) return same
-  for (const server of there)
-    if (!(server.username && username) && !(await readLoginScope(server.uuid))) return server
-  return undefined
-}
-
-/** Lets the server use the address that the user typed, which can be a new one. */
-async function moveTo(serverUuid: string, url: string, dispatch: AppDispatch): Promise<void> {
-  const { addServerConnection, updateServerConnection, setActiveServerConnection } =
-    connectionEndpoints.endpoints
-  const known = (await listAllServerConnections()).find(
-    (connection) => connection.serverUuid === serverUuid && normalizeSourceUrl(connection.url) === url,
-  )
-  const { uuid: connectionUuid } = known
-    ? await dispatch(
-        updateServerConnection.initiate({ serverUuid, connectionUuid: known.uuid, enabled: true }),
-      ).unwrap()
-    : await dispatch(addServerConnection.initiate({ serverUuid, url })).unwrap()
-  await dispatch(setActiveServerConnection.initiate({ serverUuid, connectionUuid })).unwrap()
-}
-
-async function continueWith(
-  { uuid, baseUrl, enabled }: Server,
-  form: SignInForm & { baseUrl: string },
-  dispatch: AppDispatch,
-): Promise<string | null> {
-  if (normalizeSourceUrl(baseUrl) !== form.baseUrl) await moveTo(uuid, form.baseUrl, dispatch)
-  if (!(await signInAgain(await getServer(uuid), form, dispatch))) return null
-  if (enabled === 'false')
-    await dispatch(serversEndpoints.endpoints.setServerEnabled.initiate({ uuid, enabled: true }))
-  return uuid
-}
-
-/**
  * Stores a server once its source has accepted the address and the credentials. Shows every failure as an alert.
  * Returns the server's uuid, or null when none was added. A server that is here already is only signed in to.
  */
@@ -114,13 +61,14 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
   }
 
   const login = { username, password, ssoSlug: sso?.slug }
-  const added = await findAdded({ ...form, baseUrl, username })
-  if (added) return continueWith(added, { ...login, baseUrl }, dispatch)
+  const signIn = (server: Server) => signInAgain(server, login, dispatch)
+  const added = await findAdded({ provider, baseUrl, username })
+  if (added) return continueWith(added, baseUrl, signIn, dispatch)
 
   let accepted: Partial<AcceptedServer> | null
   try {
-    const { signIn } = (await loadProvider(provider)) ?? {}
-    accepted = signIn ? await signIn.connect({ uuid, baseUrl }, login) : {}
+    const loaded = await loadProvider(provider)
+    accepted = loaded?.signIn ? await loaded.signIn.connect({ uuid, baseUrl }, login) : {}
   } catch (error) {
     const { step, title } = describeRefusal(form, error)
     logger.warn(`[ServerScreen] ${source} ${step} failed: ${syncErrorMessage(error)}`)
@@ -133,14 +81,15 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
   const found =
     !sso &&
     (await findAdded({
-      ...form,
+      provider,
       baseUrl: address,
       username: accepted.username ?? username,
       instanceId: accepted.instanceId,
+      isSame: accepted.isSame,
     }))
   if (found) {
     void accepted.abandon?.().catch(() => {})
-    return continueWith(found, { ...login, baseUrl: address }, dispatch)
+    return continueWith(found, address, signIn, dispatch)
   }
 
   const { error: refusal } = await dispatch(

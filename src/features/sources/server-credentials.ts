@@ -2,18 +2,10 @@ import { isEqual } from 'es-toolkit/predicate'
 import type { Credentials } from '#app/core/http-authentication.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
-import { isSameAccount } from '#app/database/servers/server-identity.ts'
-import {
-  createServer,
-  findServer,
-  getServer,
-  getServers,
-  type Server,
-} from '#app/database/servers/servers.ts'
+import { findServer, getServer, type Server } from '#app/database/servers/servers.ts'
 import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/slice.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
-import { randomUUID } from '#app/platform/random.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { serverTokenChanged } from '#app/store/actions.ts'
@@ -158,38 +150,24 @@ export function invalidateServerToken(serverUuid: string, dispatch: AppDispatch)
   dispatch(serverTokenChanged({ serverUuid }))
 }
 
-type ServerSession = {
+export type ServerSession = {
   serverUrl: string
   /** The answer of the server's token endpoint. */
   sessionToken: { access_token: string }
   username: string | null
-  /** The server that is being signed in again. */
-  serverUuid?: string | null
-}
-async function findServerOf(serverUrl: string, username: string | null): Promise<string | undefined> {
-  const there = (await getServers()).filter(({ baseUrl }) => baseUrl === serverUrl)
-  const found =
-    there.find((server) => server.username === username) ??
-    there.find((server) => isSameAccount(server.username, username))
-  return found?.uuid
 }
 
-/** Stores a Storyteller sign-in, on a new server when the account has none there. Returns the server's uuid. */
+/** Stores a Storyteller sign-in, which may be that of another account than before. */
 export async function saveServerSession(
-  { serverUrl, sessionToken, username, serverUuid }: ServerSession,
+  { serverUuid, serverUrl, sessionToken, username }: ServerSession & { serverUuid: string },
   dispatch: AppDispatch,
-): Promise<string> {
-  const uuid =
-    serverUuid ??
-    (await findServerOf(serverUrl, username)) ??
-    (await createServer({ uuid: randomUUID(), baseUrl: serverUrl })).uuid
+): Promise<void> {
   // First, because the former account's places must not be sent with the new token
-  await setServerAccount(uuid, username)
-  await saveServerToken(uuid, sessionToken.access_token, [serverUrl])
-  invalidateServerToken(uuid, dispatch)
-  dispatch(clearServerReauth(uuid))
+  await setServerAccount(serverUuid, username)
+  await saveServerToken(serverUuid, sessionToken.access_token, [serverUrl])
+  invalidateServerToken(serverUuid, dispatch)
+  dispatch(clearServerReauth(serverUuid))
   dispatch(localApi.util.invalidateTags(['Servers', 'ServerHealth', 'Books']))
-  return uuid
 }
 
 export const serverCredentialEndpoints = localApi.injectEndpoints({

@@ -31,6 +31,8 @@ export type AcceptedServer = {
   baseUrl?: string
   /** The server's own id, which is the same at each of its addresses. */
   instanceId?: string
+  /** For a source without such ids: tells whether a server that is here is the same, at another address. */
+  isSame?: (server: Server) => Promise<boolean>
   username?: string
   /** Called once the server's row exists: stores the credentials and starts the first sync. */
   finish: (dispatch: AppDispatch) => Promise<void>

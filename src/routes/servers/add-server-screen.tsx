@@ -105,7 +105,7 @@ function ServerConnectCard({
       />
       {provider === 'storyteller_manual' ? (
         <>
-          <LoginButton ref={loginButton} serverUrl={baseUrl} complete={complete} />
+          <LoginButton ref={loginButton} serverUrl={baseUrl} complete={complete} name={name} />
           <Hint>We open your browser to sign in securely.</Hint>
         </>
       ) : (

@@ -258,6 +258,21 @@ describe('indexing', () => {
     await deleteServer(uuid)
   })
 
+  test('a catalog that is added again by another host name stays one server, unlike one with other books', async () => {
+    await index()
+    const add = (url: string) =>
+      addServer({ provider: 'opds_manual', baseUrl: url, username: 'reader', password: 'secret' }, dispatch)
+    const elsewhere = peer.url.replace('127.0.0.1', 'localhost')
+    expect(await add(elsewhere)).toBe(catalog.serverUuid)
+    expect((await getServer(catalog.serverUuid)).baseUrl).toBe(`${elsewhere}/opds`)
+    expect(await add(peer.url)).toBe(catalog.serverUuid)
+    const other = await startOpds(['Fir'])
+    const second = await add(other.url)
+    expect(second).not.toBe(catalog.serverUuid)
+    await other.stop()
+    await deleteServer(second!)
+  })
+
   test('a run that was replaced writes nothing more', async () => {
     const gate = Promise.withResolvers<void>()
     peer.fail('GET /opds/titles', {

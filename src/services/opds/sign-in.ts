@@ -17,6 +17,7 @@ import { loginFor } from './addresses.ts'
 import { isOpdsSignInFailure, Opds2OnlyError, OpdsElsewhereError, OpdsNoFeedFoundError } from './errors.ts'
 import { restartOpdsIndexesForServer, resumeStalledOpdsIndexes } from './indexing/runs.ts'
 import { resolveOpdsCatalog } from './resolve-catalog.ts'
+import { sameCatalogTest } from './same-catalog.ts'
 
 async function findFeedUrl(baseUrl: string, username: string, password: string): Promise<string> {
   const basicAuth = username ? { username, password } : null
@@ -45,16 +46,18 @@ async function moveConnection({ uuid: serverUuid, baseUrl }: Server, url: string
 
 export const opdsSignIn: SourceSignIn = {
   async connect({ uuid, baseUrl }, { username, password }) {
+    // A catalog that can't be reached now is added anyway
+    const feedUrl = await findFeedUrl(baseUrl, username, password).catch((error: unknown) => {
+      logger.warn(`[ServerScreen] OPDS check before add failed: ${syncErrorMessage(error)}`)
+      const refusals = [OpdsNoFeedFoundError, OpdsElsewhereError, Opds2OnlyError, WrongLoginError]
+      if (refusals.some((kind) => error instanceof kind)) throw error
+      // The address at which this server asks for a login is its feed
+      const asks = isOpdsSignInFailure(error) && loginFor(error.url, baseUrl, { username, password })
+      return asks ? error.url : baseUrl
+    })
     return {
-      // A catalog that can't be reached now is added anyway
-      baseUrl: await findFeedUrl(baseUrl, username, password).catch((error: unknown) => {
-        logger.warn(`[ServerScreen] OPDS check before add failed: ${syncErrorMessage(error)}`)
-        const refusals = [OpdsNoFeedFoundError, OpdsElsewhereError, Opds2OnlyError, WrongLoginError]
-        if (refusals.some((kind) => error instanceof kind)) throw error
-        // The address at which this server asks for a login is its feed
-        const asks = isOpdsSignInFailure(error) && loginFor(error.url, baseUrl, { username, password })
-        return asks ? error.url : baseUrl
-      }),
+      baseUrl: feedUrl,
+      isSame: sameCatalogTest(feedUrl, username ? { username, password } : undefined),
       username: username || undefined,
       async finish(dispatch) {
         // An empty password is stored too, because a library card may have no PIN

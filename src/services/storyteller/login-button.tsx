@@ -13,8 +13,8 @@ import { signInToStoryteller } from './sign-in.ts'
 export function useStorytellerSignIn({ stayOnScreen = false } = {}) {
   const dispatch = useAppDispatch()
   const { router, tab } = useTabRouter()
-  return async (serverUrl: string, serverUuid?: string): Promise<boolean> => {
-    const signedIn = await signInToStoryteller({ serverUrl, serverUuid }, dispatch)
+  return async (serverUrl: string, serverUuid?: string, name?: string): Promise<boolean> => {
+    const signedIn = await signInToStoryteller({ serverUrl, serverUuid, name }, dispatch)
     if (signedIn && !stayOnScreen) {
       logger.info(`LoginButton: Navigating to /${tab}/servers`)
       router.dismissTo(`/${tab}/servers`)
@@ -26,6 +26,7 @@ export function useStorytellerSignIn({ stayOnScreen = false } = {}) {
 export function LoginButton({
   serverUrl,
   serverUuid,
+  name,
   disabled,
   onSignedIn,
   complete,
@@ -35,6 +36,8 @@ export function LoginButton({
   /** Returns the address at which to sign in, which replaces `serverUrl`. */
   complete?: () => Promise<string>
   serverUuid?: string
+  /** The name of a new server. */
+  name?: string
   disabled?: boolean
   /** Called instead of opening the servers page. */
   onSignedIn?: () => void
@@ -47,7 +50,7 @@ export function LoginButton({
   async function login() {
     if (cannotLogin) return
     setWaiting(true)
-    const signedIn = await signIn((await complete?.()) ?? serverUrl, serverUuid)
+    const signedIn = await signIn((await complete?.()) ?? serverUrl, serverUuid, name)
     setWaiting(false)
     if (signedIn) onSignedIn?.()
   }

@@ -1,19 +1,27 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
+import type { Server } from '#app/database/servers/servers.ts'
+import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
+import { continueWith, findAdded } from '#app/features/sources/added-servers.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { OtherServerError, signInAdvice } from '#app/features/sources/server-address.ts'
-import { saveServerSession } from '#app/features/sources/server-credentials.ts'
+import { saveServerSession, type ServerSession } from '#app/features/sources/server-credentials.ts'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { retryRefusedDownloads } from '#app/features/sources/source-sign-in.ts'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { deviceFetch } from '#app/platform/network.ts'
+import { randomUUID } from '#app/platform/random.ts'
 import { openWebSignIn } from '#app/platform/web/web-sign-in.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { bookPath, storytellerApiUrl } from './urls.ts'
 
 const SIGN_IN_PATH = '/api/v2/token/app'
 /** The address to which the server's page redirects, with the short-lived token. */
 const REDIRECT_URL = 'storyteller://settings'
 const EXCHANGE_TIMEOUT_MS = 30_000
+const BOOK_TIMEOUT_MS = 5000
 
 /** Returns the `sub` claim of a JSON Web Token. It isn't verified here, because the server does that. */
 function subjectOf(token: string): string | null {
@@ -69,12 +77,63 @@ async function resumeAfterSignIn(serverUuid: string, dispatch: AppDispatch): Pro
   ])
 }
 
+/** Storyteller servers have no id of their own, but only one knows the ids of its books. */
+async function givesBooksOf(server: Server, { serverUrl, sessionToken }: ServerSession): Promise<boolean> {
+  const books = await db
+    .selectFrom('book')
+    .select('serverBookUuid')
+    .where('serverUuid', '=', server.uuid)
+    .orderBy('createdAt', 'desc')
+    .limit(3)
+    .execute()
+  const isThere = async (id: string) => {
+    const answer = await deviceFetch(storytellerApiUrl(serverUrl, bookPath(id)), {
+      headers: { Authorization: `Bearer ${sessionToken.access_token}` },
+      signal: AbortSignal.timeout(BOOK_TIMEOUT_MS),
+    })
+    return answer.ok && decodeJsonObject(await answer.text())?.uuid === id
+  }
+  const found = await Promise.all(
+    books.flatMap(({ serverBookUuid: id }) => (id ? isThere(id).catch(() => false) : [])),
+  )
+  return found.includes(true)
+}
+
+/**
+ * Stores the sign-in of a new server, or of one that is here already with this account, at whatever address. Returns
+ * its uuid.
+ */
+export async function addStorytellerSession(
+  session: ServerSession,
+  dispatch: AppDispatch,
+  name?: string,
+): Promise<string> {
+  const { username } = session
+  const baseUrl = normalizeSourceUrl(session.serverUrl)
+  const save = async ({ uuid }: Server) => {
+    await saveServerSession({ ...session, serverUuid: uuid }, dispatch)
+    return true
+  }
+  const isSame = (server: Server) => givesBooksOf(server, session)
+  const added = await findAdded({ provider: 'storyteller_manual', baseUrl, username, isSame })
+  if (added) {
+    await continueWith(added, baseUrl, save, dispatch)
+    return added.uuid
+  }
+  const { createSourceServer } = serversEndpoints.endpoints
+  const server = await dispatch(
+    createSourceServer.initiate({ uuid: randomUUID(), provider: 'storyteller_manual', baseUrl, name }),
+  ).unwrap()
+  await save(server)
+  return server.uuid
+}
+
 /**
  * Signs in on the server's own page. Adds the server unless `serverUuid` or its address is known. Shows every failure
  * as an alert, and returns whether it succeeded.
  */
 export async function signInToStoryteller(
-  { serverUrl, serverUuid }: { serverUrl: string; serverUuid?: string },
+  { serverUrl, serverUuid, name }: { serverUrl: string; serverUuid?: string; name?: string },
   dispatch: AppDispatch,
 ): Promise<boolean> {
   logger.info('LoginButton: Starting auth flow')
@@ -95,8 +154,9 @@ export async function signInToStoryteller(
     logger.info(`LoginButton: Fetching session token from ${serverUrl}`)
     const sessionToken = await exchangeToken(signInUrl, token)
     logger.info(`LoginButton: Session token received, username=${username}`)
-    logger.info('LoginButton: Calling saveServerSession')
-    const uuid = await saveServerSession({ serverUrl, sessionToken, username, serverUuid }, dispatch)
+    const session = { serverUrl, sessionToken, username }
+    if (serverUuid) await saveServerSession({ ...session, serverUuid }, dispatch)
+    const uuid = serverUuid ?? (await addStorytellerSession(session, dispatch, name))
     void resumeAfterSignIn(uuid, dispatch)
     return true
   } catch (error) {

@@ -1,0 +1,39 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { listServerConnections } from '#app/database/servers/connections.ts'
+import { getServers, updateServer } from '#app/database/servers/servers.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { startStoryteller } from '../../../test/servers/storyteller.ts'
+import { addStorytellerSession } from './sign-in.ts'
+import { syncStorytellerBooks } from './sync.ts'
+
+const peer = await startStoryteller()
+const other = await startStoryteller()
+beforeAll(openLibrary)
+afterAll(() => Promise.all([peer.stop(), other.stop()]))
+
+test('a server that is added again by another address stays one, and another server is a second', async () => {
+  const add = (serverUrl: string, { tokens } = peer, username = 'reader') =>
+    addStorytellerSession(
+      { serverUrl, sessionToken: { access_token: tokens.issue() }, username },
+      store.dispatch,
+      'Attic',
+    )
+  peer.addBook({ title: 'Salt' })
+  const uuid = await add(peer.url)
+  await syncStorytellerBooks(uuid, store.dispatch)
+  await updateServer(uuid, { enabled: 'false' })
+
+  const elsewhere = peer.url.replace('127.0.0.1', 'localhost')
+  expect(await add(`${elsewhere}/`)).toBe(uuid)
+  expect(await getServers()).toMatchObject([{ baseUrl: elsewhere, enabled: 'true', name: 'Attic' }])
+  expect((await listServerConnections(uuid)).map(({ url }) => url)).toEqual([peer.url, elsewhere])
+  // Its first address is known, too
+  expect(await add(peer.url)).toBe(uuid)
+
+  // A server that answers everything with a page, as behind some proxies
+  other.route('GET /api/v2/books/:id', () => ({ body: '<!doctype html>' }))
+  expect(await add(other.url, other)).not.toBe(uuid)
+  expect(await add(elsewhere, peer, 'partner')).not.toBe(uuid)
+  expect(await getServers()).toHaveLength(3)
+})
