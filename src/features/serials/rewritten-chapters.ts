@@ -35,10 +35,12 @@ export async function keepPlaceInChapter(
   after: string,
 ): Promise<void> {
   const row = await getBookPosition(bookUuid)
+  const isHere = (stored: unknown) => extractPath(locatorOrNull(stored)?.href ?? '') === extractPath(href)
+  if (!isHere(row?.locator) && !isHere(row?.settledLocator)) return
   const [old, next] = [readChapter(before).text, readChapter(after).text]
   function moved(stored: unknown): string | undefined {
     const locator = locatorOrNull(stored)
-    if (!locator || extractPath(locator.href) !== extractPath(href)) return undefined
+    if (!locator || !isHere(stored)) return undefined
     const progression = shareInNewText(locator.locations?.progression ?? 0, old, next)
     if (progression === null) return undefined
     const character = Math.round(progression * next.length)

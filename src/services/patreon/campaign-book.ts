@@ -10,6 +10,7 @@ import {
   writePackage,
 } from '#app/features/serials/epub-folder.ts'
 import { completeChapter } from '#app/features/serials/pictures.ts'
+import { keepPlaceInChapter } from '#app/features/serials/rewritten-chapters.ts'
 import { wrapInDocument } from '#app/features/serials/xhtml.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
@@ -114,7 +115,11 @@ export async function writeCampaignBook(
       const { body, isComplete } = await completeChapter(bookUuid, chapter)
       // It is written again with the next new post
       if (!isComplete) delete written[post.id]
-      await files.writeText(contentFile(bookUuid, href), wrapInDocument(body, heading))
+      const file = contentFile(bookUuid, href)
+      const before = existing.has(href) ? await files.readText(file) : null
+      const after = wrapInDocument(body, heading)
+      await files.writeText(file, after)
+      if (before !== null) await keepPlaceInChapter(bookUuid, `OEBPS/${href}`, before, after)
     }
     await writePackage(bookUuid, {
       identifier: `patreon-campaign-${campaignId}`,

@@ -20,6 +20,7 @@ import { subscribeToAuthor } from '#app/features/notifications/follows.ts'
 import { runSerialsCheck } from '#app/features/serials/check.ts'
 import { contentFile, listContentFiles } from '#app/features/serials/epub-folder.ts'
 import { storedPositions } from '#app/features/serials/progress.ts'
+import { readChapter } from '#app/lib/publication/chapter-text.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { pathOf } from '#host/files/paths.ts'
@@ -194,6 +195,23 @@ test('a book grows by the chapters that changed, and waits while it is open or t
   expect(await files.readText(chapter(27))).not.toContain('Text of Locked')
   expect(await files.readText(chapter(6))).toContain('Text of Post 6')
   expect(await writtenAt()).toBe(firstWrite)
+})
+
+test('the place stays at its words when the post is edited before them', async () => {
+  const steps = Array.from({ length: 60 }, (_, step) => `<p>Step ${step} creaks under her foot.</p>`).join('')
+  const post = campaign.publish('Stairs', { content: steps })
+  const bookUuid = await download()
+  const href = `OEBPS/post-${post.id}.xhtml`
+  const shown = async () =>
+    readChapter(await files.readText(contentFile(bookUuid, `post-${post.id}.xhtml`))).text
+  const words = await shown()
+  const progression = words.indexOf('Step 40') / words.length
+  await upsertBookPosition(bookUuid, JSON.stringify({ href, locations: { progression } }), 5)
+  post.content = `<p>${'It begins otherwise now. '.repeat(30)}</p>${steps}`
+  campaign.publish('Next')
+  expect(await announced()).toEqual(['Next'])
+  const { locator } = (await getBookPosition(bookUuid))!
+  expect((await shown()).slice(Number(locator.locations?.character))).toMatch(/^Step 40/)
 })
 
 test('a serial that was finished gets further chapters, also where finished books are deleted', async () => {
