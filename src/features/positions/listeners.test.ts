@@ -17,6 +17,7 @@ import {
   speakStopped,
 } from '#app/features/narration/speak/slice.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { progressFraction } from '#app/features/shelves/book-progress.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { store } from '#app/startup/store.ts'
 import {
@@ -144,9 +145,10 @@ test('in a new edition of its file, a book stands at the page that it opens on',
     type: 'application/xhtml+xml',
     locations: { totalProgression, progression: 0.2, position: Math.round(totalProgression * 100) },
   })
+  const others = Array.from({ length: 9 }, () => ({ ...at(0.9), href: '3.xhtml' }))
   await db
     .updateTable('ebook')
-    .set({ positions: JSON.stringify([at(0.35)]) })
+    .set({ positions: JSON.stringify([at(0.35), ...others]) })
     .where('bookUuid', '=', 'text')
     .execute()
   await setEntryPosition([{ bookUuid: 'text', locator: at(0.6) }], 1000)
@@ -220,6 +222,25 @@ test('the page that opens tells only a vague place better, and one turned at onc
     .toBe(0.4)
 })
 
+test('a short book is as far as before when it is only opened', async () => {
+  const positions = [0, 0.25, 0.5, 0.75].map(page)
+  await db
+    .updateTable('ebook')
+    .set({ positions: JSON.stringify(positions) })
+    .where('bookUuid', '=', 'text')
+    .execute()
+  store.dispatch(localApi.util.invalidateTags(bookTags(['text'])))
+  onTestFinished(async () => {
+    await db.updateTable('ebook').set({ positions: null }).where('bookUuid', '=', 'text').execute()
+    store.dispatch(localApi.util.invalidateTags(bookTags(['text'])))
+  })
+  await setEntryPosition([{ bookUuid: 'text', locator: page(0.2) }], 7000)
+  store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
+  store.dispatch(bookLocatorChanged({ ...move(0.19), format: 'ebook', initial: true, turned: false }))
+  await moveUnderway('text')
+  expect(await live()).toBe(0.2)
+})
+
 test('an earlier place that the user picks just after opening is stored', async () => {
   await db.deleteFrom('position').execute()
   await upsertBookPosition('text', JSON.stringify(page(0.8)), 1000)
@@ -254,6 +275,13 @@ test.each([
     expect((await getBookPosition(after))?.settledLocator).toEqual(place)
   },
 )
+
+test('the library shows how far a book was read though the app closed right after a page was turned', async () => {
+  await addBooks({ novel: { ebook: 'DOWNLOADED', progress: 0.1, readAt: Date.now() - 5000 } })
+  await upsertBookPosition('novel', JSON.stringify(page(0.14)), Date.now())
+  store.dispatch(migrationsComplete())
+  await expect.poll(async () => progressFraction((await getBookRow('novel'))!)).toBe(0.14)
+})
 
 test('a short book whose last pages are turned quickly ends as finished', async () => {
   await addBooks({ short: { ebook: 'DOWNLOADED' } })

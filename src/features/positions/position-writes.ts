@@ -131,7 +131,9 @@ async function screenReport(store: Store, { bookUuid, ...report }: Move['payload
     // Positions from other copies or servers, and from an earlier edition of the file, can have other fractions than
     // the reader's
     const [before, now] = [stored, locator].map((place) => parseTotalProgression(place) ?? 0)
-    if (pages.length && (!stored.locations?.position || Math.abs(before! - now!) > OPEN_REGRESSION_TOLERANCE))
+    // The pages of a short book lie further apart, and the user can be anywhere on one
+    const tolerance = Math.max(OPEN_REGRESSION_TOLERANCE, 1 / pages.length)
+    if (pages.length && (!stored.locations?.position || Math.abs(before! - now!) > tolerance))
       await confirmPlace(store, { bookUuid, locator, at })
   }
   return outcome === 'move'

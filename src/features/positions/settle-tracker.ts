@@ -20,8 +20,6 @@ import {
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
 import { errorText } from '#app/lib/error-text.ts'
-import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
-import { parseLocator } from '#app/lib/publication/locator.ts'
 import {
   appBackgrounded,
   bookDoubleTapped,
@@ -99,19 +97,18 @@ function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
 }
 
 /**
- * Completes what the last page may have left undone when it closed: a book that had just ended, or was begun and never
- * paused.
+ * Completes what the last page may have left undone when it closed: a page that was just turned, a book that had just
+ * ended, or was begun and never paused.
  */
 async function settleLastBook({ dispatch }: Store): Promise<void> {
   await flushRecordedPositions('launch')
   const bookUuid = await getLastReadBookUuid()
   if (!bookUuid) return
+  await settlePlace({ bookUuid, reason: 'close' })
   const [book, row] = await Promise.all([readBook(dispatch, bookUuid), getBookPosition(bookUuid)])
   if (!row || book?.status?.name === 'Completed') return
   // The user may have set another status since
   if ((await getStatusChangedAt(bookUuid)) >= row.timestamp) return
-  // A page that was read is settled as its reader closes
-  if (isAudioLocator(parseLocator(row.locator))) await settlePlace({ bookUuid, reason: 'close' })
   await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(row.locator), row.locator)
 }
 
