@@ -100,6 +100,17 @@ test('borrows a book, returns it after coming back to it, and may borrow it agai
   await button('Borrow').waitFor()
 })
 
+test('a catalog that refuses the login offers to sign in again, and then shows its page', async () => {
+  await page.goto(catalogUrl)
+  const accept = peer.fail('GET /opds/titles', { reply: { status: 401 } })
+  await button('By Title').click()
+  await button('Sign in').click()
+  accept()
+  await page.getByPlaceholder('password').filter({ visible: true }).last().fill('secret')
+  await page.keyboard.press('Enter')
+  await seen(page, 'Alder Road').waitFor()
+})
+
 test('a web page in place of a feed says so, and pages in a circle come to an end', async () => {
   await page.goto(catalogUrl)
   peer.route('GET /opds/titles', () => SIGN_IN_PAGE)

@@ -12,6 +12,10 @@ import { fetchOpenSearchTemplate } from './open-search.ts'
 
 /** The `code` of a failed `getOpdsFeed` when the catalog answered 404. */
 export const FEED_NOT_FOUND = 'not-found'
+/** Its `code` when the catalog asked for a login, or refused the stored one. */
+export const FEED_NEEDS_LOGIN = 'needs-login'
+
+const CODES: Partial<Record<number, string>> = { 401: FEED_NEEDS_LOGIN, 404: FEED_NOT_FOUND }
 
 const opdsFeedEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
@@ -25,8 +29,8 @@ const opdsFeedEndpoints = localApi.injectEndpoints({
           const message = syncErrorMessage(error)
           logger.warn(`[OPDS] queryFn error url=${url} message=${message}`)
           reportSourceFailure('opds', 'feed', serverUuid, error)
-          const isNotFound = error instanceof OpdsFetchError && error.statusCode === 404
-          return { error: { error: message, ...(isNotFound && { code: FEED_NOT_FOUND }) } }
+          const code = error instanceof OpdsFetchError && CODES[error.statusCode ?? 0]
+          return { error: { error: message, ...(code && { code }) } }
         }
       },
       providesTags: (_feed, _error, { serverUuid, feedUrl }) => [

@@ -177,7 +177,7 @@ describe('loans', () => {
     })
   })
   test.for<[Reply, string]>([
-    [json({ title: 'Loan limit reached', detail: ' Too many. ' }, 403), 'Loan limit reached: Too many.'],
+    [json({ title: 'Loan limit reached.', detail: ' Too many. ' }, 403), 'Loan limit reached: Too many.'],
     [{ ...SIGN_IN_PAGE, status: 500 }, 'The library answered HTTP 500.'],
     [{ status: 401 }, "The library didn't accept this card and PIN."],
     [xml(bookEntry('One')), "The library answered without the book's loan details."],

@@ -38,7 +38,8 @@ async function loanError(response: Response): Promise<LibraryLoanError> {
   if (status === 401)
     return new LibraryLoanError("The library didn't accept this card and PIN.", 'sign-in', status)
   const { title, detail } = parseJsonRecord(await response.text().catch(() => ''))
-  const problem = [title, detail].map(trimmed).filter(Boolean).join(': ')
+  // Many libraries end the title like a sentence
+  const problem = [title, detail].map(trimmed).filter(Boolean).join(': ').replace('.: ', ': ')
   return problem
     ? new LibraryLoanError(problem, 'problem', status)
     : new LibraryLoanError(`The library answered HTTP ${status}.`, 'http', status)

@@ -12,12 +12,15 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { buildSearchUrl } from '#app/services/opds/addresses.ts'
 import type { OpdsEntry } from '#app/services/opds/feed-adapter.ts'
 import {
+  FEED_NEEDS_LOGIN,
   FEED_NOT_FOUND,
   useGetOpdsFeedQuery,
   useGetOpdsSearchTemplateQuery,
 } from '#app/services/opds/feed-endpoints.ts'
+import { Button } from '#app/ui/button.tsx'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
+import { Text } from '#app/ui/text.tsx'
 import { EntryDetailView } from './entry-detail.tsx'
 import { AcquisitionFeedView, CatalogSearchField, NavigationFeedView } from './feed-views.tsx'
 
@@ -61,7 +64,7 @@ function usePagedFeed(serverUuid: string, startUrl: string) {
 
 function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: string; isSearch: boolean }) {
   const serverUuid = server.uuid
-  const { router, tab, tabReplace } = useTabRouter()
+  const { router, tab, tabPush, tabReplace } = useTabRouter()
   const { page, books, error, loadError, isLoadingMore, loadMore, refetch } = usePagedFeed(
     serverUuid,
     startUrl,
@@ -89,9 +92,8 @@ function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: st
 
   function renderBody() {
     // calibre answers a search without results with 404
-    const foundNothing = error
-      ? !page && 'code' in error && error.code === FEED_NOT_FOUND
-      : page && !(books ?? page.entries).length
+    const code = error && 'code' in error ? error.code : undefined
+    const foundNothing = error ? !page && code === FEED_NOT_FOUND : page && !(books ?? page.entries).length
     if (isSearch && foundNothing)
       return <PageMessage title="No books found" button={{ label: 'Search Again', press: leaveSearch }} />
     if (error)
@@ -100,7 +102,13 @@ function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: st
           title="Failed to load catalog"
           text={syncErrorMessage(error)}
           button={{ label: 'Retry', press: () => void refetch() }}
-        />
+        >
+          {code === FEED_NEEDS_LOGIN && (
+            <Button onPress={() => tabPush(`server-signin/${serverUuid}`)}>
+              <Text>Sign in</Text>
+            </Button>
+          )}
+        </PageMessage>
       )
     if (!page) return <LoadingView label="Loading catalog…" />
     if (!books && page.kind === 'navigation')
