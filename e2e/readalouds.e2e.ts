@@ -227,8 +227,12 @@ test('two downloaded copies are merged on the server, and the merged book takes 
   ).toBe(2)
 
   notifications.length = 0
+  const queue = find('button', 'Queue for Readaloud')
+  await queue.waitFor()
   await press('Create a readaloud')
   await press('Align')
+  // It would request a second one
+  await queue.waitFor({ state: 'hidden', timeout: 5000 })
   await bringToFrontUntil(() => aligner.processing().length)
   aligner.finish(readaloudOf('Alder, a Novel'))
   await bringToFrontUntil(() => notifications.includes('Readaloud ready'))

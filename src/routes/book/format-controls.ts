@@ -17,6 +17,7 @@ import { isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
 import type { CreationInput, EntryFormatRow } from '#app/features/library/format-rows.ts'
 import { useSetPreferredCopyMutation } from '#app/features/linking/endpoints.ts'
 import { useGetCreateJobForEntryQuery } from '#app/features/readalouds/create-endpoints.ts'
+import type { CreateJob } from '#app/features/readalouds/create-jobs.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { orbitCanStart } from '#app/services/bookorbit/readalouds/alignment.ts'
 import {
@@ -36,12 +37,18 @@ import { useAppDispatch } from '#app/store/hooks.ts'
 import { combineNote } from './bookorbit-prompts.ts'
 import type { FormatRowHandlers, CreationActionKey } from './sections/formats-card.tsx'
 
-/** Returns what the row for making a readaloud needs: who can make one, and the state of the entry's latest job. */
-export function useCreationInput({ sources }: EntryBook, servers: readonly Server[]): CreationInput {
+/** Returns the entry's latest job that makes a readaloud on a server. */
+export function useLatestCreateJob({ sources }: EntryBook): CreateJob | null {
   const memberUuids = sources.map((copy) => copy.bookUuid)
   const { data } = useGetCreateJobForEntryQuery(memberUuids.length ? { memberUuids } : skipToken)
-  // Kept while another copy is added to the entry; otherwise the row would lose its menu for a moment
-  const job = data && memberUuids.includes(data.entryBookUuid) ? data : null
+  // Kept while another copy is added to the entry; otherwise its row would lose its menu for a moment
+  return data && memberUuids.includes(data.entryBookUuid) ? data : null
+}
+
+/** Returns what the row for making a readaloud needs: who can make one, and the state of the entry's latest job. */
+export function useCreationInput(book: EntryBook, servers: readonly Server[]): CreationInput {
+  const { sources } = book
+  const job = useLatestCreateJob(book)
   const { isSuccess: serverQueue } = useListBookJobsQuery(
     job?.state === 'aligning'
       ? { serverUuid: job.serverUuid, bookUuid: job.targetServerBookUuid }
