@@ -6,7 +6,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 
 export const RESTART_AFTER_RESTORE = {
   title: 'Restore complete',
-  body: 'Lectern Voduro will restart to finish. A backup holds no books: those of your servers download again, and imported ones ask for their file.',
+  body: 'Lectern Voduro will restart to finish. A backup holds no books: those whose files are missing here download again from your servers, or ask for their file if they were imported.',
   button: 'Restart',
 }
 
