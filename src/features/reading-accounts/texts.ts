@@ -8,6 +8,8 @@ type HardcoverCardInput = ShelfFacts & {
   dontTrack: boolean
   matchState: string
   outbox: { waiting: number; blocked: number; refused: number }
+  /** Whether a change was ever sent. What the book was before it was matched isn't. */
+  isSent: boolean
 }
 
 const countChanges = (count: number) => (count === 1 ? '1 change' : `${count} changes`)
@@ -27,7 +29,9 @@ export function hardcoverCardText(input: HardcoverCardInput): { primary: string;
   if (matchState === 'pending') return { primary: 'Checking', secondary: 'Looking up this book' }
   if (matchState !== 'matched') return { primary: 'Needs a match', secondary: 'Tap to choose the book' }
   const primary = hardcoverStateName(input)
-  if (!primary) return { primary: 'Matched', secondary: 'Nothing to sync yet' }
+  const isQueued = outbox.blocked + outbox.waiting + outbox.refused > 0
+  if (!primary || (!isQueued && !input.isSent))
+    return { primary: 'Matched', secondary: 'Nothing to sync yet' }
   if (outbox.blocked) return { primary, secondary: 'Waiting for a match' }
   if (outbox.waiting) return { primary, secondary: `${countChanges(outbox.waiting)} waiting` }
   return { primary, secondary: outbox.refused ? `${countChanges(outbox.refused)} refused` : 'Up to date' }

@@ -8,7 +8,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { ActionHandlers, TrackingRemoval } from '#app/features/book-menu/action-runner.ts'
 import type { BookMenuTracker } from '#app/features/book-menu/menu-types.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
-import { loadMatchableEntry, readingBookKey } from '#app/services/hardcover/links.ts'
+import { hasUserBook, loadMatchableEntry, readingBookKey } from '#app/services/hardcover/links.ts'
 import { hardcoverProvider } from '#app/services/hardcover/reading-provider.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery } from '#app/store/preference-endpoints.ts'
@@ -41,7 +41,7 @@ type TrackingMenu = {
 }
 
 const KNOWN_MATCH_STATES = new Set(['matched', 'no-identifiers', 'not-found', 'conflict'])
-const NOTHING_QUEUED = { waiting: 0, blocked: 0, refused: 0 }
+const NOTHING_SENT = { outbox: { waiting: 0, blocked: 0, refused: 0 }, isSent: false }
 
 /** Loads the code of a tracking action when it is needed. Only the menus belong to the first load. */
 function runLoaded<Module>(loading: Promise<Module>, work: (module: Module) => Promise<unknown>) {
@@ -56,15 +56,17 @@ function useSettledOn(subject: string | null): boolean {
 }
 
 /** Watches the outbox, so that the card says "Up to date" as soon as the changes have been sent. */
-function useOutboxCounts(bookUuid: string | null) {
-  const [counts, setCounts] = useState(NOTHING_QUEUED)
+function useSentChanges(bookUuid: string | null) {
+  const [changes, setChanges] = useState(NOTHING_SENT)
   useEffect(() => {
     if (!bookUuid) return undefined
     let latest = 0
     const count = async () => {
       const request = ++latest
-      const counted = await countOutboxForBook(HARDCOVER, (await loadMatchableEntry(bookUuid))?.keys ?? [])
-      if (request === latest) setCounts(counted)
+      const keys = (await loadMatchableEntry(bookUuid))?.keys ?? []
+      const outbox = await countOutboxForBook(HARDCOVER, keys)
+      const isSent = await hasUserBook(keys, HARDCOVER)
+      if (request === latest) setChanges({ outbox, isSent })
     }
     const recount = () => void count().catch(() => {})
     recount()
@@ -74,7 +76,7 @@ function useOutboxCounts(bookUuid: string | null) {
       stop()
     }
   }, [bookUuid])
-  return counts
+  return changes
 }
 
 /** Returns what a book's menus and page show of the linked Hardcover account. Empty without one. */
@@ -90,7 +92,7 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
   ).currentData
   const matchState = match && KNOWN_MATCH_STATES.has(match.kind) ? match.kind : 'pending'
   const { dontTrack } = trackingOf(useGetBookPreferencesQuery(account ? { uuid } : skipToken).currentData)
-  const outbox = useOutboxCounts(card && account ? uuid : null)
+  const changes = useSentChanges(card && account ? uuid : null)
 
   return useMemo((): TrackingMenu => {
     if (!account) return {}
@@ -139,7 +141,7 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
           statusName: status?.name,
           listUuids,
           listMappings,
-          outbox,
+          ...changes,
         }),
         dontTrack,
         onMatch,
@@ -153,5 +155,5 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
           ),
       },
     }
-  }, [account, isTrackable, dispatch, dontTrack, lists, matchState, outbox, status, tabPush, uuid])
+  }, [account, isTrackable, dispatch, dontTrack, lists, matchState, changes, status, tabPush, uuid])
 }

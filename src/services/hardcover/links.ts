@@ -52,6 +52,12 @@ export function upsertBookProviderLink(
     .executeTakeFirstOrThrow()
 }
 
+/** Returns whether the user's entry is known, which the first sent change finds or makes. */
+export async function hasUserBook(bookKeys: readonly string[], provider: string): Promise<boolean> {
+  const links = await Promise.all(bookKeys.map((key) => getBookProviderLink(key, provider)))
+  return links.some((link) => link?.providerUserBookId)
+}
+
 /** Stores the id of the user's entry, and whether this app created it: only such an entry may be deleted. */
 export async function setBookProviderUserBookId(
   bookKey: string,
