@@ -9,9 +9,8 @@ import { startApp } from './app.ts'
 import { filledLibrary } from './filled-library.ts'
 import { epubFile, importBook } from './import-book.ts'
 
-// Only the paths of the tables are needed here, and these two modules need a page and a device
+// Only the paths of the tables are needed here, and this module needs a page
 vi.mock('#app/routes/landing.tsx', () => ({ RootIndex: null }))
-vi.mock('#app/platform/system.ts', () => ({ IS_ANDROID: false }))
 
 const below = (folder: string, routes: object = {}) => Object.keys(routes).map((path) => `${folder}/${path}`)
 const { 'book-edit/[uuid]': _layout, ...rootPages } = rootRoutes

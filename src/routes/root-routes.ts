@@ -1,4 +1,3 @@
-import { SHORT_SHEET_HAS_HEADER } from '#app/ui/sheets/short-sheet-title.tsx'
 import { RootIndex } from './landing.tsx'
 import type { Routes } from './route.ts'
 
@@ -8,7 +7,7 @@ const forwarders = () => import('./forwarders.tsx')
 
 const sheet = { sheet: [1] }
 const titledSheet = { ...sheet, headerShown: true }
-const playerSheet = { sheet: 'content', headerShown: SHORT_SHEET_HAS_HEADER } as const
+const playerSheet = { sheet: 'content' } as const
 /** The page below stays visible, and the page animates its own entrance. */
 const over = { transparent: true, animated: false }
 

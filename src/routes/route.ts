@@ -12,7 +12,10 @@ type RouteOptions = {
   wide?: boolean
   backTitle?: string
   headerShown?: boolean
-  /** Opens as a sheet over the previous page, with these fractions of the window's height or as high as its content. */
+  /**
+   * Opens as a sheet over the previous page, with these fractions of the window's height or as high as its content. If
+   * it covers only a part of the screen, the system decides whether it has a header.
+   */
   sheet?: readonly number[] | 'content'
   /** The page below stays visible. */
   transparent?: boolean

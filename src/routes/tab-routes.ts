@@ -1,11 +1,10 @@
 import type { TabName } from '#app/core/preferences/tab-model.ts'
 import type { HeaderRightOptions } from '#app/features/navigation/header-actions.tsx'
-import { SHORT_SHEET_HAS_HEADER } from '#app/ui/sheets/short-sheet-title.tsx'
 import { detailRoutes } from './detail-routes.ts'
 import type { LoadScreen, Routes } from './route.ts'
 
 const addBooks: Routes = {
-  'add-books': { ...detailRoutes['add-books']!, sheet: [0.6, 1], headerShown: SHORT_SHEET_HAS_HEADER },
+  'add-books': { ...detailRoutes['add-books']!, sheet: [0.6, 1] },
 }
 const homeAndSettings: Routes = {
   'shelf/[shelfKey]': { load: async () => (await import('#app/routes/home/shelf-screen.tsx')).ShelfScreen },

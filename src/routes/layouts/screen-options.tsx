@@ -3,6 +3,7 @@ import type { ComponentProps } from 'react'
 import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
 import type { Route, Routes } from '#app/routes/route.ts'
 import { ScreenHeader, type HeaderAction } from '#app/ui/layout/screen-header.tsx'
+import { SHORT_SHEET_HAS_HEADER } from '#app/ui/sheets/short-sheet-title.tsx'
 import { usePageTitleAgain } from './page-title.ts'
 
 type OptionsOf<T> = T extends (props: never) => unknown ? never : T
@@ -23,6 +24,8 @@ const sheetOptions = (sheet: NonNullable<Route['sheet']>): ScreenOptions =>
         sheetGrabberVisible: true,
       }
 
+const isShort = (sheet: NonNullable<Route['sheet']>) => sheet === 'content' || sheet[0]! < 1
+
 /** Converts a route's options to those of the stack. */
 export function screenOptions({
   title,
@@ -42,6 +45,7 @@ export function screenOptions({
     ...(backTitle !== undefined && { headerBackTitle: backTitle }),
     ...(headerShown !== undefined && { headerShown }),
     ...(sheet && sheetOptions(sheet)),
+    ...(sheet && isShort(sheet) && { headerShown: SHORT_SHEET_HAS_HEADER }),
     ...(transparent && {
       presentation: 'transparentModal',
       headerShown: false,
