@@ -3,7 +3,7 @@ import { type Credentials, fetchWithAuth } from '#app/core/http-authentication.t
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { recordOf } from '#app/lib/loose-json.ts'
-import { bestLoanLink, type LoanLinkPlan, readFeedLoanInfo } from './loan-links.ts'
+import { bestLoanLink, type LoanLinkPlan, type OpdsEntryLoan, readFeedLoanInfo } from './loan-links.ts'
 import { parseXml } from './xml.ts'
 
 export const LCP_NOT_YET_MESSAGE =
@@ -17,6 +17,7 @@ export type BorrowResult = { revokeHref?: string } & (
   | { kind: 'loan'; fulfill: LoanLinkPlan | null; until?: string }
   | { kind: 'hold'; ready: boolean; position?: number }
 )
+type Hold = Extract<BorrowResult, { kind: 'hold' }>
 export type BearerToken = { accessToken: string; location: string; expiresIn?: number }
 
 export class LibraryLoanError extends Error {
@@ -52,21 +53,23 @@ const askLibrary = (url: string, card?: Credentials) =>
     card,
   )
 
+/** Returns the reader's place in the queue for a book, if there is one. */
+export function holdOf({ borrowLinks, fulfillLinks, revokeHref }: OpdsEntryLoan): Hold | null {
+  const hold = borrowLinks.find(({ availability }) => /^(reserved|ready)$/.test(availability?.status ?? ''))
+  if (!hold || fulfillLinks.length) return null
+  const { availability, holds } = hold
+  return { kind: 'hold', ready: availability?.status === 'ready', position: holds?.position, revokeHref }
+}
+
 async function borrowResultFromXml(xml: string, baseUrl: string): Promise<BorrowResult> {
   const root = await parseXml(xml).catch((error: unknown) => {
     throw new LibraryLoanError(`The library's answer wasn't an OPDS entry: ${String(error)}`, 'body')
   })
   const [loan] = readFeedLoanInfo(root, baseUrl).entries.values()
   if (!loan) throw new LibraryLoanError("The library answered without the book's loan details.", 'body')
-  const { borrowLinks, fulfillLinks, revokeHref } = loan
-  const hold = borrowLinks.find(({ availability }) => /^(reserved|ready)$/.test(availability?.status ?? ''))
-  if (hold && !fulfillLinks.length)
-    return {
-      kind: 'hold',
-      ready: hold.availability?.status === 'ready',
-      position: hold.holds?.position,
-      revokeHref,
-    }
+  const hold = holdOf(loan)
+  if (hold) return hold
+  const { fulfillLinks, revokeHref } = loan
   const fulfill = bestLoanLink(fulfillLinks)
   return { kind: 'loan', fulfill, until: fulfill?.link.availability?.until, revokeHref }
 }
