@@ -1,4 +1,4 @@
-import { Stack, useLocalSearchParams } from 'expo-router'
+import { Stack, useLocalSearchParams, useNavigation } from 'expo-router'
 import { type ComponentRef, useRef, useState } from 'react'
 import type { TextInput } from 'react-native'
 import { normalizeSourceUrl, readSourceUrl } from '#app/database/servers/sources.ts'
@@ -36,6 +36,7 @@ function ServerConnectCard({
 }) {
   const dispatch = useAppDispatch()
   const { router, tab, tabReplace } = useTabRouter()
+  const navigation = useNavigation()
   const [url, setUrl] = useState(initialUrl)
   const [typed, setTyped] = useState({ username: '', password: '' })
   const [isAdding, setAdding] = useState(false)
@@ -71,7 +72,8 @@ function ServerConnectCard({
     const form = { ...given, username: given.username.trim(), provider, baseUrl: address, name, sso }
     const uuid = mustChoose ? null : await addServer(form, dispatch)
     setAdding(false)
-    if (!uuid) return
+    // The user may have gone elsewhere while a slow server was asked
+    if (!uuid || !navigation.isFocused()) return
     // Its libraries are chosen on its own page
     if (provider === 'bookorbit_manual') tabReplace(`server-detail/${uuid}`)
     else router.dismissTo(`/${tab}/servers`)

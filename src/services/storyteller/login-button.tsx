@@ -1,3 +1,4 @@
+import { useNavigation } from 'expo-router'
 import { type Ref, useImperativeHandle, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
@@ -13,9 +14,11 @@ import { signInToStoryteller } from './sign-in.ts'
 export function useStorytellerSignIn({ stayOnScreen = false } = {}) {
   const dispatch = useAppDispatch()
   const { router, tab } = useTabRouter()
+  const navigation = useNavigation()
   return async (serverUrl: string, serverUuid?: string, name?: string): Promise<boolean> => {
     const signedIn = await signInToStoryteller({ serverUrl, serverUuid, name }, dispatch)
-    if (signedIn && !stayOnScreen) {
+    // The user may have gone elsewhere meanwhile
+    if (signedIn && !stayOnScreen && navigation.isFocused()) {
       logger.info(`LoginButton: Navigating to /${tab}/servers`)
       router.dismissTo(`/${tab}/servers`)
     }
