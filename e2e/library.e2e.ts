@@ -42,6 +42,7 @@ test('the library tab searches, and All Books filters and sorts', async () => {
   await expect.poll(firstRow, { timeout: 30_000 }).toMatch(/^Jade Mirror/)
   await search.fill(' qqqq ')
   await seen(page, 'No books match “qqqq”.').waitFor()
+  expect(await count()).toBe('0 of 9,000')
   await search.fill('')
 
   await button('All Books').click()
