@@ -26,6 +26,10 @@ test('signing in by PIN leads through user, server and library to the books', as
   await seen(page, 'Add Books & Sources').click()
   await press(/^Plex/)
   await seen(page, 'Waiting for authentication...').waitFor()
+  await press('Cancel Plex sign-in')
+  await page.waitForURL('**/home/servers')
+  await press(/^Plex/)
+  await seen(page, 'Waiting for authentication...').waitFor()
   await (await webViewWindow(host.data, '/auth')).click('button')
 
   await find('button', 'Tom, Managed').waitFor()

@@ -67,8 +67,8 @@ const { 'book-edit/[uuid]': bookEdit, ...rootPages } = rootRoutes
 add('./(root)', rootPages)
 table['./(root)/book-edit/[uuid]/_layout.tsx'] = layout(screen(bookEdit!)().default)
 add('./(root)/book-edit/[uuid]', bookEditRoutes)
-table['./plex/_layout.tsx'] = layout(stackOf(plexRoutes))
-add('./plex', plexRoutes)
+table['./(root)/plex/_layout.tsx'] = layout(stackOf(plexRoutes))
+add('./(root)/plex', plexRoutes)
 for (const tab of DEFAULT_TAB_ORDER) {
   const { title, load } = tabStacks[tab]
   table[`./(root)/(tabs)/${tab}/_layout.tsx`] = layout(tabLayouts[tab], 'index')
