@@ -40,11 +40,11 @@ export async function raisePlaybackIssue(
     return
   }
   try {
-    // What is stored is the state before this failure
+    // What is stored is the state before this failure. Without `forceActive`, it would change only after several checks
     if (book.serverUuid && getNetworkPath().isOnline)
       await dispatch(
         connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate(
-          { serverUuid: book.serverUuid },
+          { serverUuid: book.serverUuid, forceActive: true },
           { track: false },
         ),
       )
