@@ -1,5 +1,6 @@
 import { sum } from 'es-toolkit/math'
 import { normalizeAsin } from '#app/database/books/identifiers.ts'
+import { sourceFilenameOf } from '#app/features/sources/source-filename.ts'
 import type { PlexMetadata } from './account/records.ts'
 import { plexPictureUrl } from './urls.ts'
 
@@ -33,7 +34,6 @@ export function plexAudioFacts(tracks: readonly PlexMetadata[]) {
   return {
     fileSizeBytes: sum(parts.map(({ size = 0 }) => size)) || null,
     durationSeconds: sum(tracks.map(({ duration = 0 }) => duration)) / 1000 || null,
-    // A server on Windows uses backslashes
-    sourceFilename: parts.map(({ file }) => file?.split(/[/\\]/).at(-1)).find(Boolean) ?? null,
+    sourceFilename: sourceFilenameOf(parts.map(({ file }) => file)),
   }
 }

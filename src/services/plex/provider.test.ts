@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createBooks } from '#app/database/books/books.ts'
 import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
@@ -7,6 +8,7 @@ import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuse
 import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { needsSignIn } from '#app/features/library/download-status.ts'
+import { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
@@ -68,6 +70,24 @@ const storedText = async () =>
     ),
   )
 const heldKeys = async () => (await listHeldBooks(serverUuid)).map((book) => book.serverBookUuid)
+
+test('an album is linked with its ebook though its files are named after chapters', async () => {
+  await createBooks(db, [
+    {
+      book: { uuid: 'text', title: 'Tale', localContentKey: 'text' },
+      ebook: { uuid: 'text' },
+      creators: [{ uuid: 'ida', name: 'Ida Marsh', role: 'aut' }],
+    },
+  ])
+  await sync()
+  expect(await runAutoLinkPass()).toMatchObject({ linked: 1 })
+  // Its page still shows their type
+  const { sourceFilename } = await db
+    .selectFrom('audiobook')
+    .select('sourceFilename')
+    .executeTakeFirstOrThrow()
+  expect(sourceFilename).toBe('.mp3')
+})
 
 test('a sync finds the address that answers, reads every page, and prunes only after a whole listing', async () => {
   for (let number = 0; number < 110; number++) peer.put({ ratingKey: `book-${number}` })

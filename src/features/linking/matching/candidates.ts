@@ -57,7 +57,8 @@ const creatorNames = (role: 'aut' | 'nrt') =>
     join creator on creator.uuid = link.creator_uuid where link.book_uuid = book.uuid and link.role = ${role})`
 const fileFields = {
   sizeBytes: sql<number | null>`file_size_bytes`,
-  filename: sql<string | null>`source_filename`,
+  // Of a book with several files, only their type is stored
+  filename: sql<string | null>`iif(source_filename like '.%', null, source_filename)`,
 }
 
 const candidateQuery = () =>

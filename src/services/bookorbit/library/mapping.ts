@@ -3,6 +3,7 @@ import { sum } from 'es-toolkit/math'
 import { parseIsbn13 } from '#app/database/books/identifiers.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { type RemoteBook, type RemoteFormat, serverAddedAt } from '#app/features/sources/catalog-import.ts'
+import { sourceFilenameOf } from '#app/features/sources/source-filename.ts'
 import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
 import { numberOrNull } from '#app/lib/loose-json.ts'
 import type { BookOrbitAccess, BookOrbitBook, BookOrbitFile } from '#app/services/bookorbit/records.ts'
@@ -65,7 +66,7 @@ function mapFormat(baseUrl: string, book: BookOrbitBook, kind: BookFormat): Remo
     kind,
     sourceUrl: kind === 'audiobook' ? null : fileDownloadUrl(baseUrl, file.id),
     sizeBytes: sumIfKnown(parts.map(({ sizeBytes }) => sizeBytes)),
-    sourceFilename: file.filename?.split(/[/\\]/).at(-1) || null,
+    sourceFilename: sourceFilenameOf(parts.map(({ filename }) => filename)),
     ...(kind !== 'ebook' && {
       durationSeconds: sumIfKnown(parts.map(({ durationSeconds }) => durationSeconds || null)),
     }),
