@@ -33,6 +33,7 @@ const REASONS: [RegExp, string][] = [
     /book_error_(openFailed|publicationIsNotValid)|has no (playable readingorder|tracks|audio files|media parts)/i,
     "This book can't be opened",
   ],
+  [/account may not download/i, 'Your account may not download books'],
   [
     /no (acquisition|download) url|not (associated with|from) a plex server|did not originate from a server|has no serverbookuuid/i,
     'This book has no download',

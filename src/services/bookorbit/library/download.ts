@@ -1,3 +1,4 @@
+import { httpStatusOfFailure, PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { deleteArchive, downloadArchive } from '#app/features/downloads/runners/archive.ts'
 import { downloadAudioFiles } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
@@ -43,6 +44,15 @@ async function fetchAudio(job: DownloadJob, client: BookOrbitClient, remoteId: n
   await storeAudiobookManifest(job.bookUuid, readiumAudioManifest(client.baseUrl, manifest, true))
 }
 
+/**
+ * The session is valid, but the account lacks the right to download. With the server's status 403, the user would be
+ * told to sign in again.
+ */
+const withRefusalInWords = (error: unknown) =>
+  httpStatusOfFailure(error) === 403
+    ? new PermanentDownloadError('This BookOrbit account may not download books.')
+    : error
+
 export const bookOrbitDownloader: SourceDownloader = {
   source: 'bookorbit',
   logPrefix: '[downloadListener]',
@@ -50,7 +60,10 @@ export const bookOrbitDownloader: SourceDownloader = {
     job.stage = 'fetching_item_details'
     const client = await bookOrbitClient(job.server.uuid)
     const remoteId = Number(job.book.opdsEntryId)
-    await (job.format === 'audiobook' ? fetchAudio : fetchEpub)(job, client, remoteId)
+    const fetchFiles = job.format === 'audiobook' ? fetchAudio : fetchEpub
+    await fetchFiles(job, client, remoteId).catch((error: unknown) => {
+      throw withRefusalInWords(error)
+    })
     return async () =>
       ensureLocalCovers(
         job,

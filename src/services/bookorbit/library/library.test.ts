@@ -6,6 +6,7 @@ import { db } from '#app/database/handles.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
+import { downloadFailureReason } from '#app/features/library/download-status.ts'
 import { createHighlight, getBookHighlights } from '#app/features/reader/contents/annotations.ts'
 import { annotationEndpoints } from '#app/features/reader/contents/endpoints.ts'
 import { signInAgain } from '#app/features/sources/add-server.ts'
@@ -144,6 +145,22 @@ test('an audiobook downloads across a refused token', async () => {
   peer.fail('GET /api/v1/books/files/20/download', { reply: json({}, 401), times: 1 })
   const { manifest } = (await getBook(await download(2, 'audiobook')))!.audiobook!
   expect(manifest?.toc?.map(({ href }) => href)).toEqual(['a21.wav#t=0', 'a20.wav#t=0'])
+})
+
+test('an account without the right to download is told so, and not to sign in again', async () => {
+  peer.state.user.permissions = []
+  const bookUuid = await uuidOf(1)
+  await store.dispatch(downloadBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
+  const readError = () =>
+    db
+      .selectFrom('ebook')
+      .select('downloadLastError')
+      .where('bookUuid', '=', bookUuid)
+      .executeTakeFirstOrThrow()
+  await expect.poll(async () => (await readError()).downloadLastError, { timeout: 10_000 }).toBeTruthy()
+  expect(downloadFailureReason((await readError()).downloadLastError)).toBe(
+    'Your account may not download books',
+  )
 })
 
 test('removing the server ends its session there, and forgets it here also when the server is down', async () => {
