@@ -272,7 +272,7 @@ export const app = {
     const { readaloudHolder, audioHolder } = entryFormats(book)
     const targets = playTargetsFor({
       ownUuid: bookUuid,
-      ownReadaloudDownloaded: book.readaloud?.downloadStatus === 'DOWNLOADED',
+      ownReadaloudPlays: book.readaloud?.downloadStatus === 'DOWNLOADED',
       ownHasAudiobook: !!book.audiobook,
       readaloudHolder,
       audioHolder,

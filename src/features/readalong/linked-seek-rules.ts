@@ -87,7 +87,7 @@ export function audiobookSecondsAt(fraction: number | null | undefined, duration
 export type PlayTargets = { readaloudUuid: string | null; audiobookUuid: string | null }
 export function playTargetsFor(facts: {
   ownUuid: string
-  ownReadaloudDownloaded: boolean
+  ownReadaloudPlays: boolean
   ownHasAudiobook: boolean
   readaloudHolder: Pick<EntrySource, 'bookUuid' | 'readaloudDownloadStatus'> | null | undefined
   audioHolder: Pick<EntrySource, 'bookUuid' | 'audiobookDownloadStatus'> | null | undefined
@@ -97,7 +97,7 @@ export function playTargetsFor(facts: {
     readaloudHolder?.readaloudDownloadStatus === 'DOWNLOADED' ? readaloudHolder.bookUuid : null
   const linkedAudiobook = audioHolder?.audiobookDownloadStatus ? audioHolder.bookUuid : null
   return {
-    readaloudUuid: facts.ownReadaloudDownloaded ? ownUuid : linkedReadaloud,
+    readaloudUuid: facts.ownReadaloudPlays ? ownUuid : linkedReadaloud,
     audiobookUuid: facts.ownHasAudiobook ? ownUuid : linkedAudiobook,
   }
 }

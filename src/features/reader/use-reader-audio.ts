@@ -73,7 +73,9 @@ export function useReaderAudio({
   const { readaloudHolder, audioHolder } = entryFormats(book)
   const targets = playTargetsFor({
     ownUuid: bookUuid,
-    ownReadaloudDownloaded: book.readaloud?.downloadStatus === 'DOWNLOADED',
+    // One that is streamed isn't downloaded
+    ownReadaloudPlays:
+      format === 'readaloud' || playsReadaloud || book.readaloud?.downloadStatus === 'DOWNLOADED',
     ownHasAudiobook: !!book.audiobook,
     readaloudHolder,
     audioHolder,

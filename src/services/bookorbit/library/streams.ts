@@ -3,7 +3,7 @@ import { getNetworkPath } from '#app/core/native/device-facts.ts'
 import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/storyteller.ts'
 import { reportableError, reportWarning } from '#app/core/reporting/reportable-error.ts'
 import { db } from '#app/database/handles.ts'
-import { storeStreamManifest } from '#app/database/storage/stream-manifests.ts'
+import { storeStreamedText, storeStreamManifest } from '#app/database/storage/stream-manifests.ts'
 import { openLog } from '#app/features/playback/open/open-context.ts'
 import { registerAndroidStreamAuth } from '#app/features/playback/open/stream-auth.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -93,6 +93,7 @@ async function listNarration(bookUuid: string, stream: OrbitReadaloudStream): Pr
   return {
     status: 'ready',
     manifest: { ...manifest, toc },
+    updated: true,
     trackUri: (href) => orbitNarrationUrl(stream, href),
   }
 }
@@ -110,7 +111,10 @@ export async function openBookOrbitStream({ server, book, format }: StreamReques
     }
   openLog.info('opening readaloud from BookOrbit', { bookUuid })
   return openOrbitReadaloudStream({ bookUuid, serverUuid, serverBaseUrl, remoteBookId: remoteId }).then(
-    (stream) => listNarration(bookUuid, stream),
+    async (stream) => {
+      await storeStreamedText(bookUuid, stream.epub)
+      return listNarration(bookUuid, stream)
+    },
     (error: unknown) => streamFailure(bookUuid, error),
   )
 }
