@@ -8,7 +8,7 @@ import { addOrbitAlignment } from '../test/servers/bookorbit-alignment.ts'
 import { addSingleSignOn } from '../test/servers/bookorbit-sso.ts'
 import { ORBIT_PASSWORD, startBookOrbit } from '../test/servers/bookorbit.ts'
 import { webViewWindow } from '../test/web-view.ts'
-import { button, find, seen, soon, startApp } from './app.ts'
+import { button, find, readerText, seen, sheetClosed, soon, spokenWords, startApp } from './app.ts'
 import { linkAnotherVersion } from './link-books.ts'
 import { recordNotifications } from './notifications.ts'
 
@@ -115,6 +115,18 @@ test('after a single sign-on, an audiobook and a readaloud stream', { timeout: 1
     true,
   )
   expect(peer.received('GET /api/v1/books/files/:id/download')).toEqual([])
+
+  // Play in its text plays the recording, and not a voice of the app's own
+  await button(page, 'Table of contents').click()
+  await button(page, 'Part 1').click()
+  await sheetClosed(page)
+  const sentence = readerText(page).locator('#s12')
+  await sentence.evaluate((element) => getSelection()!.selectAllChildren(element))
+  await button(page, 'Play from here').click()
+  await soon(() => spokenWords(page)).toBe(
+    await sentence.evaluate((element) => element.textContent.replaceAll('\u00AD', '')),
+  )
+  await button(page, 'Pause').waitFor()
 })
 
 test(
@@ -168,7 +180,8 @@ test(
     await soon(() => isOnPage(220)).toBe(false)
     const shown: number[] = []
     for (let day = 220; day < 230; day++) if (await isOnPage(day)) shown.push(day)
-    await page.goBack()
+    // The host sends the place, as the app has been closed
+    await page.close()
     await soon(() => textProgress.get(10)?.text.cfi).toContain(`epubcfi(/6/4!/4/${(shown[0]! - 199) * 2}/1:`)
   },
 )
