@@ -143,9 +143,11 @@ export function CuriosLibrary(props: Props) {
                   icon={isAdded ? 'checkmark.circle' : 'plus.circle'}
                   chevron={false}
                   accessibilityHint={
-                    isAdded ? 'Already in your library' : 'Double tap to add this book to your library'
+                    isAdded
+                      ? 'Added before. Double tap to open it, or to add it again after you deleted it'
+                      : 'Double tap to add this book to your library'
                   }
-                  onPress={isAdded ? undefined : () => add(new Set([id]))}
+                  onPress={() => add(new Set([id]))}
                 />
               )
             })}

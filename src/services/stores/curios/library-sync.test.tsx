@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { deleteBook } from '#app/database/books/book-removal.ts'
 import { db } from '#app/database/handles.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
@@ -7,8 +8,10 @@ import { bookFile } from '../../../../test/servers/opds.ts'
 import type { CuriosWebClient } from './client.ts'
 import { loadImportedCuriosIds, syncCuriosLibrary } from './library-sync.ts'
 
+// Made once, because a file contains the time at which it was made
+const bought = new Map(['Salt', 'Ember'].map((title) => [title, bookFile(title)]))
 const site = await startTestServer({
-  'GET /files/:title': (request) => file(request, bookFile(request.params.title!), 'application/epub+zip'),
+  'GET /files/:title': (request) => file(request, bought.get(request.params.title!)!, 'application/epub+zip'),
 })
 vi.stubEnv('LECTERN_CURIOS_SITE', site.url)
 beforeAll(() => openLibrary())
@@ -37,5 +40,17 @@ test('a bought book counts as added only once it is in the library', async () =>
     added: [{ id: 'Ember' }],
     alreadyInLibrary: [{ id: 'Salt' }],
   })
+  expect(await titles()).toEqual(['Ember', 'Salt'])
+
+  // The user deletes a book, and asks for it again
+  const salt = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where('title', '=', 'Salt')
+    .executeTakeFirstOrThrow()
+  await deleteBook(salt.uuid)
+  await syncCuriosLibrary(client, store.dispatch)
+  expect(await titles()).toEqual(['Ember'])
+  await syncCuriosLibrary(client, store.dispatch, new Set(['Salt', 'Ember']))
   expect(await titles()).toEqual(['Ember', 'Salt'])
 })

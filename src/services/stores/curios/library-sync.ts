@@ -109,7 +109,8 @@ async function addBook(
 }
 
 /**
- * Imports the bought books that haven't been imported yet. Ends when the user is signed out; other failures only affect
+ * Imports the bought books that haven't been imported yet. One that the user chose is imported again, because it may
+ * have been deleted; if it wasn't, the import recognises its file. Ends when the user is signed out; other failures only affect
  * one book.
  */
 export async function syncCuriosLibrary(
@@ -123,9 +124,10 @@ export async function syncCuriosLibrary(
   const source = wanted.length > 1 ? 'store' : 'explicit'
   for (const book of wanted) {
     try {
-      const outcome = imported.has(book.id)
-        ? 'alreadyInLibrary'
-        : await addBook(client, book, { dispatch, source })
+      const outcome =
+        !onlyIds && imported.has(book.id)
+          ? 'alreadyInLibrary'
+          : await addBook(client, book, { dispatch, source })
       report[outcome].push(book)
     } catch (error) {
       if (failureKind(error) === 'auth') throw error
