@@ -43,7 +43,8 @@ test.each([
 })
 
 test('a Subsonic login keeps no password, and gives songs, their loudness and a search with playlists', async () => {
-  await signInToNavidrome(login)
+  // Typed without "http://", which most servers at home need
+  await signInToNavidrome({ ...login, baseUrl: new URL(peer.url).host })
   expect(await secureStore.read('music.navidrome.credentials')).not.toContain(login.password)
   const { adapter } = (await connectSource('navidrome', null))!
   const [artist] = await adapter.artists()

@@ -1,3 +1,4 @@
+import { completeAddress } from '#app/features/sources/server-address.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { foldText } from '#app/lib/fold-text.ts'
 import { peakOrNull, type TrackLoudness } from '#app/lib/music/normalization.ts'
@@ -27,7 +28,8 @@ const ROW_COVER_SIZE = 300
 
 /** Stores the login after the server has accepted it. Rejects with a message for the user. */
 export async function signInToNavidrome(login: SubsonicLogin): Promise<void> {
-  const credentials = credentialsFromPassword(login)
+  const baseUrl = login.baseUrl.trim() && (await completeAddress(login.baseUrl))
+  const credentials = credentialsFromPassword({ ...login, baseUrl })
   if (!credentials.baseUrl) throw new Error("Enter the server's address.")
   if (!credentials.username) throw new Error('Enter your user name.')
   await new SubsonicClient(credentials).ping()
