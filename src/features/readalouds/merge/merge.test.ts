@@ -111,6 +111,8 @@ test('what was made of a copy on the same server goes to the merged book', async
 test('generated audio is not uploaded, and its text stays with it; nothing is deleted during a merge', async () => {
   const recording = { audioManifest: {}, epubManifest: {}, positions: [], clips: [] }
   await markGeneratedReadaloudComplete(ebook, recording as unknown as GeneratedReadaloud)
+  // Without files, the clean-up after the server's sync would forget the recording
+  await writeFile(`${getLocalBookExtractedUrl(ebook, 'readaloud')}1.mp3`)
   const held = Promise.withResolvers<void>()
   const MERGE = 'POST /api/v2/books/merge'
   peer.fail(MERGE, { until: held.promise, reply: json({ message: 'Busy' }, 409) })
