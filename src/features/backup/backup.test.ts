@@ -125,14 +125,21 @@ test('everything comes back on an empty device, and no login is in the archive i
 })
 
 test.each([
-  ['with', CHOOSABLE_BACKUP_CATEGORIES],
-  ['without', CHOOSABLE_BACKUP_CATEGORIES.filter((category) => category !== 'logins')],
-])(
-  'a backup %s logins from another computer finds the server that was added here, with its login and downloads',
-  async (_, categories) => {
+  ['with', 'plex_manual', 'http://home', CHOOSABLE_BACKUP_CATEGORIES],
+  [
+    'without',
+    'plex_manual',
+    'http://home',
+    CHOOSABLE_BACKUP_CATEGORIES.filter((category) => category !== 'logins'),
+  ],
+  ['with', 'storyteller_manual', 'http://elsewhere', CHOOSABLE_BACKUP_CATEGORIES],
+] as const)(
+  'a backup %s logins from another computer finds the %s that was added here at %s, with its login and downloads',
+  async (_, provider, baseUrl, categories) => {
+    await db.updateTable('server').set({ provider }).execute()
     const { name } = await createBackup(categories, { passphrase })
     await emptyLibrary()
-    await addServer('den', 'plex_manual', { username: 'ada-secret', baseUrl: 'http://home' })
+    await addServer('den', provider, { username: 'ada-secret', baseUrl })
     await secureStore.write('server.den.token', 'own')
     await addBooks({
       oak: { on: 'den', serverBookUuid: 'A', title: '[1984]', ebook: 'DOWNLOADED' },

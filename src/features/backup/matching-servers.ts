@@ -1,9 +1,11 @@
 import { maxBy } from 'es-toolkit/array'
 import { getBookKeyRows } from '#app/database/books/lookups.ts'
 import { listAllServerConnections } from '#app/database/servers/connections.ts'
+import { isSameAccount } from '#app/database/servers/server-identity.ts'
 import { getServers, type Server } from '#app/database/servers/servers.ts'
 import { matchLocalServer, type SyncedServer } from '#app/features/icloud-sync/records/server-rules.ts'
 import { readLoginScope } from '#app/features/sources/server-credentials.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 import { type BookKeyMap, type Row, tablesForCategories, type TableDump } from './archive-format.ts'
 import { textsOf } from './device-books.ts'
 import type { ServerSecretsBundle } from './server-secrets.ts'
@@ -15,7 +17,7 @@ import { localBookIndex, readNumberedBooks, withNumberedBooks } from './table-du
  * second time.
  */
 
-/** Matches servers by the books that they have in common, for backups that contain no servers. */
+/** Matches servers by the books that they have in common. */
 async function matchByBooks(books: readonly Row[], bookKeys: BookKeyMap, given: ReadonlySet<string>) {
   const { byKey } = withNumberedBooks(await localBookIndex(), await readNumberedBooks())
   const serverOfBook = new Map((await getBookKeyRows()).map(({ uuid, serverUuid }) => [uuid, serverUuid]))
@@ -43,6 +45,18 @@ export async function findServersHere(dump: TableDump, bookKeys: BookKeyMap): Pr
     if (!match) continue
     found.set(String(row.uuid), match.uuid)
     free.splice(free.indexOf(match), 1)
+  }
+  // Storyteller servers have no id of their own. At another address, only their books tell that it is the same one
+  const byBooks = await matchByBooks(dump.book ?? [], bookKeys, uuids)
+  for (const { uuid, provider, username } of dump.server) {
+    const match = free.find((server) => server.uuid === byBooks.get(String(uuid)))
+    if (
+      match?.provider === 'storyteller_manual' &&
+      provider === match.provider &&
+      !found.has(String(uuid)) &&
+      isSameAccount(match.username, textOrNull(username))
+    )
+      found.set(String(uuid), match.uuid)
   }
   return found
 }
