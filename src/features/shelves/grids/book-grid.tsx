@@ -34,7 +34,6 @@ type Props<Book> = GridSource<Book> & {
   /** "large" shows the title above the cells, in place of the header's. */
   heading?: 'section' | 'large'
   header?: ReactNode
-  headerRight?: ReactNode
   headerTitle?: ReactNode
   /** Adds a search field and the filter bar. */
   filters?: BookScopeFilters
@@ -96,7 +95,6 @@ export function BookGrid<Book extends EntryBook>({
   onVisibleRangeChange,
   heading = 'section',
   header,
-  headerRight,
   headerTitle,
   filters,
   searchPlaceholder = 'Search',
@@ -121,7 +119,6 @@ export function BookGrid<Book extends EntryBook>({
   const options = useMemo(
     () => ({
       title,
-      ...(headerRight !== undefined && { headerRight: () => headerRight }),
       // Screen options are merged, so a removed title element must be cleared
       headerTitle: undefined,
       ...((large || !!headerTitle) && {
@@ -129,7 +126,7 @@ export function BookGrid<Book extends EntryBook>({
         headerTitle: () => !large && headerTitle,
       }),
     }),
-    [title, headerRight, headerTitle, large],
+    [title, headerTitle, large],
   )
 
   const top = filters ? (

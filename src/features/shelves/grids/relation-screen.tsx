@@ -42,7 +42,6 @@ type Props = StateProps & {
   item: { name: string } | null | undefined
   /** The name to show while the item loads. */
   headerTitle?: string
-  headerRight?: () => ReactNode
   headerTitleComponent?: () => ReactNode
   header?: ReactNode
   emptyState?: ReactNode
@@ -53,7 +52,6 @@ export function CatalogBooksByRelationScreen({
   relation,
   item,
   headerTitle,
-  headerRight,
   headerTitleComponent,
   header,
   emptyState,
@@ -61,13 +59,12 @@ export function CatalogBooksByRelationScreen({
 }: Props) {
   const filters = useBookScopeFilters({ relation, ...relationFeedScope(relation.kind) })
   const { booksByUuid, setVisibleRange } = useWindowedBooks(filters.ids)
-  const right = useMemo(() => headerRight?.(), [headerRight])
   const titleElement = useMemo(() => headerTitleComponent?.(), [headerTitleComponent])
   if (state.isLoading || !item) {
     const title = item?.name ?? headerTitle
     return (
       <>
-        {!!title && <Stack.Screen options={{ title, ...(headerRight && { headerRight }) }} />}
+        {!!title && <Stack.Screen options={{ title }} />}
         <CatalogStateScreen {...state} />
       </>
     )
@@ -78,7 +75,6 @@ export function CatalogBooksByRelationScreen({
       ids={filters.ids}
       booksByUuid={booksByUuid}
       onVisibleRangeChange={setVisibleRange}
-      headerRight={right}
       headerTitle={titleElement}
       header={header}
       emptyState={!filters.isLoading && emptyState}

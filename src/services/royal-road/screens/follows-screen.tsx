@@ -3,7 +3,7 @@ import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useListRoyalRoadFollowsQuery } from '#app/services/royal-road/endpoints.ts'
 import { EXAMPLE_STORY_LINK } from '#app/services/royal-road/fiction.ts'
 import { useFollowRoyalRoadPrompt } from '#app/services/royal-road/follow-prompt.ts'
-import { AndroidHeaderIconButton } from '#app/ui/layout/header-icon-button.tsx'
+import { headerButtons } from '#app/ui/layout/header-options.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { followSubtitle } from './follow-texts.ts'
@@ -13,17 +13,15 @@ export function RoyalRoadScreen() {
   const { tabPush } = useTabRouter()
   const { data: follows } = useListRoyalRoadFollowsQuery()
   const promptToFollow = useFollowRoyalRoadPrompt()
-  const followButton = () => (
-    <AndroidHeaderIconButton
-      icon="plus"
-      accessibilityLabel="Follow a story"
-      accessibilityHint="Paste a Royal Road story link"
-      onPress={() => void promptToFollow()}
-    />
-  )
+  const followButton = {
+    label: 'Follow a story',
+    icon: 'plus',
+    accessibilityHint: 'Paste a Royal Road story link',
+    onPress: () => void promptToFollow(),
+  }
   return (
     <SerialsPage>
-      <Stack.Screen options={{ headerRight: followButton }} />
+      <Stack.Screen options={headerButtons(() => [followButton])} />
       <ListSection
         header="Following"
         footer={

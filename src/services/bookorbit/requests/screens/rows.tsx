@@ -11,7 +11,7 @@ import {
   useUpdateGlobalPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
 import { Switch } from '#app/ui/controls/switch.tsx'
-import { AndroidHeaderActions, type HeaderIconAction } from '#app/ui/layout/header-options.tsx'
+import { headerButtons, type HeaderIconAction } from '#app/ui/layout/header-options.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
@@ -39,7 +39,7 @@ export function RefreshablePage({
 
 export function HeaderButton({ symbol, ...button }: Omit<HeaderIconAction, 'icon'> & { symbol: string }) {
   const item = { ...button, icon: symbol }
-  return <Stack.Screen options={{ headerRight: () => <AndroidHeaderActions items={[item]} /> }} />
+  return <Stack.Screen options={headerButtons(() => [item])} />
 }
 
 export const RequestCover = ({ url, width = 40 }: { url: string | null; width?: number }) =>
