@@ -181,7 +181,12 @@ test(
     expect(await openRoyalRoadChapter('42', '6')).toMatchObject({ href })
     expect(await titles()).toEqual(before)
     stopFailing()
-    expect(await updateBook()).toBe(true)
+    // The site is slow, and the book opens all the same
+    const answer = Promise.withResolvers<void>()
+    site.fail('/fiction/42', { times: 1, until: answer.promise })
+    expect(await updateBook()).toBe(false)
+    answer.resolve()
+    await expect.poll(updateBook, { timeout: 20_000 }).toBe(true)
     expect(await titles()).toEqual([...before, ...added])
 
     // The reader counts pages by the files when a book is opened, and everything else by the stored positions

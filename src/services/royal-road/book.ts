@@ -1,4 +1,5 @@
 import { sortBy } from 'es-toolkit/array'
+import { withTimeout } from 'es-toolkit/promise'
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { isPublicationRetained } from '#app/core/native/storyteller.ts'
@@ -64,6 +65,8 @@ const STATE_FILE = 'lectern-royal-road.json'
  * again when the user gets near it.
  */
 const READ_AGAIN_MS = 86_400_000
+/** How long a book that is on the device waits for its story's page. Chapters found later come when it is opened next. */
+const MAX_OPEN_DELAY_MS = 5000
 /** The compressed size of a usual chapter: five pages. */
 const USUAL_CHAPTER_BYTES = 5 * 1024
 
@@ -328,7 +331,8 @@ export async function updateRoyalRoadBook(
   if (!follow) return false
   if (!(await hasFiles(bookUuid))) await openRoyalRoadChapter(fictionId, null)
   else {
-    const story = await ensureStory(follow, options).catch((error: unknown) => {
+    const reading = withTimeout(() => ensureStory(follow, options), MAX_OPEN_DELAY_MS)
+    const story = await reading.catch((error: unknown) => {
       logger.info(`[royalRoadVoduro] the book stays as it is: ${syncErrorMessage(error)}`)
     })
     if (!story) return false
