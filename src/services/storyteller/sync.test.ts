@@ -232,7 +232,9 @@ test('an unsent status from an old backup holds, unless the server has a later o
 test('an unchanged list writes no book', async () => {
   peer.addBook({ title: 'No size' }).ebook = { uuid: 'sizeless' }
   await sync()
-  await sql`create trigger frozen before update on book begin select raise(abort, 'written'); end`.execute(db)
+  // A new book's row is written again when its author is added
+  await sql`create trigger frozen before update on book when old.title = 'No size'
+    begin select raise(abort, 'written'); end`.execute(db)
   try {
     await sync()
     peer.addBook({ title: 'Other' })
