@@ -462,7 +462,13 @@ test('the page goes along with the focus, a selection, and what is brought into 
   await page.mouse.move(phone.width + 10, 300, { steps: 4 })
   await next('onLocatorChange')
   await page.mouse.up()
-  expect((await next('onSelection')).locator.text.highlight).toMatch(/lines[^]*lines/)
+  const { locator } = await next('onSelection')
+  expect(locator.text.highlight).toMatch(/lines[^]*lines/)
+  // Its menu would stay in front of the other page's text
+  await turn()
+  expect(await next('onSelection')).toEqual({ cleared: true })
+  await turn('backward')
+  expect(await next('onSelection')).toMatchObject({ locator })
   await page.mouse.click(200, 300)
 
   // A picture that loads late doesn't push words off the page

@@ -64,6 +64,7 @@ export async function openReader(
   let closed = false
 
   // ---- panes
+  const reportSelection = new WeakMap<PageDocument, () => void>()
   const layoutSettings = () => layoutSettingsFor(settings, typeface, viewSize())
   const margins = (section: Section) => marginsFor(settings, section, menusUp)
   const bytesOf = ({ chapters }: Section) =>
@@ -86,7 +87,7 @@ export async function openReader(
     textColor: () => settings.colorTheme.foreground,
     onOpened(pane) {
       for (const page of pane.documents) {
-        listenToChapter(page, pageListener)
+        reportSelection.set(page, listenToChapter(page, pageListener))
         gestures.listen(page.doc)
         drawMarks(book, page, marks)
       }
@@ -141,7 +142,10 @@ export async function openReader(
     current: () => current,
     isAtEnd: (pane) => !pane.canTurn(1) && !neighbours.exists(1),
     first: firstPlace,
-    onReport: updateRibbon,
+    onReport() {
+      updateRibbon()
+      for (const pane of panes.all()) for (const page of pane.documents) reportSelection.get(page)?.()
+    },
     onNewPage: (chapter) =>
       hint.show(readingOrder[chapter]!.properties?.orientation ?? metadata.presentation.orientation),
   })

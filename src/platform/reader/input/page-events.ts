@@ -18,10 +18,14 @@ export type PageListener = {
   ) => void
 }
 
-/** Returns the box around some rectangles of a document, in the view's coordinates. Fixed pages are scaled. */
+/**
+ * Returns the box around some rectangles of a document, in the view's coordinates, or undefined when none is visible.
+ * Fixed pages are scaled.
+ */
 function boxOf({ doc }: PageDocument, rects: DOMRect[], view: DOMRect): Box | undefined {
   const frame = doc.defaultView?.frameElement as HTMLElement | null | undefined
-  if (!frame) return
+  // The chapters before and after this one are laid out, but hidden
+  if (!frame?.checkVisibility({ visibilityProperty: true })) return
   const { left, top, width } = frame.getBoundingClientRect()
   const scale = width / frame.offsetWidth || 1
   // A range can continue on other pages
@@ -46,8 +50,11 @@ function boxOf({ doc }: PageDocument, rects: DOMRect[], view: DOMRect): Box | un
   }
 }
 
-/** Reports taps, links and selections in a chapter's document. */
-export function listenToChapter(page: PageDocument, listener: PageListener): void {
+/**
+ * Reports taps, links and selections in a chapter's document. Returns a function that reports the selection again, for
+ * when the text has moved.
+ */
+export function listenToChapter(page: PageDocument, listener: PageListener): () => void {
   const { doc } = page
   const selectionOf = () => {
     const selection = doc.getSelection()
@@ -65,14 +72,14 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
   let wasSelected = false
   const report = () => {
     const range = selectionOf()
-    if (!range) {
+    const box = range && boxOf(page, [...range.getClientRects()], listener.viewRect())
+    if (!box) {
       if (reported) listener.select(null)
       reported = false
       return
     }
-    const box = boxOf(page, [...range.getClientRects()], listener.viewRect())
     const [from, to] = charactersIn(range)
-    if (!box || to <= from) return
+    if (to <= from) return
     reported = true
     listener.select({ ...box, page, from, to, text: quote(page.text, from, to) })
   }
@@ -135,4 +142,7 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
     event.clipboardData?.setData('text/plain', copied.replaceAll('\u00AD', ''))
     event.preventDefault()
   })
+  return () => {
+    if (!pointerDown) report()
+  }
 }
