@@ -10,6 +10,7 @@ import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { locatorAtFraction } from '#app/lib/publication/projection.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
+import { HARDCOVER_OFFLINE_TEXT, hardcoverErrorText } from '#app/services/hardcover/client.ts'
 import { existingLink } from '#app/services/hardcover/matcher.ts'
 import {
   describeRemote,
@@ -62,7 +63,8 @@ export async function pushCurrentProgress(bookUuid: string): Promise<void> {
 async function fetchRemotePlace(bookUuid: string): Promise<RemotePlace | null> {
   const book = await trackable(bookUuid)
   const link = book && (await existingLink(book.keys))
-  if (!link || !canSyncNow((await getPreferences()).network).allowed) return null
+  if (!link) return null
+  if (!canSyncNow((await getPreferences()).network).allowed) throw new Error(HARDCOVER_OFFLINE_TEXT)
   const token = await readingAccountTokens.getAccessToken(book.account.uuid)
   const bookId = Number(link.providerBookId)
   const { entry } = await findUserBook(token, bookId)
@@ -75,10 +77,14 @@ async function fetchRemotePlace(bookUuid: string): Promise<RemotePlace | null> {
 
 /** Offers to move to the position on Hardcover. Nothing changes unless the user agrees. */
 export async function getProgressFromHardcover(bookUuid: string, dispatch: AppDispatch): Promise<void> {
-  const place = await fetchRemotePlace(bookUuid).catch((error: unknown) => {
+  let place: RemotePlace | null
+  try {
+    place = await fetchRemotePlace(bookUuid)
+  } catch (error) {
     logger.warn('[reading-accounts] read progress failed', { error: syncErrorMessage(error) })
-    return null
-  })
+    await showAlert("Couldn't Get Progress", hardcoverErrorText(error))
+    return
+  }
   if (!place) {
     await showAlert(
       'No progress on Hardcover',
@@ -89,12 +95,14 @@ export async function getProgressFromHardcover(bookUuid: string, dispatch: AppDi
   const book = await getBook(bookUuid)
   const format = (['audiobook', 'readaloud'] as const).find((each) => book?.[each]) ?? 'ebook'
   const next = book && locatorAtFraction(book, format, place.progression)
-  if (!next) return
-  const confirmed = await showConfirmation(
-    'Progress on Hardcover',
-    `Hardcover has you at ${describeRemote(place.progression, place.read)}.`,
-    'Go There',
-  )
+  const title = 'Progress on Hardcover'
+  const message = `Hardcover has you at ${describeRemote(place.progression, place.read)}.`
+  // The place can't be found before the book's chapters are known
+  if (!next) {
+    await showAlert(title, `${message} Open the book once, then you can go there.`)
+    return
+  }
+  const confirmed = await showConfirmation(title, message, 'Go There')
   if (!confirmed) return
   await logFailure("taking Hardcover's place", async () => {
     const previous = await currentLocator(bookUuid)

@@ -10,7 +10,7 @@ import { SignInRequiredError } from './tokens.ts'
 export const HARDCOVER_SIGN_IN_TEXT = 'Sign in to Hardcover again.'
 const HARDCOVER_BUSY_TEXT = 'Hardcover is busy right now, try again in a minute.'
 const HARDCOVER_TIMEOUT_TEXT = 'Hardcover took too long to answer. Try again.'
-const HARDCOVER_OFFLINE_TEXT = 'Could not reach Hardcover. Check the connection and try again.'
+export const HARDCOVER_OFFLINE_TEXT = 'Could not reach Hardcover. Check the connection and try again.'
 const HARDCOVER_FAILED_TEXT = 'Hardcover could not answer that.'
 export const HARDCOVER_NO_MATCH_TEXT = 'No match on Hardcover.'
 
