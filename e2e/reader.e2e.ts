@@ -465,10 +465,12 @@ test('the page goes along with the focus, a selection, and what is brought into 
   const { locator } = await next('onSelection')
   expect(locator.text.highlight).toMatch(/lines[^]*lines/)
   // Its menu would stay in front of the other page's text
+  await page.emulateMedia({ reducedMotion: 'no-preference' })
   await turn()
   expect(await next('onSelection')).toEqual({ cleared: true })
   await turn('backward')
   expect(await next('onSelection')).toMatchObject({ locator })
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   await page.mouse.click(200, 300)
 
   // A picture that loads late doesn't push words off the page

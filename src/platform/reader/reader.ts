@@ -65,6 +65,11 @@ export async function openReader(
 
   // ---- panes
   const reportSelection = new WeakMap<PageDocument, () => void>()
+  /** Reports where the selected text is now, or that it isn't visible, unless the page is still moving. */
+  function reportSelections() {
+    if (turner.offset()) return
+    for (const pane of panes.all()) for (const page of pane.documents) reportSelection.get(page)?.()
+  }
   const layoutSettings = () => layoutSettingsFor(settings, typeface, viewSize())
   const margins = (section: Section) => marginsFor(settings, section, menusUp)
   const bytesOf = ({ chapters }: Section) =>
@@ -121,6 +126,7 @@ export async function openReader(
       return true
     },
     onRest() {
+      reportSelections()
       neighbours.closeOthers()
       neighbours.openBothSoon()
     },
@@ -144,7 +150,7 @@ export async function openReader(
     first: firstPlace,
     onReport() {
       updateRibbon()
-      for (const pane of panes.all()) for (const page of pane.documents) reportSelection.get(page)?.()
+      reportSelections()
     },
     onNewPage: (chapter) =>
       hint.show(readingOrder[chapter]!.properties?.orientation ?? metadata.presentation.orientation),
