@@ -266,7 +266,20 @@ describe('indexing', () => {
     expect(await add(elsewhere)).toBe(catalog.serverUuid)
     expect((await getServer(catalog.serverUuid)).baseUrl).toBe(`${elsewhere}/opds`)
     expect(await add(peer.url)).toBe(catalog.serverUuid)
+    // The other catalog gives its book the number of one here
     const other = await startOpds(['Fir'])
+    const { uuid } = await db
+      .selectFrom('book')
+      .select('uuid')
+      .where('serverUuid', '=', catalog.serverUuid)
+      .where('title', '=', 'Elm')
+      .executeTakeFirstOrThrow()
+    await db.updateTable('book').set({ opdsEntryId: 'urn:book:Fir' }).where('uuid', '=', uuid).execute()
+    await db
+      .updateTable('ebook')
+      .set({ sourceUrl: `${peer.url}/get/Fir` })
+      .where('bookUuid', '=', uuid)
+      .execute()
     const second = await add(other.url)
     expect(second).not.toBe(catalog.serverUuid)
     await other.stop()

@@ -13,38 +13,51 @@ function pathOf(url: string | null | undefined): string | null {
   return address && address.pathname + address.search
 }
 
-/** Returns the path of each file of the catalog's newest books, after the book's id. */
-async function readNewestFiles(catalogUrl: string, basicAuth?: Credentials): Promise<string[]> {
+type CatalogFile = { id: string; title: string; path: string | null }
+
+/** Returns the files of the catalog's newest books. */
+async function readNewestFiles(catalogUrl: string, basicAuth?: Credentials): Promise<CatalogFile[]> {
   const { deltaUrl, fullUrl } = await discoverOpdsFeeds(catalogUrl, basicAuth)
   const url = deltaUrl ?? fullUrl
   if (!url) return []
-  const page = await fetchOpdsFeed({ url, catalogUrl, basicAuth: loginFor(url, catalogUrl, basicAuth) })
+  const page = await fetchOpdsFeed({
+    url,
+    catalogUrl,
+    namedBy: catalogUrl,
+    basicAuth: loginFor(url, catalogUrl, basicAuth),
+  })
   const books = page.kind === 'acquisition' ? indexableBooks(page.entries) : []
-  return books.flatMap(({ remoteId, formats }) =>
-    formats.map(({ sourceUrl }) => `${remoteId} ${pathOf(sourceUrl)}`),
+  return books.flatMap(({ remoteId: id, title, formats }) =>
+    formats.map(({ sourceUrl }) => ({ id, title, path: pathOf(sourceUrl) })),
   )
 }
 
 /**
  * Returns a function that tells whether a server is the catalog at this address, under another host name. Catalogs have
- * no id of their own, but two that have the same book at the same path can replace each other.
+ * no id of their own, but two that have the same book at the same path can replace each other. The title counts too, as
+ * many catalogs only number their books.
  */
 export function sameCatalogTest(catalogUrl: string, basicAuth?: Credentials) {
-  const readFiles = once(() => readNewestFiles(catalogUrl, basicAuth).catch((): string[] => []))
+  const readFiles = once(() => readNewestFiles(catalogUrl, basicAuth).catch((): CatalogFile[] => []))
   return async ({ uuid, baseUrl }: Server): Promise<boolean> => {
     if (pathOf(baseUrl) !== pathOf(catalogUrl)) return false
     const files = await readFiles()
-    const ids = files.map((file) => file.slice(0, file.lastIndexOf(' ')))
     const known = await db
       .selectFrom('book')
       .leftJoin('ebook', 'ebook.bookUuid', 'book.uuid')
       .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
-      .select(['opdsEntryId', 'ebook.sourceUrl as ebook', 'audiobook.sourceUrl as audiobook'])
+      .select(['opdsEntryId', 'title', 'ebook.sourceUrl as ebook', 'audiobook.sourceUrl as audiobook'])
       .where('serverUuid', '=', uuid)
-      .where('opdsEntryId', 'in', valueList(ids))
+      .where('opdsEntryId', 'in', valueList(files.map(({ id }) => id)))
       .execute()
-    return known.some(({ opdsEntryId, ebook, audiobook }) =>
-      [ebook, audiobook].some((url) => url && files.includes(`${opdsEntryId} ${pathOf(url)}`)),
+    return known.some((book) =>
+      files.some(
+        ({ id, title, path }) =>
+          path !== null &&
+          id === book.opdsEntryId &&
+          title === book.title &&
+          [book.ebook, book.audiobook].some((url) => pathOf(url) === path),
+      ),
     )
   }
 }

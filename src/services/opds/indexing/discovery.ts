@@ -29,7 +29,9 @@ export async function discoverOpdsFeeds(
   rootUrl: string,
   basicAuth?: Credentials,
 ): Promise<OpdsFeedDiscovery> {
-  const open = (url: string) => fetchOpdsFeed({ url, basicAuth: loginFor(url, rootUrl, basicAuth) })
+  // The catalog may not be among the user's servers yet
+  const open = (url: string) =>
+    fetchOpdsFeed({ url, namedBy: rootUrl, basicAuth: loginFor(url, rootUrl, basicAuth) })
   const root = await open(rootUrl)
   if (root.crawlableHref || root.kind === 'acquisition') {
     const url = root.crawlableHref ?? rootUrl
