@@ -82,10 +82,15 @@ export async function openPeopleTest(): Promise<(a: string | null, b: string | n
   }
 }
 
-/** Under this name, highlights that wait to be sent aren't deleted with their server. */
+/**
+ * Under this name, two things aren't deleted with their server: highlights that wait to be sent, and which of its files
+ * were downloaded. Without the latter, places and highlights in these books could no longer be exchanged with it.
+ */
 const removed = (serverUuid: string) => `removed ${serverUuid}`
-const renameInHighlights = (from: string, to: string): Promise<void> =>
+const renameInOrbitRows = (from: string, to: string): Promise<void> =>
   withoutForeignKeys(async (transaction) => {
+    await sql`update or ignore bookorbit_state set server_uuid = ${to}
+      where server_uuid = ${from} and kind like 'download-file:%'`.execute(transaction)
     await transaction
       .updateTable('bookorbitAnnotation')
       .set({ serverUuid: to })
@@ -128,7 +133,7 @@ export async function noteFormerServer(
   const former = { ...identity, namespace: namespace ?? null }
   await changePreference('formerServers', (known) => ({ ...known, [formerUuid]: former }))
   if (formerUuid !== serverUuid) await renameServer(serverUuid, formerUuid)
-  await renameInHighlights(serverUuid, removed(formerUuid))
+  await renameInOrbitRows(serverUuid, removed(formerUuid))
 }
 
 /** Gives a server what it had before it was removed: the books that left with it, their matches, its follow. */
@@ -143,7 +148,7 @@ export async function adoptFormerServer(serverUuid: string): Promise<void> {
       (server.section ?? null) === identity.section
     if (!isIt) continue
     if (uuid !== serverUuid) await renameServer(uuid, serverUuid)
-    await renameInHighlights(removed(uuid), serverUuid)
+    await renameInOrbitRows(removed(uuid), serverUuid)
     await changePreference('formerServers', (known) => omit(known, [uuid]))
   }
 }
