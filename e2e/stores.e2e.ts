@@ -3,7 +3,7 @@ import { afterAll, test } from 'vitest'
 import { file, redirect, startTestServer, type TestRequest } from '../test/servers/base.ts'
 import { bookFile } from '../test/servers/opds.ts'
 import { webViewWindow } from '../test/web-view.ts'
-import { seen, startApp } from './app.ts'
+import { button, seen, startApp } from './app.ts'
 
 const html = (body: string, headers = {}) => ({
   headers: { 'content-type': 'text/html', ...headers },
@@ -70,6 +70,11 @@ test('signs in to Curios, adds the books owned there, and signs out', async () =
   await seen(page, 'Add All to Library').click(slowly)
   await seen(page, /Nothing new to add/).waitFor()
   await seen(page, 'OK').click()
-  await seen(page, 'Sign Out of Curios').click()
+  // The book's page replaces the store's
+  await button(page, 'Owned').click()
+  await page.waitForURL('**/book/*')
+  await button(page, 'Start Reading').click(slowly)
+  await page.goto(`${host.origin}/curios`)
+  await seen(page, 'Sign Out of Curios').click(slowly)
   await page.getByTestId('curios-sign-in').waitFor(slowly)
 })

@@ -6,13 +6,13 @@ import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { isWebPageType } from '#app/services/stores/download-import.ts'
-import type { ImportSource } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { downloadExtension, isCuriosDownload } from './addresses.ts'
 import { type CuriosAsset, type CuriosBook, type CuriosWebClient, failureKind } from './client.ts'
 
 type Outcome = 'added' | 'alreadyInLibrary' | 'noFile' | 'failed'
-export type CuriosSyncReport = Record<Outcome, CuriosBook[]>
+/** `bookUuid` is that of an added book in the library. */
+export type CuriosSyncReport = Record<Outcome, (CuriosBook & { bookUuid?: string })[]>
 
 const IMPORTED_KEY = 'curios.imported'
 const AUDIO_EXTENSIONS = ['mp3', 'm4b', 'm4a']
@@ -69,20 +69,18 @@ async function downloadAll(assets: CuriosAsset[]): Promise<string[]> {
   return uris
 }
 
-type Importing = { dispatch: AppDispatch; source: ImportSource }
-
-async function importText(asset: CuriosAsset, name: string, { dispatch, source }: Importing) {
+async function importText(asset: CuriosAsset, name: string, dispatch: AppDispatch) {
   const url = await downloadCuriosAsset(asset)
   if (!url) return undefined
   const { importEbook } = await import('#app/features/import/import-ebook.ts')
-  return importEbook({ url, name: `${name}.epub`, source }, dispatch)
+  return importEbook({ url, name: `${name}.epub`, source: 'store' }, dispatch)
 }
 
-async function importAudio(assets: CuriosAsset[], title: string, { dispatch, source }: Importing) {
+async function importAudio(assets: CuriosAsset[], title: string, dispatch: AppDispatch) {
   const urls = await downloadAll(assets)
   if (!urls.length) return undefined
   const { importAudiobook } = await import('#app/features/import/import-audiobook.ts')
-  return importAudiobook({ mode: 'files', urls, title, source }, dispatch)
+  return importAudiobook({ mode: 'files', urls, title, source: 'store' }, dispatch)
 }
 
 /**
@@ -92,20 +90,21 @@ async function importAudio(assets: CuriosAsset[], title: string, { dispatch, sou
 async function addBook(
   client: CuriosWebClient,
   { id, title }: CuriosBook,
-  importing: Importing,
-): Promise<Outcome> {
+  dispatch: AppDispatch,
+): Promise<{ outcome: Outcome; bookUuid?: string }> {
   const assets = await client.bookAssets(id)
   const epub = assets.find((asset) => assetKind(asset) === 'epub')
   const audio = assets
     .filter((asset) => assetKind(asset) === 'audio')
     .toSorted((a, b) => a.sortOrder - b.sortOrder)
-  if (!epub && !audio.length) return 'noFile'
+  if (!epub && !audio.length) return { outcome: 'noFile' }
   const added = [
-    ...(epub ? [await importText(epub, title, importing)] : []),
-    ...(audio.length ? [await importAudio(audio, title, importing)] : []),
+    ...(epub ? [await importText(epub, title, dispatch)] : []),
+    ...(audio.length ? [await importAudio(audio, title, dispatch)] : []),
   ]
   if (added.every(Boolean)) await markCuriosIdImported(id)
-  return added.some(Boolean) ? 'added' : 'failed'
+  const bookUuid = added.find(Boolean)
+  return { outcome: bookUuid ? 'added' : 'failed', bookUuid }
 }
 
 /**
@@ -121,14 +120,14 @@ export async function syncCuriosLibrary(
   const report: CuriosSyncReport = { added: [], alreadyInLibrary: [], noFile: [], failed: [] }
   const [owned, imported] = await Promise.all([client.ownedBooks(), loadImportedCuriosIds()])
   const wanted = owned.filter(({ id }) => onlyIds?.has(id) ?? true)
-  const source = wanted.length > 1 ? 'store' : 'explicit'
   for (const book of wanted) {
     try {
-      const outcome =
-        !onlyIds && imported.has(book.id)
-          ? 'alreadyInLibrary'
-          : await addBook(client, book, { dispatch, source })
-      report[outcome].push(book)
+      if (!onlyIds && imported.has(book.id)) {
+        report.alreadyInLibrary.push(book)
+        continue
+      }
+      const { outcome, bookUuid } = await addBook(client, book, dispatch)
+      report[outcome].push({ ...book, bookUuid })
     } catch (error) {
       if (failureKind(error) === 'auth') throw error
       report.failed.push(book)
