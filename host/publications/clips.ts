@@ -77,10 +77,7 @@ export function clipsOf(publication: Publication) {
     const { fragments = [], position, totalProgression } = locator.locations ?? {}
     const time = fragments.find((fragment) => fragment.startsWith('t='))
     // A place in a recording that this book doesn't have is that of another copy: there, only its share of the book counts
-    const heard =
-      time || byAudio.has(locator.href)
-        ? spokenAt(locator.href, parseFloat(time?.slice(2) ?? '0') || 0)
-        : undefined
+    const heard = spokenAt(locator.href, parseFloat(time?.slice(2) ?? '0') || 0)
     if (heard) return heard
 
     let chapter = chapterOf(locator.href, position)
