@@ -54,6 +54,8 @@ let serverPage = ''
 async function openBook(title: string) {
   await open('home')
   await page.getByRole('searchbox').and(inFront).fill(title)
+  // Until then, a shelf shows the book too, which the result replaces
+  await seen(page, '1 result').waitFor()
   await page.locator(`[aria-label^="${title}"]`).and(inFront).first().click()
   await page.waitForURL('**/book/*')
 }
@@ -147,7 +149,10 @@ test('a stream that drops says so, and goes on from the same second when the ser
   await openBook('The Storm')
   await press('Start Listening')
   await soon(position).toBeGreaterThan(0)
+  // The player asks for the first byte to find out why the stream ended. The browser has that byte in its cache
+  const asked = page.waitForResponse((answer) => answer.request().headers().range === 'bytes=0-0')
   await peer.stop()
+  expect((await asked).status()).toBe(502)
   await seen(page, /connection to the server was lost/).waitFor({ timeout: 30_000 })
   const stoppedAt = await position()
   await peer.start()

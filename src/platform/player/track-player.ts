@@ -346,7 +346,9 @@ class TrackPlayer {
     const [{ element, uri }] = this.decks!
     const error = element.error?.code
     const at = this.currentPlace()
-    const answer = await fetch(addressOf(uri), { headers: { range: 'bytes=0-0' } }).catch(() => null)
+    // The browser's cache would answer for a server that is gone
+    const asked: RequestInit = { headers: { range: 'bytes=0-0' }, cache: 'no-store' }
+    const answer = await fetch(addressOf(uri), asked).catch(() => null)
     void answer?.body?.cancel()
     if (command !== this.command) return
     const reason = reasonOf(answer?.status, error)
