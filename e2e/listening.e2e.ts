@@ -170,7 +170,7 @@ test(
 )
 
 test('an ebook is read while another book plays, then linked with it', { timeout: 120_000 }, async () => {
-  const { page } = await startApp()
+  const { page, host } = await startApp()
   const pageNumber = async () => Number(/\d+/.exec(await seen(page, /^Page \d+ of \d+$/).innerText()))
   const twentyMinutes = Buffer.from(mp3(Array.from({ length: 33_334 }, () => 32)))
   await importBook(page, { name: 'Voice.mp3', buffer: twentyMinutes })
@@ -186,6 +186,7 @@ test('an ebook is read while another book plays, then linked with it', { timeout
   await soon(() => inPlayer(page)).toBe(false)
 
   await importBook(page, await epubFile(novel()))
+  const bookPage = page.url()
   await button(page, 'Start Reading').click()
   await soon(pageNumber).toBe(1)
   await page.getByRole('button', { name: 'Next page' }).waitFor({ state: 'attached' })
@@ -214,6 +215,18 @@ test('an ebook is read while another book plays, then linked with it', { timeout
   // The second half of the text corresponds to the second half of the audio
   await page.mouse.dblclick(195, 300)
   await button(page, /, 1[01]:\d\d \/ 20:00$/).waitFor()
+
+  // The next start opens the text that was being read, though the player has loaded the audiobook
+  await page.goto(bookPage)
+  await button(page, 'Read').click()
+  await button(page, 'Table of contents').waitFor()
+  await host.end('SIGKILL')
+  await page.close()
+  const { page: again } = await startApp({ data: host.data })
+  await button(again, 'Table of contents').waitFor()
+  await readerText(again).getByRole('heading', { name: 'Chapter 3' }).waitFor()
+  await button(again, 'Back').click()
+  await again.getByRole('region', { name: 'Mini player' }).waitFor()
 })
 
 const sentenceSeconds = 6

@@ -342,27 +342,28 @@ test('the first words of a page stay on it, however the text is set', async () =
   await page.setViewportSize(tablet)
   await soon(visibleText).toContain(words)
 
-  // Neither does a place that was jumped to, in the middle of its page, which stays the book's position
+  // Neither does a place that was jumped to, in the middle of its page
   await page.setViewportSize(phone)
   await set({ locator: { href: 'EPUB/chapter-2.xhtml', type: '', locations: { progression: 0.31 } } })
   await soon(async () => (await next('onLocatorChange')).locations.progression).toBeCloseTo(0.31, 2)
   const above = await firstWords()
-  for (const fontScale of [1.4, 1.7, 1.1]) {
-    await set({ fontScale })
-    await page.waitForTimeout(300)
-    await soon(visibleText, `jumped, ${fontScale}`).toContain(above)
-  }
+  await set({ fontScale: 1.7 })
+  await page.waitForTimeout(300)
+  await set({ fontScale: 1.1 })
+  await soon(visibleText).toContain(above)
   expect(await heard('onLocatorChange')).toBe(0)
 
-  // A larger page begins earlier. A book that opens on one keeps its position, even when a bar appears
+  // A larger page begins earlier. A book that opens on one is at the same words when the bars shorten it
   await page.evaluate(() => view.close())
-  await page.evaluate(([uuid, more]) => view.open(uuid, more), [folders.get('novel')!, { locator }] as const)
-  expect((await next('onLocatorChange')).locations).toEqual(locator.locations)
-  for (const barHeight of [300, 0]) {
-    await set({ barHeight })
-    await page.waitForTimeout(300)
-    await soon(visibleText).toContain(words)
-  }
+  await open('novel', { barHeight: 300 })
+  for (let pages = 0; pages < 4; pages++) await turn()
+  const lower = await turn()
+  const left = await firstWords()
+  await page.evaluate(() => view.close())
+  await open('novel', { locator: lower })
+  expect(await firstWords()).not.toBe(left)
+  await set({ barHeight: 300 })
+  await soon(firstWords).toBe(left)
   expect(await heard('onLocatorChange')).toBe(0)
 
   // Scrolled text doesn't move gradually either

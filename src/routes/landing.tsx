@@ -64,7 +64,10 @@ export function RootIndex() {
   const { patchNotesVisible } = useDididevIdozur()
   const preferences = useGetGlobalPreferencesQuery()
   const books = useListRecentlyEngagedBooksQuery(undefined)
-  const playing = useAppSelector((state) => state.bookshelf.currentlyPlayingBookUuid)
+  // At every start the player loads its last book again, paused, though the user may have read since
+  const playing = useAppSelector(({ bookshelf }) =>
+    bookshelf.isPlaying ? bookshelf.currentlyPlayingBookUuid : null,
+  )
   const playingFormat = useAppSelector((state) => state.bookshelf.currentlyPlayingFormat)
   const [updatePreference] = useUpdateGlobalPreferenceMutation()
   const land = useLandingMove()

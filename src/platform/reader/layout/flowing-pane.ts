@@ -30,11 +30,12 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   let page = 0
   /** By how many pages the text is shifted while a finger or an animation moves it. */
   let offset = 0
-  /** The page's first character, once it has been looked up. It stays on the page whenever the layout changes. */
-  let firstCharacter: number | undefined
   /** The character with which `goTo` was called, until a page is turned. It can be below the start of the page. */
   let requested: number | undefined
-  /** The character that is reported for the page: the requested one, or else the first. */
+  /**
+   * The character that is reported for the page, once it has been looked up: the requested one, or else the first. It
+   * stays on the page whenever the layout changes, so that the book opens on the page where it was left.
+   */
   let reported: number | undefined
   /** Where `relayout` has scrolled the text, to distinguish the browser's event from the user's scrolling. */
   let scrolledTo: number | undefined
@@ -54,9 +55,9 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   }
   function pageStart(): number {
     if (reported !== undefined) return reported
-    firstCharacter = findFirstCharacter()
-    const isBelowStart = requested !== undefined && requested > firstCharacter && isShown(requested)
-    return (reported = isBelowStart ? requested! : firstCharacter)
+    const first = findFirstCharacter()
+    const isBelowStart = requested !== undefined && requested > first && isShown(requested)
+    return (reported = isBelowStart ? requested! : first)
   }
 
   const pageOf = ({ middle }: { middle: number }) => Math.floor(middle / size())
@@ -65,13 +66,13 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   const lastPage = () => (knownLastPage ??= pageOf({ middle: strip.lastMiddle() }))
   function showPage(next: number) {
     page = next
-    firstCharacter = requested = reported = undefined
+    requested = reported = undefined
     strip.moveTo(start())
   }
   function goTo(character: number): void {
     if (character === Infinity) return scrolled ? strip.moveTo(strip.end()) : showPage(lastPage())
     showNoteAround(text.rangeOf(character, character + 1).startContainer)
-    knownLastPage = firstCharacter = reported = scrolledTo = undefined
+    knownLastPage = reported = scrolledTo = undefined
     // The chapter's first character is shown with everything above it
     const extent = character ? strip.extentFrom(character) : { from: 0, middle: 0 }
     strip.bringIntoBox(character)
@@ -84,13 +85,10 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
       requested = character
     }
   }
-  /** The character that must stay on the page. While the view is hidden, only the requested one is known. */
-  const keptCharacter = () => firstCharacter ?? reported
-  /** Shows the page with the kept character after the layout has changed. */
-  function stay() {
-    const before = [firstCharacter, reported] as const
-    goTo(keptCharacter()!)
-    if (before[0] !== undefined) [firstCharacter, reported] = before
+  /** Shows the page with this character after the layout has changed. */
+  function stayAt(character: number) {
+    goTo(character)
+    reported = character
     scrolledTo = strip.start()
   }
   const canTurn = (step: 1 | -1) =>
@@ -98,7 +96,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
 
   // ---- what moves the text without a turn
   const onTextMoved = () => {
-    firstCharacter = reported = scrolledTo = undefined
+    reported = scrolledTo = undefined
     onMoved(pane)
   }
   /** While another screen covers the view, it has no position, and the browser forgets how far it was scrolled. */
@@ -132,8 +130,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   const sizeObserver = new ResizeObserver(() => {
     knownLastPage = undefined
     isHidden = !container.clientWidth
-    const kept = keptCharacter()
-    if (kept !== undefined && !scrolled && !offset && !isHidden && !isShown(kept)) stay()
+    if (reported !== undefined && !scrolled && !offset && !isHidden && !isShown(reported)) stayAt(reported)
   })
   sizeObserver.observe(doc.body)
 
@@ -159,9 +156,9 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
             strip.moveTo((page + share) * size())
           },
     relayout(layoutSettings) {
-      pageStart()
+      const character = pageStart()
       layout.update(layoutSettings)
-      stay()
+      stayAt(character)
     },
     close() {
       clearTimeout(scrollTimer)
