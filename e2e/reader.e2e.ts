@@ -325,8 +325,7 @@ test('keys, wheel, fingers and the edges of the page turn it, the way that the b
 
 test('the first words of a page stay on it, however the text is set', async () => {
   await open('novel')
-  for (let pages = 0; pages < 3; pages++) await turn()
-  const locator = await turn()
+  for (let pages = 0; pages < 4; pages++) await turn()
   const words = await firstWords()
   expect(words.length).toBeGreaterThan(10)
   for (const change of [
