@@ -1,12 +1,12 @@
 import { createAction } from '@reduxjs/toolkit'
 import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
+import type { Locator, TimedLocator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 
 /** Actions that belong to no slice. Times are milliseconds since 1970. */
 
 type OfBook = { bookUuid: string }
-type Moved = OfBook & { locator: Locator; timestamp: number }
+type Moved = OfBook & TimedLocator
 type Voice = { engine: string; voiceId: string }
 
 // Files that arrive

@@ -1,4 +1,4 @@
-import type { Locator } from '#app/lib/publication/locator.ts'
+import type { Locator, TimedLocator } from '#app/lib/publication/locator.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 
 /**
@@ -58,8 +58,8 @@ export const readHighlights = async (id: number) =>
 export const readBookPreferences = async (id: number) =>
   (await read<Record<string, unknown>>(`preferences.${id}`)) ?? {}
 
-export async function readLocator(id: number): Promise<{ timestamp: number; locator: Locator } | undefined> {
-  const stored = await read<{ timestamp: number; locator: Locator } | Locator>(`books.${id}.locator`)
+export async function readLocator(id: number): Promise<TimedLocator | undefined> {
+  const stored = await read<TimedLocator | Locator>(`books.${id}.locator`)
   if (!stored || 'timestamp' in stored) return stored
   // The oldest positions have no time. With this one, any position on a server is newer
   return { locator: stored, timestamp: new Date().setFullYear(2020) }

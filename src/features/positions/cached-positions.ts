@@ -28,7 +28,7 @@ import {
   getIsPlaying,
   getListeningBookUuid,
 } from '#app/features/playback/selectors.ts'
-import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
+import { type Locator, parseLocator, type TimedLocator } from '#app/lib/publication/locator.ts'
 import { playbackEnded } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -44,11 +44,7 @@ const LIST_DELAY_MS = 500
 type Shown = Pick<BookRow, 'position' | 'entryPosition'>
 
 /** Changes the place in the cached `getBook` result before it is stored, as for the sentence that is being heard. */
-export function patchCachedPosition(
-  dispatch: AppDispatch,
-  bookUuid: string,
-  place: { locator: Locator; timestamp: number },
-): void {
+export function patchCachedPosition(dispatch: AppDispatch, bookUuid: string, place: TimedLocator): void {
   dispatch(
     bookRecordEndpoints.util.updateQueryData('getBook', { uuid: bookUuid }, (book) => {
       if (book?.position) Object.assign(book.position, place)

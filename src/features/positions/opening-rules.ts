@@ -1,7 +1,7 @@
 import { isBackwardRegression, parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
+import type { Locator, TimedLocator } from '#app/lib/publication/locator.ts'
 import { locatorKey } from './echo-filter.ts'
 import { isAtEnd } from './place-rules.ts'
 
@@ -53,7 +53,7 @@ export function screenOpeningReport(
  * there.
  */
 export const placeToShow = (
-  { locator, timestamp }: { locator: Locator; timestamp: number },
+  { locator, timestamp }: TimedLocator,
   openedAt: number,
   pages: readonly Locator[] | null | undefined,
 ): Locator | null => (isAtEnd(locator) && timestamp < openedAt ? (pages?.[0] ?? null) : locator)

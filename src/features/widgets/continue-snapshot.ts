@@ -2,7 +2,14 @@ import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { isBookCompleted } from '#app/database/shelves/completion.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
-import { isFinished, isStarted, lastReadFirst, placeOf, progressOf, type ShownBook } from './book-progress.ts'
+import {
+  isFinished,
+  isStarted,
+  lastReadFirst,
+  placeOf,
+  progressOf,
+  type ProgressBook,
+} from './book-progress.ts'
 
 /* The books that can be resumed from outside of the app, by widgets and quick actions. */
 
@@ -20,27 +27,27 @@ export type ContinueSnapshot = { updatedAt: number; listen: ContinueItem[]; read
 
 const itemLimit = 10
 
-const heldBy = (entry: ShownBook, holder: EntrySource | null, format: BookFormat): Target => ({
+const heldBy = (entry: ProgressBook, holder: EntrySource | null, format: BookFormat): Target => ({
   uuid: holder?.bookUuid ?? entry.uuid,
   format,
 })
 /** Returns the copy to listen to. */
-function listenTarget(entry: ShownBook): Target | null {
+function listenTarget(entry: ProgressBook): Target | null {
   const { hasReadaloud, hasAudio, readaloudHolder, audioHolder } = entryFormats(entry)
   if (hasReadaloud) return heldBy(entry, readaloudHolder, 'readaloud')
   return hasAudio ? heldBy(entry, audioHolder, 'audiobook') : null
 }
 /** Returns the copy to read. */
-function readTarget(entry: ShownBook): Target | null {
+function readTarget(entry: ProgressBook): Target | null {
   const { hasReadaloud, hasEbook, readaloudHolder, ebookHolder } = entryFormats(entry)
   if (hasReadaloud) return heldBy(entry, readaloudHolder, 'readaloud')
   return hasEbook ? heldBy(entry, ebookHolder, 'ebook') : null
 }
 
 /** A book that was read to its end is included until it is marked as completed. */
-export function buildContinueSnapshot(progressBooks: readonly ShownBook[]): ContinueSnapshot {
+export function buildContinueSnapshot(progressBooks: readonly ProgressBook[]): ContinueSnapshot {
   const books = lastReadFirst(progressBooks.filter((book) => isStarted(book) && !isBookCompleted(book)))
-  const itemsWith = (targetOf: (book: ShownBook) => Target | null) =>
+  const itemsWith = (targetOf: (book: ProgressBook) => Target | null) =>
     books
       .flatMap((book): ContinueItem[] => {
         const target = targetOf(book)
@@ -69,7 +76,7 @@ export const continueSnapshotSignature = ({ listen, read }: ContinueSnapshot): s
 
 export type ContinueResumeTarget = Target & { surface: 'read' | 'listen' }
 /** Returns the book that was read last. If it is finished there is nothing to resume, even if other books aren't. */
-export function getContinueResumeTarget(progressBooks: readonly ShownBook[]): ContinueResumeTarget | null {
+export function getContinueResumeTarget(progressBooks: readonly ProgressBook[]): ContinueResumeTarget | null {
   const [last] = lastReadFirst(progressBooks.filter(isStarted))
   if (!last || isFinished(last)) return null
   const read = readTarget(last)

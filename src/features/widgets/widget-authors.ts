@@ -1,5 +1,5 @@
 import type { SessionAuthor } from '#app/database/shelves/reading-sessions.ts'
-import { lastReadFirst, placeOf, type ShownBook } from './book-progress.ts'
+import { lastReadFirst, placeOf, type ProgressBook } from './book-progress.ts'
 import { booksInProgress, type Durations, toListBook, type WidgetListBook } from './widget-books.ts'
 
 export type SessionAuthors = { mostRead: readonly SessionAuthor[]; recent: readonly SessionAuthor[] }
@@ -9,10 +9,10 @@ export type WidgetAuthors = { mostRead: WidgetAuthor[]; recent: WidgetAuthor[] }
 
 const authorLimit = 6
 
-const hasAuthor = (book: ShownBook, author: string) => book.authors.some(({ name }) => name === author)
+const hasAuthor = (book: ProgressBook, author: string) => book.authors.some(({ name }) => name === author)
 
 /** Returns the authors of the latest sessions and of the books that were opened since, the last read first. */
-function recentAuthors({ mostRead, recent }: SessionAuthors, books: readonly ShownBook[]): Author[] {
+function recentAuthors({ mostRead, recent }: SessionAuthors, books: readonly ProgressBook[]): Author[] {
   const authors = new Map<string, Author>(recent.map((author) => [author.name, author]))
   for (const book of books) {
     const readAt = placeOf(book)?.timestamp
@@ -34,7 +34,7 @@ export function buildWidgetAuthors({
   durations,
 }: {
   sessionAuthors: SessionAuthors
-  progressBooks: readonly ShownBook[]
+  progressBooks: readonly ProgressBook[]
   durations: Durations
 }): WidgetAuthors {
   const reading = booksInProgress(progressBooks)

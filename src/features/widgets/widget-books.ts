@@ -1,5 +1,12 @@
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
-import { isFinished, isStarted, lastReadFirst, placeOf, progressOf, type ShownBook } from './book-progress.ts'
+import {
+  isFinished,
+  isStarted,
+  lastReadFirst,
+  placeOf,
+  progressOf,
+  type ProgressBook,
+} from './book-progress.ts'
 
 /** The seconds of audio, by book uuid. */
 export type Durations = Readonly<Record<string, number>>
@@ -25,15 +32,15 @@ export type WidgetContinueItem = WidgetListBook & {
 }
 
 /** Returns the books in progress, the last read first. */
-export const booksInProgress = (books: readonly ShownBook[]): ShownBook[] =>
+export const booksInProgress = (books: readonly ProgressBook[]): ProgressBook[] =>
   lastReadFirst(books.filter((book) => isStarted(book) && !isFinished(book)))
 
-function remainingSecondsOf(book: ShownBook, durations: Durations): number | null {
+function remainingSecondsOf(book: ProgressBook, durations: Durations): number | null {
   const length = durations[book.uuid] ?? book.audiobook?.durationSeconds ?? 0
   return length > 0 ? Math.max(0, Math.round((1 - (progressOf(book) ?? 0)) * length)) : null
 }
 
-export function toListBook(book: ShownBook, durations: Durations): WidgetListBook {
+export function toListBook(book: ProgressBook, durations: Durations): WidgetListBook {
   const { hasBothCovers, hasEbook } = entryFormats(book)
   return {
     uuid: book.uuid,
@@ -46,7 +53,7 @@ export function toListBook(book: ShownBook, durations: Durations): WidgetListBoo
 }
 
 export function toContinueItem(
-  book: ShownBook,
+  book: ProgressBook,
   durations: Durations,
   currentSessionUuid: string | null,
 ): WidgetContinueItem {

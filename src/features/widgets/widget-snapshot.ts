@@ -1,6 +1,6 @@
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
 import type { Highlight } from '#app/features/reader/contents/annotations.ts'
-import { lastReadFirst, type ShownBook } from './book-progress.ts'
+import { lastReadFirst, type ProgressBook } from './book-progress.ts'
 import { shownProgress } from './continue-snapshot.ts'
 import {
   buildWidgetAuthors,
@@ -41,8 +41,8 @@ export type WidgetSnapshot = {
   authors: WidgetAuthors
 }
 export type WidgetSnapshotInput = {
-  progressBooks: readonly ShownBook[]
-  lists: readonly List<ShownBook>[]
+  progressBooks: readonly ProgressBook[]
+  lists: readonly List<ProgressBook>[]
   sessions: readonly ReadingSessionRow[]
   /** Newest first. */
   highlights: readonly Pick<Highlight, 'uuid' | 'bookUuid' | 'locator' | 'createdAt'>[]
@@ -72,7 +72,7 @@ export function buildWidgetSnapshot({
   now = Date.now(),
 }: WidgetSnapshotInput): WidgetSnapshot {
   const reading = booksInProgress(progressBooks)
-  const listBooks = (books: readonly ShownBook[]) =>
+  const listBooks = (books: readonly ProgressBook[]) =>
     books.slice(0, WIDGET_BOOK_LIMIT).map((book) => toListBook(book, durations))
   const titles = new Map(progressBooks.map(({ uuid, title }) => [uuid, title]))
   return {

@@ -17,6 +17,9 @@ export type Locator = {
   text?: { before?: string; highlight?: string; after?: string }
 }
 
+/** Where a book was left, and when, in milliseconds. */
+export type TimedLocator = { locator: Locator; timestamp: number }
+
 /** Sorts locators by their place in the book. Those without a place come first. */
 export function compareLocators(a: Locator, b: Locator): number {
   const [first, second] = [a.locations?.totalProgression, b.locations?.totalProgression]

@@ -1,4 +1,4 @@
-import type { Locator } from '#app/lib/publication/locator.ts'
+import type { TimedLocator } from '#app/lib/publication/locator.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { serverApiCache } from './api-cache.ts'
 import type { StorytellerBook } from './book-record.ts'
@@ -116,10 +116,10 @@ export const serverApi = serverApiCache.injectEndpoints({
       query: ({ serverUuid, order }) => ({ serverUuid, url: '/jobs', method: 'PATCH', body: { order } }),
     }),
 
-    getPosition: build.query<{ locator: Locator; timestamp: number }, OfBook>({
+    getPosition: build.query<TimedLocator, OfBook>({
       query: ({ serverUuid, bookUuid }) => ({ serverUuid, url: `${bookPath(bookUuid)}/positions` }),
     }),
-    updatePosition: build.mutation<unknown, OfBook & { locator: Locator; timestamp: number }>({
+    updatePosition: build.mutation<unknown, OfBook & TimedLocator>({
       query: ({ serverUuid, bookUuid, ...body }) => ({
         serverUuid,
         url: `${bookPath(bookUuid)}/positions`,

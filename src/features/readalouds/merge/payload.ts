@@ -1,12 +1,10 @@
 import { clamp } from 'es-toolkit/math'
 import type { BookRow } from '#app/database/books/book-query.ts'
 import { extractPath } from '#app/lib/publication/hrefs.ts'
-import { parseFragmentsTime } from '#app/lib/publication/locator-fractions.ts'
-import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
+import { getTotalDuration, parseFragmentsTime } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator, TimedLocator } from '#app/lib/publication/locator.ts'
 import { parseTimeFragmentOrNull } from '#app/lib/publication/time-fragments.ts'
 
-type Place = { locator: Locator; timestamp: number }
 type Tracks = NonNullable<Parameters<typeof getTotalDuration>[0]>
 
 const oncePerUuid = <Item extends { uuid: string }>(items: readonly Item[]): Item[] => [
@@ -59,10 +57,10 @@ function getAudioGlobalSeconds({ href, locations }: Locator, tracks: Tracks): nu
 
 /** Returns one position for both formats: the locator in the text, with the time in the audio as a fragment. */
 export function buildMergedPosition(
-  text: Place | null,
-  audio: Place | null,
+  text: TimedLocator | null,
+  audio: TimedLocator | null,
   tracks: Tracks = [],
-): Place | null {
+): TimedLocator | null {
   if (!text || !audio) return text ?? audio
   const timestamp = Math.max(text.timestamp, audio.timestamp)
   const seconds = getAudioGlobalSeconds(audio.locator, tracks)
