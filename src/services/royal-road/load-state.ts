@@ -1,0 +1,43 @@
+import { contentFile, readStateFile } from '#app/features/serials/epub-folder.ts'
+import { isRecord } from '#app/lib/is-record.ts'
+import { files } from '#app/platform/storage/files.ts'
+
+/* A file in the book's folder says which chapters are loaded. The others are placeholders. */
+
+const STATE_FILE = 'lectern-royal-road.json'
+/**
+ * How long a loaded chapter is used. The site doesn't say when an author has rewritten a chapter, so it is then read
+ * again when the user gets near it.
+ */
+const READ_AGAIN_MS = 86_400_000
+
+export type LoadState = {
+  /** When each chapter was last loaded, by its id. */
+  times: Map<string, number>
+  /** Whether the texts have the same length as when the book's pages were last counted. */
+  isCounted: boolean
+}
+export async function readLoadState(bookUuid: string): Promise<LoadState> {
+  const { loaded, loadedAt, isCounted } = (await readStateFile(bookUuid, STATE_FILE)) ?? {}
+  const times = isRecord(loadedAt) ? loadedAt : {}
+  const ids = Array.isArray(loaded) ? loaded.filter((id) => typeof id === 'string') : []
+  return { times: new Map(ids.map((id) => [id, Number(times[id]) || 0])), isCounted: isCounted === true }
+}
+export const readLoadTimes = async (bookUuid: string) => (await readLoadState(bookUuid)).times
+export const writeLoadState = (bookUuid: string, { times, isCounted }: LoadState) =>
+  files.writeText(
+    contentFile(bookUuid, STATE_FILE),
+    JSON.stringify({ loaded: [...times.keys()], loadedAt: Object.fromEntries(times), isCounted }),
+  )
+export async function noteLoaded(
+  bookUuid: string,
+  chapterId: string,
+  { hasNewText = false } = {},
+): Promise<void> {
+  const { times, isCounted } = await readLoadState(bookUuid)
+  times.set(chapterId, Date.now())
+  await writeLoadState(bookUuid, { times, isCounted: isCounted && !hasNewText })
+}
+/** Returns the chapters that need not be read again. */
+export const currentIds = (times: ReadonlyMap<string, number>): Set<string> =>
+  new Set([...times].flatMap(([id, at]) => (at + READ_AGAIN_MS > Date.now() ? id : [])))
