@@ -18,7 +18,7 @@ import type { PageDocument, Pane } from './layout/pane.ts'
 import { createPanes } from './layout/panes.ts'
 import { isLandscape, layoutSettingsFor, marginsFor, type ReaderSettings } from './layout/reader-settings.ts'
 import { fadeLines } from './layout/scroller.ts'
-import { type Section, sectionsOf } from './layout/sections.ts'
+import { type Section, sectionPlan } from './layout/sections.ts'
 import { chapterOf, charactersOf, fitToBook, locatorAt } from './locating.ts'
 import { drawMarks, type Marks } from './marks.ts'
 import { pageActions } from './page-actions.ts'
@@ -56,10 +56,12 @@ export async function openReader(
   stage.style.cssText = 'position:absolute;inset:0;overflow:hidden'
   const viewSize = () => ({ width: root.clientWidth, height: root.clientHeight })
   const coverFirst = await beginsWithCover(book.manifest, loader)
-  let landscape = isLandscape(viewSize())
-  const planSections = () =>
-    sectionsOf(readingOrder, { presentation: metadata.presentation, direction, landscape, coverFirst })
-  let sections = planSections()
+  const sections = sectionPlan(readingOrder, {
+    presentation: metadata.presentation,
+    direction,
+    landscape: isLandscape(viewSize()),
+    coverFirst,
+  })
   let current: Pane | undefined
   let closed = false
 
@@ -106,7 +108,7 @@ export async function openReader(
   }
   const neighbours = createNeighbours({
     panes,
-    sections: () => sections,
+    sections: sections.all,
     current: () => current,
     bytesOf,
     isBetweenPages: () => turner.offset() !== 0,
@@ -174,15 +176,9 @@ export async function openReader(
     reporter.reportSoon()
     neighbours.openBothSoon()
   }
-  const sectionWith = (chapter: number) => sections.find(({ chapters }) => chapters.includes(chapter))
-  const firstChapter = () =>
-    Math.max(
-      0,
-      readingOrder.findIndex(({ properties }) => properties?.linear !== false),
-    )
   async function goToLocator(locator: Locator) {
-    const chapter = chapterOf(book, locator) ?? firstChapter()
-    const section = sectionWith(chapter)
+    const chapter = chapterOf(book, locator) ?? sections.firstChapter
+    const section = sections.with(chapter)
     if (section) await goTo(section, chapter, (page) => charactersOf(locator, page.doc, page.text)[0])
   }
 
@@ -254,12 +250,10 @@ export async function openReader(
     if (size.width === knownSize.width && size.height === knownSize.height) return
     knownSize = size
     if (!size.width || !size.height) return
-    if (isLandscape(size) !== landscape && sections.some(({ fixed }) => fixed)) {
-      landscape = isLandscape(size)
-      const chapter = current?.documents[0]?.chapter ?? firstChapter()
+    if (sections.rotate(isLandscape(size))) {
+      const chapter = current?.documents[0]?.chapter ?? sections.firstChapter
       const character = reporter.reportedCharacter() ?? 0
-      sections = planSections()
-      void goTo(sectionWith(chapter)!, chapter, () => character)
+      void goTo(sections.with(chapter)!, chapter, () => character)
     } else {
       relayout()
       reporter.reportSoon()
@@ -280,7 +274,7 @@ export async function openReader(
   root.addEventListener('click', onMarginClick)
   sizeObserver.observe(root)
   if (firstPlace) await goToLocator(firstPlace)
-  else await goTo(sectionWith(firstChapter())!, firstChapter(), () => 0)
+  else await goTo(sections.with(sections.firstChapter)!, sections.firstChapter, () => 0)
 
   return {
     /** Goes to the position, unless it is on the page. */
@@ -293,7 +287,7 @@ export async function openReader(
     async reload(href: string, newFiles: readonly string[]) {
       files.add(newFiles)
       const chapter = readingOrder.findIndex((link) => link.href === href)
-      const section = sectionWith(chapter)
+      const section = sections.with(chapter)
       // Published since the book was opened
       if (!section) return
       const page = current?.documents[0]

@@ -55,6 +55,29 @@ export function sectionsOf(
   return sections
 }
 
+/** The sections of an open book. They change when its fixed pages are shown side by side, or no longer. */
+export function sectionPlan(readingOrder: Chapter[], spreads: Spreads) {
+  let { landscape } = spreads
+  let sections = sectionsOf(readingOrder, spreads)
+  return {
+    all: () => sections,
+    /** Returns the section that contains this chapter. */
+    with: (chapter: number) => sections.find(({ chapters }) => chapters.includes(chapter)),
+    /** The first chapter that paging doesn't skip. */
+    firstChapter: Math.max(
+      0,
+      readingOrder.findIndex(({ properties }) => properties?.linear !== false),
+    ),
+    /** Adapts the sections to the view's orientation. Returns whether they changed. */
+    rotate(toLandscape: boolean): boolean {
+      if (toLandscape === landscape || !sections.some(({ fixed }) => fixed)) return false
+      landscape = toLandscape
+      sections = sectionsOf(readingOrder, { ...spreads, landscape })
+      return true
+    },
+  }
+}
+
 /** Returns the index of the next section in that direction that paging doesn't skip. */
 export function nextSection(sections: Section[], from: number, step: 1 | -1): number | undefined {
   for (let at = from + step; sections[at]; at += step) if (sections[at]!.linear) return at
