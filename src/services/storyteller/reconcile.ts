@@ -1,4 +1,4 @@
-import { chunk } from 'es-toolkit/array'
+import { chunk, partition } from 'es-toolkit/array'
 import { sql } from 'kysely'
 import { getCoverUrl, KEPT_COVER_SIZES } from '#app/core/cover-addresses.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -148,7 +148,7 @@ async function prefetchCovers({ uuid, baseUrl }: Server, records: readonly Story
         .filter((format) => record[format] || record.readaloud)
         .map((format) => getCoverUrl(baseUrl, record.uuid, KEPT_COVER_SIZES[format])),
     )
-    // Stops when the server has been removed meanwhile
+    // Without one, the server was removed after this had begun
     const token = await readServerToken(uuid)
     if (!token) return
     await prefetch(addresses, { Authorization: `Bearer ${token}` })
@@ -175,6 +175,20 @@ async function selectGoneBooks(
   return [...gone, ...unkeyed.map(({ uuid }) => uuid)]
 }
 
+/** Writes the changed books, and those that an earlier version imported without some details. */
+async function writeBooks(
+  serverUuid: string,
+  records: readonly StorytellerBook[],
+  { added, updated }: Record<'added' | 'updated', ReadonlySet<string>>,
+): Promise<{ written: StorytellerBook[]; statusesOf: string[] }> {
+  const [changed, unchanged] = partition(records, ({ uuid }) => added.has(uuid) || updated.has(uuid))
+  const backfill = await selectBackfill(serverUuid, unchanged)
+  logger.debug(`Inserting ${added.size} books newly added to server`)
+  logger.debug(`Updating ${updated.size} books updated on the server`)
+  const written = [...changed, ...backfill]
+  return { written, statusesOf: await upsertServerBooks(written, serverUuid) }
+}
+
 /**
  * Stores what differs from the previous list, or everything without one. Returns the cache tags of the changes, and the
  * books whose status has changed.
@@ -194,16 +208,7 @@ async function applyBookList(
   const removes = mayRemoveBooks(server.uuid, held.size, list.length)
   const gone = removes ? await selectGoneBooks(server.uuid, missing, held, stored) : []
   const deleted = await removeBooks(server, gone)
-
-  const isChanged = ({ uuid }: StorytellerBook) => added.has(uuid) || updated.has(uuid)
-  const backfill = await selectBackfill(
-    server.uuid,
-    records.filter((record) => !isChanged(record)),
-  )
-  logger.debug(`Inserting ${added.size} books newly added to server`)
-  logger.debug(`Updating ${updated.size} books updated on the server`)
-  const written = [...records.filter(isChanged), ...backfill]
-  const statusesOf = await upsertServerBooks(written, server.uuid)
+  const { written, statusesOf } = await writeBooks(server.uuid, records, { added, updated })
 
   const changed = written.length > 0 || gone.length > 0
   if (changed && removes) await trimDeletedServerBooks(records, server.uuid)
