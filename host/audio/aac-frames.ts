@@ -53,7 +53,7 @@ export async function readAac({ size, read }: RangeReader): Promise<Sound | null
       here += frame?.length ?? 1
     }
     if (lengths.length > maxFrames(size)) return null
-    // The file has become shorter meanwhile
+    // The file became shorter while it was read
     if (!here) break
     at += here
   }

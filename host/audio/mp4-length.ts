@@ -1,8 +1,8 @@
 import type { RangeReader } from './range-reader.ts'
 
 /**
- * Reads the top-level boxes of an MP4 file. `declared` is where the last one ends by its own length. Null for other
- * files.
+ * Adds up the top-level boxes of an MP4 file. `declared` is the length that the file should have, or null when they
+ * don't tell. `dataStart` is where the sound begins.
  */
 export async function measureMp4({ size, read }: RangeReader) {
   let dataStart: number | undefined

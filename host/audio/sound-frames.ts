@@ -1,4 +1,4 @@
-/** The frames of an audio file, from which follows which byte belongs to which moment. */
+/** The frames of an audio file. They tell at which byte each moment of the sound begins. */
 export type SoundFrames = {
   samplesPerSecond: number
   channels: number

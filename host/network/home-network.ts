@@ -76,7 +76,10 @@ async function allowedAddresses(hostname: string, port: number): Promise<Address
   })
 }
 
-/** Returns whether the user typed exactly this address, which the document at `namedBy` names. */
+/**
+ * Returns whether this is exactly the address that the user typed for a server. While a server is being added, it isn't
+ * stored yet, and `namedBy` is its address.
+ */
 export const isTypedAddress = (url: string, namedBy: string | undefined): boolean =>
   [namedBy, ...(ownServers() ?? [])].some(
     (typed) => typed && withoutTrailingSlashes(typed) === withoutTrailingSlashes(url),

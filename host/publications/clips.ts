@@ -76,13 +76,13 @@ export function clipsOf(publication: Publication) {
   function sentenceAt(locator: Locator): Narrated | undefined {
     const { fragments = [], position, totalProgression } = locator.locations ?? {}
     const time = fragments.find((fragment) => fragment.startsWith('t='))
-    // A place in a recording that this book doesn't have is that of another copy: there, only its share of the book counts
     const heard = spokenAt(locator.href, parseFloat(time?.slice(2) ?? '0') || 0)
     if (heard) return heard
 
     let chapter = chapterOf(locator.href, position)
     let place = locator
     if (chapter === undefined) {
+      // The place is in another copy's recording or text, so only its share of the book counts
       if (totalProgression === undefined) return
       const found = places.atShare(totalProgression)
       chapter = found.chapter

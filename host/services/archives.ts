@@ -45,7 +45,7 @@ export async function createArchive(folder: string, archive: string): Promise<vo
       zip.addFile(path, relative(source, path).split(sep).join('/'), { compress: !isPacked.test(path) })
   zip.end()
   await placeWhole(pathToReplace(archive), (at) => {
-    // Only this event reports a file that was deleted meanwhile
+    // Only this event reports a file that was deleted before its turn
     zip.on('error', (error) => zip.outputStream.emit('error', error))
     return pipeline(zip.outputStream, createWriteStream(at))
   })

@@ -24,8 +24,8 @@ export async function adoptFiles(files: { uri: string; path: string }[]): Promis
 }
 
 /*
- * These two do little, and at once: behind the files that arrive meanwhile, each step on a thread of the pool would wait
- * for a tenth of a second.
+ * These two do little, and synchronously: while files arrive, the pool's threads are busy, and each asynchronous step
+ * would wait for a tenth of a second.
  */
 
 /** A new book's folder, and a marker file with this text, which is deleted when the import has ended. */

@@ -1,4 +1,4 @@
-/** Runs one operation at a time. Calls that come meanwhile get the result of the running one. */
+/** Runs one operation at a time. A call during a run starts none, and gets the result of that run. */
 export function createSingleFlight<T>() {
   let running: Promise<T> | undefined
   return {

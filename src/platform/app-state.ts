@@ -31,7 +31,7 @@ export function followVisibility() {
   // A visible page that closes sends no other event
   window.addEventListener('pagehide', () => setAppState('background'))
   update()
-  // Another device may have continued the book meanwhile. The player stops first
+  // While this one slept, another device may have continued the book. The player stops first
   onWake(() =>
     setTimeout(() => {
       if (state !== 'active') return

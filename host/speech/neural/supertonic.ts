@@ -41,8 +41,8 @@ const ENGLISH =
 const LONG_ENOUGH = 40
 
 /**
- * The model's mark for a text: the one language of the book that is written in its letters. Else the model finds it out
- * ("na"): books name wrong languages, or several, and quote others.
+ * Returns the language in which the model reads a text: the book's own, if the text is written in its letters. Books
+ * name wrong languages, or several, and quote others, so in case of doubt the model recognises the language ("na").
  */
 function languageMark(text: string, stated: BookLanguage): string {
   const half = count(text, /\p{L}/gu) / 2
@@ -56,7 +56,10 @@ function languageMark(text: string, stated: BookLanguage): string {
   return only === null || (only === 'en' && half * 2 > LONG_ENOUGH && !ENGLISH.test(text)) ? 'na' : only
 }
 
-/** Both tables of a voice style begin with how many voices they hold. The engine's process would end over a wrong file. */
+/**
+ * Throws unless the files of the voices have the right form: a wrong one would crash the engine's process. A voice
+ * style consists of two tables, which both begin with the number of voices.
+ */
 export async function checkSupertonic(folder: string, voiceCount: number): Promise<void> {
   const [styles, settings, numbers] = await Promise.all(
     [FILES.voiceStyle, FILES.ttsJson, FILES.unicodeIndexer].map((name) => readFile(join(folder, name))),

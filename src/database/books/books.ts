@@ -127,7 +127,7 @@ export async function updateBook(bookUuid: string, values: TableRowChange<'book'
   await db.updateTable('book').set(values).where('uuid', '=', bookUuid).execute()
 }
 
-/** Stores the authors that a source names. Does nothing for a book that was deleted meanwhile. */
+/** Stores the authors that a source names. Does nothing for a book that has been deleted. */
 async function setBookCreatorsByNames(
   bookUuid: string,
   names: readonly string[],

@@ -61,7 +61,7 @@ type Entry<Result> = { tables: string[]; result: Result }
 class ReadCache<Result> {
   private entries = new Map<string, Entry<Result>>()
   private inFlight = new Map<string, Entry<Promise<Result>>>()
-  /** By table, a number that each write increases: a result that was read meanwhile is returned, but not cached. */
+  /** By table, a number that each write increases: a result that was read during one is returned, but not cached. */
   private generations = new Map<string, number>()
   private writtenInTransaction = new Set<string>()
 

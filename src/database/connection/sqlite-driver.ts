@@ -76,7 +76,7 @@ class SqliteConnection {
   private database: NativeDatabase
   private readOnly: boolean
   private held: Statement[] = []
-  /** The options of the connection; statements sent meanwhile run after them. */
+  /** Resolves once the connection's options are set. Statements that are sent earlier wait for that. */
   readonly ready: Promise<unknown>
 
   constructor(database: NativeDatabase, { readOnly = false } = {}) {

@@ -47,7 +47,7 @@ function announce(rows: PositionRow[], isFromElsewhere = false): void {
 export const announcePlaces = async (bookUuids: readonly string[]): Promise<void> =>
   announce(await getPositionsForBooks(bookUuids))
 
-/** Reads again if a place was written meanwhile, which the first result may lack. */
+/** Reads again if a place was written during the first read, whose result may lack it. */
 export async function readWithPlaces<Result>(read: () => Promise<Result>): Promise<Result> {
   const before = announced
   const result = await read()
@@ -111,7 +111,7 @@ export async function upsertBookPosition(
   if (!quiet) announce([written])
 }
 
-/** A place at the book's start, until it is read. Does nothing when the book has one: one written meanwhile wins. */
+/** A place at the book's start, until it is read. Does nothing when the book has a place already. */
 export async function insertFirstPosition(bookUuid: string, place: Locator): Promise<void> {
   const row = { uuid: randomUUID(), bookUuid, locator: JSON.stringify(place), timestamp: Date.now() }
   announce(

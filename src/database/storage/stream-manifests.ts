@@ -1,7 +1,7 @@
 import { db } from '#app/database/handles.ts'
 import type { AudiobookManifest, PublicationManifest } from '#app/lib/publication/manifests.ts'
 
-/** Stores the manifest for streaming an audiobook. One that was downloaded meanwhile keeps its own. */
+/** Stores the manifest for streaming an audiobook. A downloaded one keeps its own. */
 export const storeStreamManifest = (bookUuid: string, manifest: AudiobookManifest) =>
   db
     .updateTable('audiobook')

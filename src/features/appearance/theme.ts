@@ -77,7 +77,7 @@ const coloring = ['dynamicColor', 'accentColor', 'lightTheme', 'darkTheme'] as c
 export function startAppearanceListeners(): void {
   startAppListening({ actionCreator: migrationsComplete, effect: applyThemeFromPreferences })
 
-  // The user may have chosen another wallpaper meanwhile
+  // The user may have chosen another wallpaper while the app was in the background
   onAppState(async (state) => {
     if (state !== 'active' || !isDynamicColorAvailable()) return
     const preferences = await getPreferences().catch(() => null)

@@ -29,7 +29,7 @@ import {
 const DEEP_VIEW_STALL_MS = 90_000
 const PROGRESS_WRITE_INTERVAL_MS = 300
 
-/** `status` is null when the book was deleted meanwhile. */
+/** `status` is null when the book was deleted during the run. */
 type DeepViewRunResult =
   | { ok: true; status: DeepViewStatusRow | null }
   | { ok: false; cancelled: boolean; error: string }

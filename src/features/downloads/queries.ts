@@ -132,7 +132,7 @@ export const queueInPlaceOfCopy = (
 export const queueMissingDownload = (target: DownloadTarget): Promise<boolean> =>
   transition(target, ['NONE', 'ERROR'], 'QUEUED', sql`, download_origin = 'auto'`)
 
-/** Returns the number of the attempt, or null when the row has been removed or finished meanwhile. */
+/** Returns the number of the attempt, or null when the row has been removed or finished. */
 export function recordDownloadFailure(
   { bookUuid, format }: DownloadTarget,
   kind: DownloadFailureKind,

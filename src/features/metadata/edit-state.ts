@@ -23,7 +23,7 @@ export type Edit = {
   fillingFrom?: string
   saving?: boolean
 }
-/** Changes the edit, unless it was reloaded meanwhile. */
+/** Changes the edit, unless it has been loaded again. */
 export type UpdateEdit = (change: Partial<Edit> | ((current: Edit) => Partial<Edit>)) => void
 
 export const newEdit = (loadKey: string): Edit => ({

@@ -244,7 +244,7 @@ async function narrateChapters(
   logger.info(`[tts][stream] readaloud for ${bookUuid}: ${done.length} chapters`)
 }
 
-/** Deletes the copy of the ebook when no chapter was recorded, or the recording has been deleted meanwhile. */
+/** Deletes the copy of the ebook when there is no recording: no chapter was finished, or the user deleted it. */
 async function discardCopiedText(bookUuid: string): Promise<void> {
   if (!(await getReadaloudByBookUuid(bookUuid))) await deleteLocalBookFiles(bookUuid, 'readaloud')
 }

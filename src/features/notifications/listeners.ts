@@ -30,7 +30,7 @@ async function updateLinks(dispatch: AppDispatch): Promise<void> {
 
 async function announceNewBooks(serverUuid: string, dispatch: AppDispatch): Promise<void> {
   const isFollowing = (await getPreferences()).notifications.anyNewBook || (await hasAnyNewBookSubscription())
-  // Otherwise all books that arrive meanwhile would be announced once this changes, here or on another device
+  // Otherwise all books that arrive until notices are switched on, here or on another device, would be announced then
   if (!isFollowing || !(await hasNotificationPermission())) return seedBaseline(serverUuid)
   // Links distinguish a new book from another copy of a book that the user has
   await updateLinks(dispatch)

@@ -95,7 +95,7 @@ async function evaluate(serverUuid: string): Promise<void> {
   }
 
   const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates))
-  // If another call has claimed a key meanwhile, that call announces the book
+  // If another call has claimed a key first, that call announces the book
   const claimed = await claimAll()
   const books = selectMatchingBooks(entries, { anyNewBook, serverFormat, subscribedAuthors }).filter(
     ({ bookKey }) => claimed.has(bookKey),

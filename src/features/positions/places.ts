@@ -120,7 +120,7 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
   await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
 }
 
-/** Stores a more exact locator of the same place, with its old time, because nothing was read meanwhile. */
+/** Stores a more exact locator of the same place, with its old time, because nothing was read since. */
 export async function confirmPlace(store: Store, { bookUuid, locator, at }: Place): Promise<void> {
   await refinePlace(bookUuid, locator, at)
   await reconcileStatusWithUsage(store.dispatch, bookUuid, parseTotalProgression(locator), locator)

@@ -55,7 +55,7 @@ import { finishReadBook, reconcileStatusWithUsage } from './usage-status.ts'
 
 /* Stores each place that the reader view reports or the user picks, and moves the book's own audio there. */
 
-/** For so long after a book has opened, the reader view may report places that it only shows on its way. */
+/** While a book opens, the reader view may report places that it shows only on its way to the stored one. */
 const OPEN_WINDOW_MS = 15_000
 const CLIP_REGRESSION_TOLERANCE = 0.001
 /** In seconds. Seeks into the sentence, not to the end of the one before. */

@@ -200,7 +200,7 @@ export function startFollowWriteListeners(): void {
         if (linkedReadalong.locator && !bookshelf.isPlaying) store.dispatch(linkedReadalongSentenceCleared())
         await written
       } else if (linkedReadalongStopped.match(action)) {
-        // Cleared before the write ends, because a new session may begin meanwhile
+        // Cleared before the write ends, because a new session may begin during it
         const written = writeHeard(store, 'stop')
         Object.assign(memory, { heard: null, writtenKey: null })
         await written

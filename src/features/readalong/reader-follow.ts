@@ -61,7 +61,7 @@ const isOtherPlaceChosen = isAnyOf(
 /**
  * Returns the second at which a sentence that the listener chose is spoken. Recognises audio for it if necessary; when
  * that takes long, `playNear` is called first. Returns null when the sentence isn't found, or another position was
- * chosen meanwhile.
+ * chosen first.
  */
 export async function findChosen(
   store: Store & Pick<ListenerApi, 'take' | 'pause' | 'signal'>,
@@ -106,7 +106,7 @@ async function findTurned(
   await store.delay(TURN_SETTLE_MS)
   // A search ends the one before
   if (isStartPrepared() || getIsPlaying(store.getState())) return null
-  // A seek in the player meanwhile is newer than the page
+  // A seek in the player during the search is newer than the page
   const found = await Promise.race([otherChoice.then(() => null), find(SEARCH_MS)])
   return getIsPlaying(store.getState()) ? null : found
 }

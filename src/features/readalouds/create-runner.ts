@@ -46,7 +46,7 @@ const POLLED_STATES = SERVER_STATES.difference(new Set(['uploaded']))
 
 /** Everything that must survive a restart is in the job rows. */
 const runner: {
-  /** The jobs that are being processed. `again` is true when another pass was requested meanwhile. */
+  /** The jobs that are being processed. `again` is true when another pass was requested during this one. */
   running: Map<string, { again: boolean }>
   uploads: Map<string, AbortController>
   timer?: { id: ReturnType<typeof setTimeout>; deadline: number }

@@ -52,7 +52,7 @@ export async function keepPlaceInChapter(
     .updateTable('position')
     .set({ ...(locator && { locator }), ...(settledLocator && { settledLocator }) })
     .where('bookUuid', '=', bookUuid)
-    // A page turned meanwhile is newer
+    // A page that was turned since the row was read is newer
     .where('timestamp', '=', row.timestamp)
     .execute()
   await announcePlaces([bookUuid])

@@ -220,7 +220,7 @@ async function ensureFormats(handle: Handle, books: Written[]): Promise<void> {
   )
 }
 
-/** Writes one batch. Returns false when the server was deleted meanwhile. */
+/** Writes one batch. Returns false when the server has been deleted. */
 const writeBatch = (serverUuid: string, created: Written[], updated: Written[]): Promise<boolean> =>
   db.transaction().execute(async (transaction) => {
     if (!(await parentExists(transaction, { table: 'server', uuid: serverUuid }))) {

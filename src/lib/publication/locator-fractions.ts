@@ -149,6 +149,7 @@ export function getLocatorTotalProgression(
   const found = findTrack(locator.href, readingOrder)
   return found && clamp((found.start + Math.min(time, found.track.duration ?? 0)) / total, 0, 1)
 }
+/** The same, but null too when a damaged locator's fraction isn't a number. */
 export function locatorFraction(
   locator: Locator | null | undefined,
   readingOrder?: ReadingOrder,

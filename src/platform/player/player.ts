@@ -73,7 +73,7 @@ const operation =
     return await run(...given)
   }
 
-/** Stores the tracks, unless others were loaded meanwhile. */
+/** Stores the tracks, unless others have been loaded. */
 async function keepTracks(tracks: PlayerTrack[]) {
   if (tracks.length && trackPlayer.tracks === tracks) await host.keepTracks(tracks)
 }

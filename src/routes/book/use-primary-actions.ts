@@ -60,7 +60,7 @@ export function usePrimaryActions(
     if (plan.open === 'now') open(mode)
     if (!plan.fetch) return
     void startDownload({ bookUuid: plan.fetch.holderUuid, format: plan.fetch.format }).then((accepted) => {
-      // The user may have chosen the book's file meanwhile, and pressed again
+      // During the request, the user may have chosen the book's file and pressed again
       if (!accepted && pending.current === asked) pending.current = null
     })
   }

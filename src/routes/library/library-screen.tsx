@@ -90,7 +90,7 @@ export function LibraryScreen() {
   const library = useLibraryFilters()
   const { bookIndex, setQuery } = library
   const typed = useHomeSearchInput()
-  // The first letters aren't delayed: the library tab would load and show every book meanwhile
+  // The first letters aren't delayed, because the library tab would first load and show every book
   const search = useHomeSearch() || typed
   // On focus too, because several tabs can show this screen, and the store has one query for all of them
   useFocusEffect(useCallback(() => void setQuery(search), [search, setQuery]))

@@ -17,7 +17,7 @@ export async function readOrbitCache(serverUuid: string, bookId: number, kind: s
   return row?.wrapped[0] ?? null
 }
 
-/** Stores nothing when the server was deleted meanwhile. */
+/** Stores nothing when the server has been deleted. */
 export async function writeOrbitCache(
   serverUuid: string,
   bookId: number,

@@ -19,7 +19,7 @@ export type OpdsDownload = {
   format: 'ebook' | 'audiobook'
 }
 
-/** The address in the feed that the user sees. An index run may replace the one in the row meanwhile. */
+/** The address in the feed that the user sees. Until the download begins, an index run may replace the row's. */
 const opdsAcquisitionUrls = new Map<string, string>()
 /** Returns the address once. */
 export function getOpdsAcquisitionUrl(target: DownloadTarget): string | null {

@@ -39,7 +39,7 @@ export const readAudiobookRow = (bookUuid: string) =>
     .where('bookUuid', '=', bookUuid)
     .executeTakeFirst()
 
-/** Replaces only the manifest that was read, because a download that has finished meanwhile has stored its own. */
+/** Replaces only the manifest that was read, because a download that has finished since has stored its own. */
 async function updateRow(
   bookUuid: string,
   read: AudiobookManifest | null | undefined,

@@ -110,7 +110,7 @@ export async function syncPlexLibrary(
   let held = await readHeld()
   if (stamp && (await isUnchanged(library, stamp, held.size))) return { synced: 0, changed: false }
 
-  // From before the listing, so that an album that is edited meanwhile is read again next time
+  // From before the listing, so that an album that is edited during it is read again next time
   const newStamp = Math.floor(Date.now() / 1000) - 1
   const { items: albums, isWhole } = await listAll(library, 'album')
   logger.warn(`[Plex Sync] total albums found: ${albums.length}`)

@@ -17,7 +17,7 @@ export function useStorytellerSignIn({ stayOnScreen = false } = {}) {
   const navigation = useNavigation()
   return async (serverUrl: string, serverUuid?: string, name?: string): Promise<boolean> => {
     const signedIn = await signInToStoryteller({ serverUrl, serverUuid, name }, dispatch)
-    // The user may have gone elsewhere meanwhile
+    // The user may have left the page during the sign-in
     if (signedIn && !stayOnScreen && navigation.isFocused()) {
       logger.info(`LoginButton: Navigating to /${tab}/servers`)
       router.dismissTo(`/${tab}/servers`)

@@ -115,7 +115,7 @@ async function send(
       else refused.add(versionOf(row))
       return logFailure(error)
     }
-    // Unless the user has changed it again meanwhile
+    // Unless the user has changed it again since it was sent
     await db
       .updateTable('bookToStatus')
       .set({ dirty: 'false' })

@@ -8,7 +8,7 @@ let newest: FocusHolder | undefined
 function restoreFocus(place: FocusHolder) {
   const front = dialogInFront()
   const { activeElement, body } = document
-  // The user has focused something else meanwhile
+  // The user has focused something else
   if (!front && activeElement !== body) return
   for (let at: FocusHolder | undefined = place; at; at = at.below) {
     if (at.element === body || !at.element?.isConnected || (front && !front.contains(at.element))) continue

@@ -31,7 +31,7 @@ type Options<File> = {
   onFileDone?: (file: File) => Promise<unknown>
   /** Called when the server lacks a file. Without this function, that ends the download. */
   onFileGone?: (file: File, error: unknown) => Promise<unknown>
-  /** Called at the end of the list, to add episodes that were requested meanwhile. Files already listed are skipped. */
+  /** Called at the end of the list, to add episodes that were requested since. Files already listed are skipped. */
   more?: () => Promise<readonly File[]>
 }
 

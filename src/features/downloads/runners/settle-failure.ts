@@ -69,7 +69,7 @@ async function withSignInStatus({ bookUuid, error }: Failure): Promise<unknown> 
 }
 
 /**
- * Puts the row back into the queue, or sets it to "ERROR". A row that was removed or finished meanwhile is left alone.
+ * Puts the row back into the queue, or sets it to "ERROR". A row that has been removed or finished is left alone.
  */
 export async function settleDownloadFailure(
   given: Failure,

@@ -191,7 +191,7 @@ export async function syncLinksOnce() {
     const unlinkedAt = local ? undefined : tombstones.get(uuid)
     const action = reconcileLinkGroup(local, remote, unlinkedAt)
     if (action === 'noop' && local && remote && 'bookKeys' in remote && hasNewKeys(local, remote, pass)) {
-      // Just after the known time: no edit that was made meanwhile may lose against it
+      // Just after the known time, so that it never wins against an edit that was made since
       const updatedAt = remote.updatedAt + 1
       groups.set(uuid, { ...local, updatedAt })
       await setGroupUpdatedAt(uuid, updatedAt)

@@ -307,7 +307,7 @@ async function withTrack(bookUuid: string, place: Locator, progression: number):
   return (!ebook && audioLocatorAtFraction(progression, audiobook?.manifest?.readingOrder)) || place
 }
 
-/** Stores the position with its remote time, unless this device has reached or passed it meanwhile. */
+/** Stores the position with its remote time, unless this device now has one that wins. */
 export async function applyRemotePosition(bookUuid: string, remote: SyncedPosition): Promise<boolean> {
   const { locator, deviceName, progression, startedAt } = remote
   const at = timeHere(remote.timestamp)

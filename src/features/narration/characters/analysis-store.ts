@@ -26,7 +26,7 @@ export const cachedAnalysis = (bookUuid: string): SpeakerAnalysis | null | undef
 export async function loadAnalysis(bookUuid: string): Promise<SpeakerAnalysis | null> {
   if (!analyses.has(bookUuid)) {
     const saved = await readAnalysis(bookUuid)
-    // One may have been saved meanwhile
+    // A newer one may have been stored during the read
     if (!analyses.has(bookUuid)) analyses.set(bookUuid, saved)
   }
   return cachedAnalysis(bookUuid) ?? null

@@ -57,7 +57,7 @@ async function readFallbackSnapshot(): Promise<PlaybackSnapshot> {
   return { isPlaying, position, currentTrack, tracks: currentTrack ? [currentTrack] : [] }
 }
 
-/** Updates the store from the player, which may have played on, or been restored, meanwhile. */
+/** Updates the store from the player, which may have played on in the background, or been restored. */
 export async function runActiveCatchUp({ dispatch, getState }: PlaybackStore, reason: string): Promise<void> {
   eventLog.info('active catch-up begin', { reason, appState: appState() })
   for (let attempt = 1; attempt <= maxAttempts; attempt++) {

@@ -170,7 +170,7 @@ let inPreparation = 0
 export const isStartPrepared = (): boolean => inPreparation > 0
 
 /**
- * Plays the loaded book where it goes on, unless Pause is pressed meanwhile. `beforehand` ends when all that may tell a
+ * Plays the loaded book where it goes on, unless Pause is pressed first. `beforehand` ends when all that may tell a
  * newer place has answered.
  */
 export async function beginPlaying(

@@ -10,7 +10,7 @@ import { areTwins, withoutTwins } from './mark-rules.ts'
 export type Bookmark = TableRow<'bookmark'>
 export type Highlight = TableRow<'highlight'>
 
-/** Creates nothing, without an error, for a book that was deleted meanwhile. */
+/** Creates nothing, without an error, for a book that has been deleted. */
 async function create<Table extends 'bookmark' | 'highlight'>(
   operation: string,
   table: Table,

@@ -30,7 +30,7 @@ export async function openFrame(container: HTMLElement): Promise<HTMLIFrameEleme
 async function load(frame: HTMLIFrameElement, type: string): Promise<void> {
   const loaded = new Promise((done) => frame.addEventListener('load', done, { once: true }))
   frame.src = emptyPage(type)
-  // A frame that was removed meanwhile sends no event
+  // A frame that is removed before it has loaded sends no event
   while (!(await Promise.race([loaded, new Promise<void>((done) => setTimeout(done, 500))])))
     if (!frame.isConnected) throw new Error('It was closed.')
   forwardDrags(frame.contentWindow!)

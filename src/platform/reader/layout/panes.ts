@@ -80,7 +80,7 @@ export function createPanes({ stage, open, layoutSettings, bytesOf, margins, tex
         const pending = opening.get(section) ?? panes.get(section) ?? openPane(section)
         if (pending instanceof Promise) opening.set(section, pending)
         const pane = await pending
-        // It may have been closed meanwhile
+        // It may have been closed while it opened
         if (closed || panes.get(section) === pane) return pane
       }
     },

@@ -9,7 +9,7 @@ const featureRequestMailto = (): string =>
 
 let opening = false
 
-/** Opens the mail app. Rejects when there is none. A second tap meanwhile does nothing. */
+/** Opens the mail app. Rejects when there is none. A second tap before it opens does nothing. */
 export async function requestFeature(): Promise<void> {
   if (opening) return
   opening = true

@@ -26,7 +26,7 @@ export async function localBookForRemote(serverUuid: string, remoteId: number): 
   return book?.uuid ?? null
 }
 
-/** Caches the server's records in one statement. Writes nothing when the server was deleted meanwhile. */
+/** Caches the server's records in one statement. Writes nothing when the server has been deleted. */
 export async function rememberBookOrbitBooks(
   serverUuid: string,
   books: readonly BookOrbitBook[],

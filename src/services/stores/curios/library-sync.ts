@@ -108,9 +108,9 @@ async function addBook(
 }
 
 /**
- * Imports the bought books that haven't been imported yet. One that the user chose is imported again, because it may
- * have been deleted; if it wasn't, the import recognises its file. Ends when the user is signed out; other failures only affect
- * one book.
+ * Imports the bought books that haven't been imported yet. One that the user chose is always imported, because it may
+ * have been deleted; if it wasn't, the import recognises its file. Ends when the user is signed out. Other failures
+ * affect only one book.
  */
 export async function syncCuriosLibrary(
   client: CuriosWebClient,

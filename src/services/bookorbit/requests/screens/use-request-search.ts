@@ -37,7 +37,7 @@ async function runSearch(
       checks = checks.then(async () => {
         // Without an answer, the work shows its normal button
         const found = await checkAvailability(client, fresh, choiceKinds(choice)).catch(() => ({}))
-        // A request that was sent meanwhile is newer than this answer
+        // A request that was sent during the check is newer than its answer
         update(({ availability }) => ({ availability: { ...found, ...availability } }))
       })
     }
