@@ -39,8 +39,8 @@ export function decodeJson(value: unknown): unknown {
   }
 }
 
-/** Reads a preference. If there are several rows with its name, the last one is valid. */
-export async function readPreference(db: Handle, name: string): Promise<any> {
+/** Reads a preference, whose value can have any form. If there are several rows with its name, the last one is valid. */
+export async function readPreference(db: Handle, name: string): Promise<unknown> {
   const row = await db
     .selectFrom('preferences')
     .select('value')

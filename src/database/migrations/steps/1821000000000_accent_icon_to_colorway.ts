@@ -5,6 +5,7 @@ import {
   writePreference,
 } from '#app/database/migrations/preference-rows.ts'
 import type { Handle } from '#app/database/migrations/statements.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 
 /** The hue of each icon in degrees. */
 const colorways = {
@@ -80,10 +81,10 @@ export async function up(db: Handle) {
   const accent = matched && (await readPreference(db, 'accentColor'))
   const colorway = typeof accent === 'string' ? colorwayForAccent(accent) : 'violet'
   if (colorway !== 'violet') {
-    const icon = await readPreference(db, 'appIconSelection')
+    const icon = recordOf(await readPreference(db, 'appIconSelection'))
     await writePreference(db, 'appIconSelection', {
-      mark: icon?.mark ?? 'resting-page',
-      pin: icon?.pin ?? 'auto',
+      mark: icon.mark ?? 'resting-page',
+      pin: icon.pin ?? 'auto',
       colorway,
     })
   }
