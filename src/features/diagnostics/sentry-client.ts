@@ -18,7 +18,7 @@ import {
   createEventFilter,
   deviceModelTags,
   resolveModelIdentifier,
-} from './event-chain.ts'
+} from './event-filter.ts'
 
 /** Configures Sentry's client. This file is loaded only when there is a key and the user's switch is on. */
 
