@@ -71,16 +71,17 @@ async function updateCampaignFiles(
     return []
   }
 
-  function isOpen(how: string): boolean {
-    if (openedBooks.has(bookUuid))
-      logger.info(`${LOG_PREFIX} campaign ${campaignId} ${how}; rebuilding later`)
-    return openedBooks.has(bookUuid)
+  /** The files of a book must not change while it is open. `reason` is logged. */
+  function mustWait(reason: string): boolean {
+    const isOpen = openedBooks.has(bookUuid)
+    if (isOpen) logger.info(`${LOG_PREFIX} campaign ${campaignId} ${reason}; rebuilding later`)
+    return isOpen
   }
-  if (isOpen('is open in the reader')) return []
+  if (mustWait('is open in the reader')) return []
   const posts = await getPosts(campaignId, { knownIds: stored?.postIds })
   const stamps = await stampPosts(posts)
   if (!posts.length || (await readEbookStatus(bookUuid)) !== 'DOWNLOADED') return []
-  if (isOpen('opened in the reader during sync')) return []
+  if (mustWait('opened in the reader during sync')) return []
   const written = await writeCampaignBook(book, { kind: 'update', posts, stamps, stored })
   return written ? newViewablePosts(posts, stored?.postIds) : []
 }
