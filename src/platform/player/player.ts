@@ -62,7 +62,7 @@ async function start(): Promise<void> {
   startMediaControls()
   startPositionRecorder()
   offerControls({ play: () => playByKey(), pause, seekBy, skip })
-  await restore().catch(() => {})
+  await restore().catch((error) => console.warn('The last session was not restored:', error))
 }
 let starting: Promise<void> | undefined
 /** Every command waits until the last session is restored, so that it can't replace what was loaded since. */

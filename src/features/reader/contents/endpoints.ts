@@ -1,4 +1,6 @@
+import { logger } from '#app/core/logging/logger.ts'
 import { getBookProvider } from '#app/database/servers/servers.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { lettersOf } from '#app/lib/publication/text-writer.ts'
@@ -53,7 +55,9 @@ export async function syncHighlights(bookUuid: string, dispatch: AppDispatch): P
     if (!source) return
     await source.sync(bookUuid)
     dispatch(localApi.util.invalidateTags(['Highlights']))
-  } catch {}
+  } catch (error) {
+    logger.info(`[highlights] not exchanged with the server: ${syncErrorMessage(error)}`)
+  }
 }
 
 /**
