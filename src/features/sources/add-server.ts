@@ -10,8 +10,8 @@ import { showAlert } from '#app/platform/display/dialogs.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { continueWith, findAdded } from './added-servers.ts'
 import { connectionEndpoints } from './health/connection-endpoints.ts'
+import { signInToKnownServer, findKnownServer } from './known-servers.ts'
 import { signInAdvice } from './server-address.ts'
 import { serversEndpoints } from './server-endpoints.ts'
 import {
@@ -62,8 +62,8 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
 
   const login = { username, password, ssoSlug: sso?.slug }
   const signIn = (server: Server) => signInAgain(server, login, dispatch)
-  const added = await findAdded({ provider, baseUrl, username })
-  if (added) return continueWith(added, baseUrl, signIn, dispatch)
+  const known = await findKnownServer({ provider, baseUrl, username })
+  if (known) return signInToKnownServer(known, baseUrl, signIn, dispatch)
 
   let accepted: Partial<AcceptedServer> | null
   try {
@@ -80,7 +80,7 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
   const address = accepted.baseUrl ?? baseUrl
   const found =
     !sso &&
-    (await findAdded({
+    (await findKnownServer({
       provider,
       baseUrl: address,
       username: accepted.username ?? username,
@@ -89,7 +89,7 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
     }))
   if (found) {
     void accepted.abandon?.().catch(() => {})
-    return continueWith(found, address, signIn, dispatch)
+    return signInToKnownServer(found, address, signIn, dispatch)
   }
 
   const { error: refusal } = await dispatch(

@@ -3,8 +3,8 @@ import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
-import { continueWith, findAdded } from '#app/features/sources/added-servers.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { signInToKnownServer, findKnownServer } from '#app/features/sources/known-servers.ts'
 import { OtherServerError, signInAdvice } from '#app/features/sources/server-address.ts'
 import { saveServerSession, type ServerSession } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
@@ -115,10 +115,10 @@ export async function addStorytellerSession(
     return true
   }
   const isSame = (server: Server) => givesBooksOf(server, session)
-  const added = await findAdded({ provider: 'storyteller_manual', baseUrl, username, isSame })
-  if (added) {
-    await continueWith(added, baseUrl, save, dispatch)
-    return added.uuid
+  const known = await findKnownServer({ provider: 'storyteller_manual', baseUrl, username, isSame })
+  if (known) {
+    await signInToKnownServer(known, baseUrl, save, dispatch)
+    return known.uuid
   }
   const { createSourceServer } = serversEndpoints.endpoints
   const server = await dispatch(

@@ -24,7 +24,7 @@ type Sought = {
  * Returns the server if it is here already with this account, at whatever address. One that came from another device or
  * a backup may still wait for its first sign-in.
  */
-export async function findAdded({
+export async function findKnownServer({
   provider,
   baseUrl,
   username,
@@ -33,17 +33,17 @@ export async function findAdded({
 }: Sought): Promise<Server | undefined> {
   const [all, connections] = await Promise.all([getServers(), listAllServerConnections()])
   const servers = all.filter((server) => server.provider === provider)
-  const isTheirs = (server: Server) => accountOf(server.username) === accountOf(username)
-  const there = servers.filter(
+  const hasAccount = (server: Server) => accountOf(server.username) === accountOf(username)
+  const recognised = servers.filter(
     (server) =>
       addressesOf(server, connections).some((address) => normalizeSourceUrl(address) === baseUrl) ||
       (!!instanceId && instanceIdOf(server) === instanceId),
   )
-  const same = there.find(isTheirs)
-  if (same) return same
-  for (const server of there)
+  const known = recognised.find(hasAccount)
+  if (known) return known
+  for (const server of recognised)
     if (!(server.username && username) && !(await readLoginScope(server.uuid))) return server
-  for (const server of isSame ? servers.filter(isTheirs) : []) if (await isSame!(server)) return server
+  if (isSame) for (const server of servers.filter(hasAccount)) if (await isSame(server)) return server
   return undefined
 }
 
@@ -63,7 +63,7 @@ async function moveTo(serverUuid: string, url: string, dispatch: AppDispatch): P
 }
 
 /** Signs in to a server that is here already, at the typed address, and shows its books if they were hidden. */
-export async function continueWith(
+export async function signInToKnownServer(
   { uuid, baseUrl, enabled }: Server,
   url: string,
   signIn: (server: Server) => Promise<boolean>,
