@@ -61,6 +61,7 @@ import {
   matchLocalServer,
   type OwnFacts,
   reconcileServer,
+  type RemoteServer,
   type ServerSnapshot,
   type SyncedServer,
 } from './server-rules.ts'
@@ -195,6 +196,32 @@ async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: Ap
   )
 }
 
+const writeRecord = (id: string, value: string, updatedAt: number, deletedAt = 0) =>
+  putRecord(serverSyncRecordName(id), 'Server', { value, updatedAt, deletedAt })
+
+/** Reads a record. If an earlier version wrote a catalog's personal key into it, the key is taken out first. */
+async function readRecord(id: string): Promise<RemoteServer | null> {
+  const record = await fetchRecord(serverSyncRecordName(id))
+  if (!record) return null
+  const server = decodeSyncedServer(record.value)
+  const remote = { server, updatedAt: numberOf(record.updatedAt), deletedAt: numberOf(record.deletedAt) }
+  if (server && hasOpenKey(record.value)) {
+    remote.updatedAt++
+    await writeRecord(id, encodeSyncedServer(server), remote.updatedAt)
+  }
+  return remote
+}
+
+/** Deletes a server that was deleted on another device. */
+async function deleteHere({ uuid }: Server, dispatch: AppDispatch): Promise<void> {
+  await deleteServerWithDownloads(uuid)
+  await deleteServerCredentials(uuid)
+  // A later record may have a server with the same id at another address
+  invalidateServerToken(uuid, dispatch)
+  dispatch(clearServerReauth(uuid))
+  await selfHealGroups()
+}
+
 /** Marks servers that need a login again after a restart; otherwise Home would be empty without a reason. */
 async function markServersAwaitingFirstLogin(servers: readonly Server[], dispatch: AppDispatch) {
   for (const server of servers) {
@@ -247,21 +274,7 @@ export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: ()
   }
 
   async function syncServer(id: string) {
-    const record = await fetchRecord(serverSyncRecordName(id))
-    const remote = record && {
-      server: decodeSyncedServer(record.value),
-      updatedAt: numberOf(record.updatedAt),
-      deletedAt: numberOf(record.deletedAt),
-    }
-    if (remote?.server && hasOpenKey(record?.value)) {
-      remote.updatedAt++
-      const value = encodeSyncedServer(remote.server)
-      await putRecord(serverSyncRecordName(id), 'Server', {
-        value,
-        updatedAt: remote.updatedAt,
-        deletedAt: 0,
-      })
-    }
+    const remote = await readRecord(id)
     const server = localServerFor(id, remote?.server)
     if (server) tombstones.delete(id)
     // Read again, because another record may belong to the same server
@@ -279,21 +292,16 @@ export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: ()
     const afterRecord = (time: number) => Math.max(time, (remote?.updatedAt ?? 0) + 1)
     if (action === 'push' && local) {
       const updatedAt = afterRecord(Date.now())
-      await putRecord(serverSyncRecordName(id), 'Server', { value: local, updatedAt, deletedAt: 0 })
+      await writeRecord(id, local, updatedAt)
       snapshots.set(id, { value: local, timestamp: updatedAt, own })
       counts.pushed++
     } else if (action === 'push-tombstone') {
       const deletedAt = afterRecord(tombstones.get(id) ?? Date.now())
-      await putRecord(serverSyncRecordName(id), 'Server', { value: '', updatedAt: deletedAt, deletedAt })
+      await writeRecord(id, '', deletedAt, deletedAt)
       snapshots.delete(id)
       counts.tombstoned++
     } else if (action === 'delete-local' && server) {
-      await deleteServerWithDownloads(server.uuid)
-      await deleteServerCredentials(server.uuid)
-      // A later record may have a server with the same id at another address
-      invalidateServerToken(server.uuid, dispatch)
-      dispatch(clearServerReauth(server.uuid))
-      await selfHealGroups()
+      await deleteHere(server, dispatch)
       servers.splice(servers.indexOf(server), 1)
       aliases.delete(id)
       snapshots.delete(id)
@@ -310,8 +318,10 @@ export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: ()
       })
       counts[server ? 'applied' : 'created']++
     } else if (own && remote?.server && !snapshot?.own)
+      // The record and this device have the same, which wasn't noted yet
       snapshots.set(id, { value: encodeSyncedServer(remote.server), timestamp: remote.updatedAt, own })
     else if (snapshot && remote?.server && remote.updatedAt > snapshot.timestamp)
+      // The record was written again without a change
       snapshots.set(id, { ...snapshot, timestamp: remote.updatedAt })
     if (action !== 'noop') tombstones.delete(id)
   }
