@@ -39,8 +39,10 @@ export const pictureType = (name: string): string | undefined => {
 }
 
 export const serialFolder = (bookUuid: string): string => getLocalBookExtractedUrl(bookUuid, 'ebook')
+/** Returns a file's address within the book, as positions name it. */
+export const contentHref = (name: string): string => `OEBPS/${name}`
 export const contentFile = (bookUuid: string, name: string): string =>
-  `${serialFolder(bookUuid)}OEBPS/${name}`
+  serialFolder(bookUuid) + contentHref(name)
 
 export const createContentFolder = (bookUuid: string): Promise<void> =>
   files.makeDirectoryAsync(contentFile(bookUuid, ''), { intermediates: true })
@@ -57,7 +59,7 @@ export const readStateFile = (bookUuid: string, name: string) =>
 const buildContainerXml = () => `${XML_DECLARATION}
 <container version="1.0" xmlns="urn:oasis:names:tc:opendocument:xmlns:container">
   <rootfiles>
-    <rootfile full-path="OEBPS/content.opf" media-type="application/oebps-package+xml"/>
+    <rootfile full-path="${contentHref('content.opf')}" media-type="application/oebps-package+xml"/>
   </rootfiles>
 </container>`
 

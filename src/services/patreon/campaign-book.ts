@@ -3,6 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import {
   contentFile,
+  contentHref,
   createContentFolder,
   listContentFiles,
   readStateFile,
@@ -119,7 +120,7 @@ export async function writeCampaignBook(
       const before = existing.has(href) ? await files.readText(file) : null
       const after = wrapInDocument(body, heading)
       await files.writeText(file, after)
-      if (before !== null) await keepPlaceInChapter(bookUuid, `OEBPS/${href}`, before, after)
+      if (before !== null) await keepPlaceInChapter(bookUuid, contentHref(href), before, after)
     }
     await writePackage(bookUuid, {
       identifier: `patreon-campaign-${campaignId}`,

@@ -6,6 +6,7 @@ import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import {
   addPicturesToPackage,
   contentFile,
+  contentHref,
   createContentFolder,
   fileSafeId,
   listContentFiles,
@@ -43,7 +44,7 @@ const USUAL_CHAPTER_BYTES = 5 * 1024
 const withFolderLock = createSerializer()
 const joinChapterLoad = createKeyedSingleFlight<void>()
 
-export const hrefInBook = (chapterId: string) => `OEBPS/${chapterHref(chapterId)}`
+export const hrefInBook = (chapterId: string) => contentHref(chapterHref(chapterId))
 
 const writeChapter = (bookUuid: string, { id, title }: RoyalRoadChapter, body: string) =>
   files.writeText(contentFile(bookUuid, chapterHref(id)), wrapInDocument(body, title))
@@ -156,7 +157,7 @@ export const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
       emitNativeEvent('chapterRewritten', {
         bookUuid,
         href: hrefInBook(chapter.id),
-        newFiles: written.map((name) => `OEBPS/${name}`),
+        newFiles: written.map(contentHref),
       })
   })
 
