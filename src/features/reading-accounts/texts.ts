@@ -8,7 +8,7 @@ type HardcoverCardInput = ShelfFacts & {
   dontTrack: boolean
   matchState: string
   outbox: { waiting: number; blocked: number; refused: number }
-  /** Whether a change was ever sent. What the book was before it was matched isn't. */
+  /** Whether a change was ever sent. The status that the book had before it was matched isn't sent. */
   isSent: boolean
 }
 

@@ -52,7 +52,7 @@ export function upsertBookProviderLink(
     .executeTakeFirstOrThrow()
 }
 
-/** Returns whether the user's entry is known, which the first sent change finds or makes. */
+/** Returns whether the book's entry in the user's account is known. The first sent change finds or creates it. */
 export async function hasUserBook(bookKeys: readonly string[], provider: string): Promise<boolean> {
   const links = await Promise.all(bookKeys.map((key) => getBookProviderLink(key, provider)))
   return links.some((link) => link?.providerUserBookId)

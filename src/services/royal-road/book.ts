@@ -122,7 +122,7 @@ export async function updateRoyalRoadBook(
   fictionId: string,
   options?: PageOptions,
 ): Promise<boolean> {
-  // New chapters can follow the one that was seen last, or it failed to load
+  // So that chapters are loaded again though the reader stays in its chapter: there may be new ones, or some failed
   lastSeenChapters.delete(bookUuid)
   const follow = await getRoyalRoadFollow(fictionId)
   if (!follow) return false

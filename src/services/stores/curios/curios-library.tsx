@@ -88,7 +88,7 @@ function useCuriosAccount({ client, hasPageFailed, onSignOut }: Props) {
         // The page of a book that the user chose replaces this one
         const [chosen] = onlyIds ? report.added : []
         if (chosen?.bookUuid) openInTabTree(`/home/book/${chosen.bookUuid}`)
-        // One that was added before only opens, or was deleted since
+        // For a book that was added before, it is enough that its page opens
         if (!report.added.length || report.added.some(({ id }) => !before.has(id)))
           void showAlert('Curios', describeSync(report))
         return account?.status === 'signedIn'
