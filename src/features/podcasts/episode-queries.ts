@@ -127,8 +127,37 @@ function findChangedIds(
 }
 
 /**
- * Replaces the stored episodes. One that the source no longer lists is kept at the end if it was played or downloaded.
+ * Compares the stored episodes with those that the source lists. One that it no longer lists is kept at the end if it
+ * was played or downloaded.
  */
+function planReplacement(before: readonly PodcastEpisodeRecord[], listed: readonly PodcastEpisodeFacts[]) {
+  const changedIds = findChangedIds(before, listed)
+  const stored = new Map(
+    before.map((episode) => {
+      const episodeId = changedIds.get(episode.episodeId) ?? episode.episodeId
+      return [episodeId, { ...episode, episodeId }]
+    }),
+  )
+  const listedIds = new Set(listed.map(({ episodeId }) => episodeId))
+  const gone = [...stored.values()].filter(({ episodeId }) => !listedIds.has(episodeId))
+  const [kept, removed] = partition(
+    gone,
+    ({ downloadStatus, lastPlayedAt, finishedAt }) =>
+      downloadStatus === 'DOWNLOADED' || lastPlayedAt !== null || finishedAt !== null,
+  )
+  const toWrite = [...listed, ...kept].flatMap((facts, sortIndex) =>
+    hasSameFacts(stored.get(facts.episodeId), facts, sortIndex) ? [] : [{ facts, sortIndex }],
+  )
+  return {
+    changedIds,
+    toWrite,
+    /** How many of `toWrite` the source lists. */
+    written: toWrite.filter(({ facts }) => listedIds.has(facts.episodeId)).length,
+    removedIds: removed.map(({ episodeId }) => episodeId),
+  }
+}
+
+/** Makes the stored episodes those that the source lists. */
 export async function replacePodcastEpisodes(
   bookUuid: string,
   episodes: readonly PodcastEpisodeFacts[],
@@ -141,7 +170,7 @@ export async function replacePodcastEpisodes(
       return { written: 0, removed: 0 }
     }
     const before = await getPodcastEpisodes(bookUuid, transaction)
-    const changedIds = findChangedIds(before, episodes)
+    const { changedIds, toWrite, written, removedIds } = planReplacement(before, episodes)
     for (const [episodeId, next] of changedIds)
       await transaction
         .updateTable('podcastEpisode')
@@ -149,34 +178,14 @@ export async function replacePodcastEpisodes(
         .where('bookUuid', '=', bookUuid)
         .where('episodeId', '=', episodeId)
         .execute()
-    const stored = new Map(
-      before.map((episode) => {
-        const episodeId = changedIds.get(episode.episodeId) ?? episode.episodeId
-        return [episodeId, { ...episode, episodeId }]
-      }),
-    )
-    const listedIds = new Set(episodes.map(({ episodeId }) => episodeId))
-    const gone = [...stored.values()].filter(({ episodeId }) => !listedIds.has(episodeId))
-    const [kept, removed] = partition(
-      gone,
-      ({ downloadStatus, lastPlayedAt, finishedAt }) =>
-        downloadStatus === 'DOWNLOADED' || lastPlayedAt !== null || finishedAt !== null,
-    )
-    const removedIds = removed.map(({ episodeId }) => episodeId)
-    const rows = [...episodes, ...kept].flatMap((facts, sortIndex) =>
-      hasSameFacts(stored.get(facts.episodeId), facts, sortIndex)
-        ? []
-        : [
-            {
-              ...pick(facts, [...factColumns, 'episodeId']),
-              bookUuid,
-              chapters: JSON.stringify(facts.chapters),
-              sortIndex,
-              localFilename: episodeLocalFilename(facts),
-              addedAt: at,
-            },
-          ],
-    )
+    const rows = toWrite.map(({ facts, sortIndex }) => ({
+      ...pick(facts, [...factColumns, 'episodeId']),
+      bookUuid,
+      chapters: JSON.stringify(facts.chapters),
+      sortIndex,
+      localFilename: episodeLocalFilename(facts),
+      addedAt: at,
+    }))
     for (const batch of chunk(rows, WRITE_BATCH))
       await insertRows(transaction, 'podcastEpisode', batch, replaceFacts)
     if (removedIds.length)
@@ -190,10 +199,7 @@ export async function replacePodcastEpisodes(
       .set({ episodesStamp, updatedAt: at })
       .where('bookUuid', '=', bookUuid)
       .execute()
-    return {
-      written: rows.filter(({ episodeId }) => listedIds.has(episodeId)).length,
-      removed: removedIds.length,
-    }
+    return { written, removed: removedIds.length }
   })
   await refreshPodcastSummary(bookUuid, at)
   return counts
