@@ -341,15 +341,16 @@ test('the first words of a page stay on it, however the text is set', async () =
   await page.setViewportSize(tablet)
   await soon(visibleText).toContain(words)
 
-  // Neither does a place that was jumped to, in the middle of its page
+  // Neither does a place that was jumped to, in the middle of its page, which stays the book's position
   await page.setViewportSize(phone)
   await set({ locator: { href: 'EPUB/chapter-2.xhtml', type: '', locations: { progression: 0.31 } } })
   await soon(async () => (await next('onLocatorChange')).locations.progression).toBeCloseTo(0.31, 2)
   const above = await firstWords()
-  await set({ fontScale: 1.7 })
-  await page.waitForTimeout(300)
-  await set({ fontScale: 1.1 })
-  await soon(visibleText).toContain(above)
+  for (const fontScale of [1.4, 1.7, 1.1]) {
+    await set({ fontScale })
+    await page.waitForTimeout(300)
+    await soon(visibleText, `jumped, ${fontScale}`).toContain(above)
+  }
   expect(await heard('onLocatorChange')).toBe(0)
 
   // A larger page begins earlier. A book that opens on one is at the same words when the bars shorten it

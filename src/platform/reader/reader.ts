@@ -16,7 +16,13 @@ import { createNeighbours } from './layout/neighbours.ts'
 import { openPane } from './layout/open-pane.ts'
 import type { PageDocument, Pane } from './layout/pane.ts'
 import { createPanes } from './layout/panes.ts'
-import { isLandscape, layoutSettingsFor, marginsFor, type ReaderSettings } from './layout/reader-settings.ts'
+import {
+  differOnlyInMargins,
+  isLandscape,
+  layoutSettingsFor,
+  marginsFor,
+  type ReaderSettings,
+} from './layout/reader-settings.ts'
 import { fadeLines } from './layout/scroller.ts'
 import { type Section, sectionPlan } from './layout/sections.ts'
 import { chapterOf, charactersOf, fitToBook, locatorAt } from './locating.ts'
@@ -235,11 +241,11 @@ export async function openReader(
   const applyBackground = () => {
     root.style.background = settings.colorTheme.background
   }
-  function relayout() {
+  function relayout({ keepsPlace = false } = {}) {
     // A hidden view has no size: the observer below reacts when it is visible again
     if (!current || !root.clientWidth) return
     turner.stop()
-    panes.relayout(current)
+    panes.relayout(current, { keepsPlace })
     fadeLines(stage, current.scroller, margins(current.section))
     updateRibbon()
     neighbours.openBothSoon()
@@ -308,11 +314,13 @@ export async function openReader(
     documents: () => current?.documents ?? [],
     async setSettings(next: ReaderSettings) {
       if (next === settings) return
+      // A bar that appears shortens the pages. Then a book that was just opened stays where it was left
+      const keepsPlace = differOnlyInMargins(next, settings)
       settings = next
       typeface = await typefaceOf(next.fontFamily, next.customFonts)
       if (closed || settings !== next) return
       applyBackground()
-      relayout()
+      relayout({ keepsPlace })
     },
     setMenusUp(next: boolean) {
       if (next === menusUp) return

@@ -30,12 +30,11 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   let page = 0
   /** By how many pages the text is shifted while a finger or an animation moves it. */
   let offset = 0
+  /** The page's first character, once it has been looked up. */
+  let first: number | undefined
   /** The character with which `goTo` was called, until a page is turned. It can be below the start of the page. */
   let requested: number | undefined
-  /**
-   * The character that is reported for the page, once it has been looked up: the requested one, or else the first. It
-   * stays on the page whenever the layout changes, so that the book opens on the page where it was left.
-   */
+  /** The character that is reported for the page: the requested one, or else the first. */
   let reported: number | undefined
   /** Where `relayout` has scrolled the text, to distinguish the browser's event from the user's scrolling. */
   let scrolledTo: number | undefined
@@ -55,7 +54,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   }
   function pageStart(): number {
     if (reported !== undefined) return reported
-    const first = findFirstCharacter()
+    first ??= findFirstCharacter()
     const isBelowStart = requested !== undefined && requested > first && isShown(requested)
     return (reported = isBelowStart ? requested! : first)
   }
@@ -66,13 +65,13 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   const lastPage = () => (knownLastPage ??= pageOf({ middle: strip.lastMiddle() }))
   function showPage(next: number) {
     page = next
-    requested = reported = undefined
+    first = requested = reported = undefined
     strip.moveTo(start())
   }
   function goTo(character: number): void {
     if (character === Infinity) return scrolled ? strip.moveTo(strip.end()) : showPage(lastPage())
     showNoteAround(text.rangeOf(character, character + 1).startContainer)
-    knownLastPage = reported = scrolledTo = undefined
+    knownLastPage = first = reported = scrolledTo = undefined
     // The chapter's first character is shown with everything above it
     const extent = character ? strip.extentFrom(character) : { from: 0, middle: 0 }
     strip.bringIntoBox(character)
@@ -85,10 +84,12 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
       requested = character
     }
   }
-  /** Shows the page with this character after the layout has changed. */
-  function stayAt(character: number) {
-    goTo(character)
-    reported = character
+  /** Shows the page with the kept character after the layout has changed. What is reported stays the same. */
+  function stayAt(kept: number) {
+    const before = reported
+    goTo(kept)
+    first = kept
+    reported = before
     scrolledTo = strip.start()
   }
   const canTurn = (step: 1 | -1) =>
@@ -96,7 +97,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
 
   // ---- what moves the text without a turn
   const onTextMoved = () => {
-    reported = scrolledTo = undefined
+    first = reported = scrolledTo = undefined
     onMoved(pane)
   }
   /** While another screen covers the view, it has no position, and the browser forgets how far it was scrolled. */
@@ -130,7 +131,8 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   const sizeObserver = new ResizeObserver(() => {
     knownLastPage = undefined
     isHidden = !container.clientWidth
-    if (reported !== undefined && !scrolled && !offset && !isHidden && !isShown(reported)) stayAt(reported)
+    const kept = first ?? reported
+    if (kept !== undefined && !scrolled && !offset && !isHidden && !isShown(kept)) stayAt(kept)
   })
   sizeObserver.observe(doc.body)
 
@@ -155,10 +157,12 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
             offset = share
             strip.moveTo((page + share) * size())
           },
-    relayout(layoutSettings) {
-      const character = pageStart()
+    relayout(layoutSettings, { keepsPlace }) {
+      const place = pageStart()
+      const staysAtPlace = keepsPlace && !scrolled && isShown(place)
       layout.update(layoutSettings)
-      stayAt(character)
+      if (staysAtPlace) goTo(place)
+      else stayAt(first ?? place)
     },
     close() {
       clearTimeout(scrollTimer)

@@ -47,8 +47,8 @@ export type Pane = {
   isShown: (page: PageDocument, character: number) => boolean
   /** Shifts the text by a fraction of the page's width. Null if pages aren't beside each other. */
   shift: ((share: number) => void) | null
-  /** Lays out the text again. The first words of the page stay on it. */
-  relayout: (layoutSettings: LayoutSettings) => void
+  /** Lays out the text again. The first words of the page stay on it, or with `keepsPlace` the reported ones. */
+  relayout: (layoutSettings: LayoutSettings, options: { keepsPlace: boolean }) => void
   close: () => void
 }
 export type PaneNeeds = {

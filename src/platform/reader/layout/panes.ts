@@ -60,7 +60,7 @@ export function createPanes({ stage, open, layoutSettings, bytesOf, margins, tex
       onOpened(pane)
       if (changesBefore !== layoutChanges) {
         applyMargins(element, section)
-        pane.relayout(layoutSettings())
+        pane.relayout(layoutSettings(), { keepsPlace: false })
       }
     }
     return pane
@@ -105,11 +105,11 @@ export function createPanes({ stage, open, layoutSettings, bytesOf, margins, tex
       for (const { element, section } of panes.values()) applyMargins(element, section)
     },
     /** Lays out the current pane again, and closes the others, which are opened again when they are needed. */
-    relayout(current: Pane) {
+    relayout(current: Pane, options: { keepsPlace: boolean }) {
       layoutChanges++
       for (const pane of panes.values()) if (pane !== current) close(pane)
       applyMargins(current.element, current.section)
-      current.relayout(layoutSettings())
+      current.relayout(layoutSettings(), options)
     },
     closeAll() {
       closed = true

@@ -1,3 +1,5 @@
+import { omit } from 'es-toolkit/object'
+import { isEqual } from 'es-toolkit/predicate'
 import { type CustomFont, fitToLines, type Typeface } from '#app/platform/reader/document/typefaces.ts'
 import type { Size } from './page-size.ts'
 import { linesOf, type Look, markStyles, pageStyles, paper } from './page-styles.ts'
@@ -17,6 +19,11 @@ export type ReaderSettings = Look & {
   /** The height of the bars at the bottom that are shown with the menus. */
   barHeight: number
 }
+
+const withoutMargins = (settings: ReaderSettings) =>
+  omit(settings, ['topMargin', 'bottomMargin', 'bottomDocked', 'barHeight'])
+export const differOnlyInMargins = (a: ReaderSettings, b: ReaderSettings): boolean =>
+  isEqual(withoutMargins(a), withoutMargins(b))
 
 /** The space for what the app shows at the page's edges. */
 const EDGES = { top: 44, bottom: 40, docked: 16, aboveBar: 4 }
