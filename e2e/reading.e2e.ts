@@ -139,6 +139,10 @@ test(
     await button(again, 'Table of contents').click()
     await again.getByRole('radio', { name: 'Highlights' }).click()
     await button(again, /High Water.*storm/).waitFor()
+    // In the typeface of the page
+    await soon(() =>
+      again.evaluate(() => [...document.fonts].some((f) => f.family === 'Literata' && f.status === 'loaded')),
+    ).toBe(true)
     await again.getByRole('radio', { name: 'Bookmarks' }).click()
     await button(again, /High Water.*Page \d+/).waitFor()
     await again.keyboard.press('Escape')

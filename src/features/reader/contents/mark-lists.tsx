@@ -1,5 +1,5 @@
 import { skipToken } from '@reduxjs/toolkit/query'
-import { type ReactNode, useMemo } from 'react'
+import { type ReactNode, useEffect, useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
 import { placeIn } from '#app/features/positions/project-spot.ts'
@@ -9,6 +9,7 @@ import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { pageNumberOf } from '#app/lib/publication/pages.ts'
 import { getHrefChapterTitle, resolveBookToc } from '#app/lib/publication/toc.ts'
+import { addTypefacesToApp } from '#app/platform/reader/document/typefaces.ts'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import { bookmarkPressed } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
@@ -111,6 +112,7 @@ export function Highlights() {
   const { fontFamily } = useReadingPreferences(bookUuid).preferences.typography
   const mode = useColorTheme().dark ? 'dark' : 'light'
   const rowOf = useMarkRows(highlights)
+  useEffect(addTypefacesToApp, [])
   if (!highlights) return null
   if (!highlights.length)
     return (
@@ -131,7 +133,7 @@ export function Highlights() {
                 <Text
                   className="underline"
                   style={{
-                    fontFamily,
+                    fontFamily: `${JSON.stringify(fontFamily)}, Literata`,
                     backgroundColor: highlightTints[mode][color],
                     textDecorationColor: highlightUnderlines[mode][color],
                   }}

@@ -68,6 +68,17 @@ export function typefaceOf(wanted: string, customFonts: CustomFont[]): Promise<T
   return loading
 }
 export const isPackaged = (name: string) => packaged.has(name)
+/** Makes the packaged typefaces known to the app's own page as well. The browser loads those that it needs. */
+export function addTypefacesToApp(): void {
+  for (const name of packaged) {
+    const address = `/fonts/${name}.css`
+    if (document.head.querySelector(`link[href="${address}"]`)) continue
+    const sheet = document.createElement('link')
+    sheet.rel = 'stylesheet'
+    sheet.href = address
+    document.head.append(sheet)
+  }
+}
 
 /** How far the letters of each typeface reach above and below the baseline, as parts of the font size. */
 const extents: Record<string, [above: number, below: number]> = {
