@@ -114,7 +114,7 @@ const books = {
           head: '<link rel="stylesheet" href="data:text/css,h1%7Bfont-style:italic%7D"/>',
           body: `<h1>Parts</h1><iframe src="inner.xhtml"></iframe><embed src="loose.html"/>
 <iframe srcdoc="&lt;p&gt;Words of its own&lt;script&gt;top.reached = 1&lt;/script&gt;"></iframe><embed src="gone.html"/><canvas>A drawing</canvas>
-<video controls="controls"><source src="https://example.org/film.mp4"/></video><p>A claim<a epub:type="noteref" href="#note">1</a> by a <a role="doc-glossref" href="words.xhtml#keel">keel</a></p>
+<video controls="controls"><source src="https://example.org/film.mp4"/></video><p>A claim<a epub:type="annoref" href="#note">1</a> by a <a role="doc-glossref" href="words.xhtml#keel">keel</a></p>
 <svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 90 20"><text id="bow" y="9">Bow</text><text id="stern" y="19">Stern</text></svg>
 <audio id="horn" src="horn.wav" controls="controls"></audio>
 <aside id="note"><style>* { color: red }</style><p class="fixed" style="position:fixed" id="p">Its <b>source</b></p></aside>`,

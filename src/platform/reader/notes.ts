@@ -22,8 +22,8 @@ const isRaised = (element: Element | null) => {
 export function isNoteLink(link: Element): boolean {
   const kinds = kindsOf(link)
   if (
-    ['noteref', 'doc-noteref', 'biblioref', 'doc-biblioref', 'glossref', 'doc-glossref'].some((kind) =>
-      kinds.has(kind),
+    ['noteref', 'doc-noteref', 'annoref', 'biblioref', 'doc-biblioref', 'glossref', 'doc-glossref'].some(
+      (kind) => kinds.has(kind),
     )
   )
     return true
