@@ -70,7 +70,7 @@ export function ContinueCard({ book, eyebrow, details, large = false, testID }: 
           </CardDetailsLink>
           {details(secondary)}
           <View className={cn('flex-row flex-wrap items-center gap-x-2', large && 'mt-1')}>
-            {(large || progressPercentage > 0 || isCompleted) && (
+            {!book.podcast && (large || progressPercentage > 0 || isCompleted) && (
               <ProgressRing
                 percent={progressPercentage}
                 completed={isCompleted}
