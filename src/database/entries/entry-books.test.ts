@@ -117,6 +117,14 @@ test('an entry is as far as any of its copies', async () => {
   expect((await getBookRow('a'))!.entryPosition).toMatchObject({ bookUuid: 'c', timestamp: 10 })
 })
 
+test('an entry that was read on another device is as far as the copy that was read there', async () => {
+  await addBooks({ text: { progress: 0.4, readAt: 1000 }, audio: { progress: 0.55, readAt: 1001 } })
+  await linkBooks('text', 'audio')
+  expect((await getBookRow('audio'))!.entryPosition).toMatchObject({ bookUuid: 'text' })
+  await db.updateTable('position').set({ settledAt: 2000 }).where('bookUuid', '=', 'audio').execute()
+  expect((await getBookRow('text'))!.entryPosition).toMatchObject({ bookUuid: 'audio' })
+})
+
 test('a serial knows its chapters, a free campaign that it is hidden', async () => {
   const toc = ['Text/ch1.xhtml', 'Text/ch2.xhtml', 'Text/ch3.xhtml#top'].map((href) => ({ href }))
   const place = { href: '/Text/ch3.xhtml#p12', type: '', locations: {} }

@@ -37,8 +37,11 @@ export const entryHasPosition = (): RawBuilder<SqlBool> =>
 /** When it was last read, in milliseconds. */
 export const entryPositionTimestamp = (): RawBuilder<number | null> =>
   sql`(select max(${time}) from ${realPositions()})`
-/** Linked copies settle together. The one that was read was so before. */
-const lastReadFirst = sql`order by ${time} desc, position.timestamp`
+/**
+ * Linked copies settle together, or a millisecond apart if another device sent them. The one that was read was so
+ * before. `findLastPlace` decides in the same way where the book opens.
+ */
+const lastReadFirst = sql`order by ${time} < max(${time}) over () - 1, position.timestamp`
 /** How far it was read then, 0 to 1. */
 export const entryPositionProgress = (): RawBuilder<number | null> =>
   sql`(select ${progressOf(place)} from ${realPositions()} ${lastReadFirst} limit 1)`
