@@ -19,6 +19,12 @@ test.each([
     'permanent',
     /^Sign in/,
   ],
+  [
+    'a folder that is missing on the server',
+    new PermanentDownloadError('ABS item 7 has no audio files: they are missing on the server'),
+    'permanent',
+    /no longer has this file/,
+  ],
   ['a busy server', answered(503), 'transient', 'The server had a problem'],
   ['a time-out', new Error('Download timed out after 60s'), 'transient', "Can't reach the server"],
 ])('%s is told to the user, and retried only if that can help', (_, error, kind, reason) => {

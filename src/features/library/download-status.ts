@@ -22,6 +22,7 @@ export const needsSignIn = (error: ErrorText): boolean =>
   [401, 403].includes(httpStatusOf(error)) || /sign in .*again/i.test(error ?? '')
 
 export const NO_ROOM = 'Not enough storage'
+const FILE_GONE = 'The server no longer has this file'
 /** The first match wins: a full disk is the better explanation of a dropped connection. */
 const REASONS: [RegExp, string][] = [
   [/no space|ENOSPC|disk is full|insufficient storage|not enough (free )?(storage|space)/i, NO_ROOM],
@@ -29,6 +30,7 @@ const REASONS: [RegExp, string][] = [
     /network|offline|timed out|timeout|could not connect|connection|unreachable|NSURLErrorDomain/i,
     "Can't reach the server",
   ],
+  [/missing on the server/i, FILE_GONE],
   [
     /book_error_(openFailed|publicationIsNotValid)|has no (playable readingorder|tracks|audio files|media parts)/i,
     "This book can't be opened",
@@ -45,7 +47,7 @@ export function downloadFailureReason(error: ErrorText): string | null {
   if (!error) return null
   if (needsSignIn(error)) return 'Sign in to the server again'
   const status = httpStatusOf(error)
-  if (status === 404 || status === 410) return 'The server no longer has this file'
+  if (status === 404 || status === 410) return FILE_GONE
   if (status >= 500 && status <= 599) return 'The server had a problem'
   const reason = REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? null
   const [, missing] = /([\d.]+ [MG]B) more must be free/.exec(error) ?? []
