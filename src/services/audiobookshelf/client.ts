@@ -104,6 +104,13 @@ export function absLogin(
   return requestOnce({ baseUrl, token: '', timeoutMs }, '/login', { method: 'POST', body: credentials })
 }
 
+/** Returns whether Audiobookshelf answers at this address. Sends no credentials. */
+export const absAnswersAt = (baseUrl: string): Promise<boolean> =>
+  requestOnce<{ success?: boolean } | null>({ baseUrl, token: '' }, '/ping', {}).then(
+    (answer) => answer?.success === true,
+    () => false,
+  )
+
 export const absAuthorize = (call: Call): Promise<AbsUserAnswer> =>
   requestOnce(call, '/api/authorize', { method: 'POST', body: {} })
 

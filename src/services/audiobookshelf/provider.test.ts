@@ -354,6 +354,13 @@ test('a server that came from another device and is then added by hand stays one
   expect(await addServer(form, dispatch)).not.toBe(server.uuid)
 })
 
+test("the address of a page, copied from the browser, leads to its server's", async () => {
+  const form = { uuid: 'new', baseUrl: `${peer.url}/library/books/bookshelf` }
+  expect(await provider.signIn!.connect(form, ABS_ACCOUNT)).toMatchObject({ baseUrl: peer.url })
+  const wrong = { ...ABS_ACCOUNT, password: 'wrong' }
+  await expect(provider.signIn!.connect(form, wrong)).rejects.toThrow('password is wrong')
+})
+
 test('a refused sign-in says whether the password or the number of attempts is at fault', async () => {
   const signIn = (password: string) => provider.signIn!.connect(server, { ...ABS_ACCOUNT, password })
   for (let attempt = 0; attempt < 40; attempt++)
