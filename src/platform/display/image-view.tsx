@@ -1,3 +1,5 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+
 export type ImageViewProps = {
   /** An address that the page can load. */
   address: string
@@ -9,28 +11,61 @@ export type ImageViewProps = {
   onError: () => void
 }
 
+const fill = { display: 'block', width: '100%', height: '100%' } as const
+
+/** The radius in the pixels of the canvas, which is small and enlarged to the size of its box. */
+const CANVAS_BLUR = 3
+
+function drawBlurred(canvas: HTMLCanvasElement, image: HTMLImageElement, blurRadius: number) {
+  const { naturalWidth: width, naturalHeight: height } = image
+  const enlarged = Math.max(canvas.clientWidth / width, canvas.clientHeight / height) || 1
+  const scale = Math.min(1, (enlarged * CANVAS_BLUR) / blurRadius)
+  canvas.width = Math.ceil(width * scale)
+  canvas.height = Math.ceil(height * scale)
+  const context = canvas.getContext('2d')
+  if (!context) return
+  context.imageSmoothingQuality = 'high'
+  // The wider the blur, the more it mixes the colours, which makes them dull
+  context.filter = `blur(${(blurRadius * scale) / enlarged}px) saturate(${1 + blurRadius / 250})`
+  context.drawImage(image, 0, 0, canvas.width, canvas.height)
+}
+
+/**
+ * Blurs the picture once. A CSS filter would blur it again in every frame while a screen slides: in a large window
+ * without a graphics card, that takes 400 ms a frame.
+ */
+function BlurredImage({ address, blurRadius, onError }: { blurRadius: number } & ImageViewProps) {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const fail = useEffectEvent(onError)
+  useEffect(() => {
+    const image = new Image()
+    image.addEventListener('load', () => canvas.current && drawBlurred(canvas.current, image, blurRadius))
+    image.addEventListener('error', () => canvas.current && fail())
+    image.src = address
+  }, [address, blurRadius])
+  return <canvas ref={canvas} style={{ ...fill, objectFit: 'cover' }} />
+}
+
 /** A picture that fills its box. It has no description of its own: the text beside it says what it shows. */
-export const ImageView = ({ address, fit = 'cover', blurRadius, onLoad, onError }: ImageViewProps) => (
-  <img
-    // A new element for each picture, so that the old one isn't shown until the new one has loaded
-    key={address}
-    src={address}
-    alt=""
-    draggable={false}
-    onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) =>
-      onLoad?.({ width, height })
-    }
-    onError={({ currentTarget }) => {
-      // Hides the browser's icon for broken pictures
-      currentTarget.style.visibility = 'hidden'
-      onError()
-    }}
-    style={{
-      display: 'block',
-      width: '100%',
-      height: '100%',
-      objectFit: fit,
-      filter: blurRadius ? `blur(${blurRadius}px)` : undefined,
-    }}
-  />
-)
+export function ImageView(props: ImageViewProps) {
+  const { address, fit = 'cover', blurRadius, onLoad, onError } = props
+  if (blurRadius) return <BlurredImage key={address} {...props} blurRadius={blurRadius} />
+  return (
+    <img
+      // A new element for each picture, so that the old one isn't shown until the new one has loaded
+      key={address}
+      src={address}
+      alt=""
+      draggable={false}
+      onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) =>
+        onLoad?.({ width, height })
+      }
+      onError={({ currentTarget }) => {
+        // Hides the browser's icon for broken pictures
+        currentTarget.style.visibility = 'hidden'
+        onError()
+      }}
+      style={{ ...fill, objectFit: fit }}
+    />
+  )
+}

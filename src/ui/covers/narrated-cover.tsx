@@ -7,7 +7,7 @@ const look = IS_ANDROID
   ? { tint: 'bg-m3-primary-container/80 absolute inset-0', icon: 'text-m3-on-primary-container' }
   : { tint: 'bg-background/60 absolute inset-0', icon: 'text-primary' }
 
-/** Makes an ebook's cover that of its narration: blurred, with headphones on it. */
+/** Makes an ebook's blurred cover that of its narration, with headphones on it. */
 export function NarratedCover({ style, children }: Pick<ViewProps, 'style' | 'children'>) {
   const [side, setSide] = useState<number>()
   return (
@@ -16,8 +16,7 @@ export function NarratedCover({ style, children }: Pick<ViewProps, 'style' | 'ch
       style={style}
       onLayout={({ nativeEvent: { layout } }) => setSide(Math.min(layout.width, layout.height))}
     >
-      {/* blurred beyond its edges; a backdrop filter would leave the round corners unclipped */}
-      <View className="absolute -inset-4 blur-md">{children}</View>
+      <View className="absolute inset-0">{children}</View>
       <View className={look.tint} />
       <Icon name="headphones" size={side ? Math.round(0.34 * side) : 24} className={look.icon} />
     </View>

@@ -3,8 +3,7 @@ import { Pressable, useWindowDimensions, View } from 'react-native'
 import Animated, { SlideInRight, SlideOutRight, useReducedMotion } from 'react-native-reanimated'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { BookCover } from '#app/features/covers/book-cover.tsx'
-import { entryCoverBooks } from '#app/features/covers/entry-formats.ts'
+import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
 import { chapterButtonState } from '#app/features/playback/listening-modes.ts'
 import { SquareCover } from '#app/features/player/square-cover.tsx'
 import { useTallSession } from '#app/features/player/tall-session.ts'
@@ -31,23 +30,13 @@ import { ListenUtilityRow } from './utility-row.tsx'
 const sideMargin = 20
 const chapterChangeMs = 500
 
-/**
- * A wash of the cover's colours behind the top of the player. It has a layer of its own: otherwise each frame of the
- * screen's slide blurs it again, at 400 ms a frame in a large window without a graphics card.
- */
+/** A wash of the cover's colours behind the top of the player. */
 const CoverGlow = ({ book }: { book: EntryBook }) => (
-  <View
-    aria-hidden
-    className="pointer-events-none absolute inset-0 overflow-hidden mask-b-from-0% mask-b-to-85% opacity-25 will-change-transform dark:opacity-30"
-  >
-    <View className="absolute -inset-24 blur-[80px] saturate-150">
-      <BookCover
-        book={entryCoverBooks(book).audio}
-        kind="audio"
-        style={{ width: '100%', height: '100%' }}
-        blurRadius={1}
-      />
+  <View aria-hidden className="pointer-events-none absolute inset-0 overflow-hidden">
+    <View className="absolute inset-0 opacity-25 dark:opacity-30">
+      <AudioPoster book={book} blurRadius={80} />
     </View>
+    <View className="to-background absolute inset-0 bg-linear-to-b from-transparent to-85%" />
   </View>
 )
 
