@@ -4,6 +4,7 @@ import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { entryMemberUuidsOf, listSourceServersForBooks } from '#app/database/links/entry-members.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { upsertPositionSeeds } from '#app/database/positions/position-seeds.ts'
 import { getDownloadedOrDownloadingBooks } from '#app/database/storage/download-rows.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
@@ -117,12 +118,24 @@ test('an entry is as far as any of its copies', async () => {
   expect((await getBookRow('a'))!.entryPosition).toMatchObject({ bookUuid: 'c', timestamp: 10 })
 })
 
-test('an entry that was read on another device is as far as the copy that was read there', async () => {
-  await addBooks({ text: { progress: 0.4, readAt: 1000 }, audio: { progress: 0.55, readAt: 1001 } })
+test('an entry is as far as the copy that was read, not as the one to which that place was carried', async () => {
+  const entryIsAt = async () => (await getBookRow('audio'))!.entryPosition?.bookUuid
+  // As another device sent them
+  await addBooks({ audio: { progress: 0.55, readAt: 1001 }, text: { progress: 0.4, readAt: 1000 } })
   await linkBooks('text', 'audio')
-  expect((await getBookRow('audio'))!.entryPosition).toMatchObject({ bookUuid: 'text' })
-  await db.updateTable('position').set({ settledAt: 2000 }).where('bookUuid', '=', 'audio').execute()
-  expect((await getBookRow('text'))!.entryPosition).toMatchObject({ bookUuid: 'audio' })
+  expect(await entryIsAt()).toBe('text')
+  await db.updateTable('position').set({ timestamp: 1000, settledAt: 1000 }).execute()
+  const locator = { href: '', type: '', locations: {} }
+  await upsertPositionSeeds([
+    { bookUuid: 'audio', locator, settledAt: 1000, fromBookUuid: 'text', confidence: 'approximate' },
+  ])
+  expect(await entryIsAt()).toBe('text')
+  await db
+    .updateTable('position')
+    .set({ timestamp: 2000, settledAt: 2000 })
+    .where('bookUuid', '=', 'audio')
+    .execute()
+  expect(await entryIsAt()).toBe('audio')
 })
 
 test('a serial knows its chapters, a free campaign that it is hidden', async () => {

@@ -37,15 +37,20 @@ export const entryHasPosition = (): RawBuilder<SqlBool> =>
 /** When it was last read, in milliseconds. */
 export const entryPositionTimestamp = (): RawBuilder<number | null> =>
   sql`(select max(${time}) from ${realPositions()})`
+/** Whether the place was only carried over from a linked copy that was read. */
+const isCarried = () => sql`exists (select 1 from position_seed as seed
+  where seed.book_uuid = position.book_uuid and seed.settled_at = position.timestamp
+    and seed.from_book_uuid in ${entryMemberUuids()})`
 /**
- * Linked copies settle together, or a millisecond apart if another device sent them. The one that was read was so
- * before. `findLastPlace` decides in the same way where the book opens.
+ * Decides as `findLastPlace` does, so that the shelves show where the book will open. From other devices, places come
+ * without that mark: a carried one is a millisecond later than the one that was read.
  */
-const lastReadFirst = sql`order by ${time} < max(${time}) over () - 1, position.timestamp`
+const lastReadFirst = () => sql`order by ${isCarried()},
+  ${time} < max(${time}) over (partition by ${isCarried()}) - 1, position.timestamp`
 /** How far it was read then, 0 to 1. */
 export const entryPositionProgress = (): RawBuilder<number | null> =>
-  sql`(select ${progressOf(place)} from ${realPositions()} ${lastReadFirst} limit 1)`
+  sql`(select ${progressOf(place)} from ${realPositions()} ${lastReadFirst()} limit 1)`
 export const entryPositionQuery = (): RawBuilder<EntryPosition | null> =>
   sql`(select json_object('uuid', position.uuid, 'bookUuid', position.book_uuid,
       'createdAt', position.created_at, 'locator', ${place}, 'timestamp', ${time})
-    from ${realPositions()} ${lastReadFirst} limit 1)`
+    from ${realPositions()} ${lastReadFirst()} limit 1)`
