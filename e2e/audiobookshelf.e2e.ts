@@ -234,8 +234,7 @@ test('a podcast: its page, an episode played, one marked played, and new ones th
   await page.getByRole('region', { name: 'Mini player' }).waitFor()
   await press(/^Episode 1, /)
   await seen(page, '4/4').waitFor()
-  // The episode begins at once, and once more when the show's new list of tracks has loaded
-  await soon(position).toBeGreaterThan(2)
+  await soon(position).toBeGreaterThan(0)
   await slider.press('End')
   await slider.waitFor({ state: 'detached' })
   const play = page.getByRole('button', { name: 'Play', exact: true }).and(inFront)

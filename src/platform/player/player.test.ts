@@ -36,6 +36,10 @@ test('every command finds its place', async () => {
   expect(await where()).toEqual(['2.mp3', 50, true])
   await player.appendTracks([...tracks, track('4.mp3')])
   expect(await where()).toEqual(['2.mp3', 50, true])
+  // The track was downloaded while it played
+  await player.appendTracks(tracks.map((each) => ({ ...each, uri: `${each.uri}?downloaded` })))
+  expect(await where()).toEqual(['2.mp3', 50, true])
+  await expect.poll(player.getPosition).toBeGreaterThan(50.2)
   await expect(player.seekTo('5.mp3', 0)).rejects.toThrow('no track 5.mp3')
   await player.unload()
   expect([await where(), await player.getTracks()]).toEqual([[undefined, 0, false], []])

@@ -86,7 +86,10 @@ export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
   await clearPersistedSession()
   await keepTracks(tracks)
 })
-/** For a book whose tracks are still being recorded: replaces the list by a longer one while playback continues. */
+/**
+ * Replaces the list while playback continues, as when more of the book was recorded or a podcast has new episodes.
+ * Other tracks can have new addresses too.
+ */
 export const appendTracks = operation(async (tracks: PlayerTrack[]) => {
   await trackPlayer.extend(tracks)
   await keepTracks(tracks)
@@ -102,7 +105,9 @@ export const unload = operation(() => {
   showState()
 })
 
+let seeks = 0
 async function seekToPlace(to: Place) {
+  seeks++
   await trackPlayer.moveTo(to)
   reportPosition()
   recordSeek()
@@ -129,6 +134,9 @@ export const pause = operation(() => {
 })
 /** Also counts a pause while nothing plays: it revokes a start that is being prepared. */
 export const getPauseCount = operation(() => pauses)
+
+/** Tells whether the listener has moved on since a place was asked for. */
+export const getSeekCount = operation(() => seeks)
 
 function placeOf(relativeUri: string, seconds: number): Place {
   const index = indexOf(trackPlayer.tracks, relativeUri)

@@ -85,7 +85,7 @@ class TrackPlayer {
     this.tracks = next
     this.place = at
   }
-  /** Adds tracks to a book that grows; playback goes on. */
+  /** Replaces the book's list of tracks; playback goes on. */
   async extend(next: PlayerTrack[]): Promise<void> {
     const before = this.tracks
     await findAddresses(next)
@@ -94,6 +94,9 @@ class TrackPlayer {
     const same = next.findIndex(({ relativeUri }) => relativeUri === before[index]?.relativeUri)
     this.tracks = next
     this.place = { index: Math.max(0, same), seconds: same < 0 ? 0 : seconds }
+    // As when the episode that plays as a stream was downloaded
+    if (this.decks?.[0].uri && next[same] && next[same].uri !== this.decks[0].uri)
+      await this.moveTo(this.place)
     // The listener was waiting for the next track
     const track = next[same + 1]
     if (!this.isOver || !track) return

@@ -54,6 +54,7 @@ import {
   isDownloaded,
   type OpenContext,
   openLog,
+  storedAudioManifest,
 } from './open-context.ts'
 import { isSessionOutdated } from './outdated-session.ts'
 import { decideSession, reuseSession } from './session-reuse.ts'
@@ -197,8 +198,16 @@ async function openAudio(open: AudioOpenContext, found: EntryBook) {
   const { reuse, hydrateTracks, nativeTrack } = await decideSession(open, streamingHost)
   const outdated = reuse && nativeTrack !== null && (await isSessionOutdated(open, book, nativeTrack))
   open.throwIfSuperseded()
-  if (reuse && nativeTrack && !outdated)
-    return reuseSession(open, book, stream, { hydrateTracks, nativeTrack })
+  // An episode goes on while its show's list is replaced
+  const isListed = storedAudioManifest(book, format)?.readingOrder?.some(
+    ({ href }) => href === nativeTrack?.relativeUri,
+  )
+  if (reuse && nativeTrack && (!outdated || (book.podcast && isListed)))
+    return reuseSession(open, book, stream, {
+      hydrateTracks: hydrateTracks || outdated,
+      isOutdated: outdated,
+      nativeTrack,
+    })
 
   const opening = (await stream?.()) ?? null
   open.throwIfSuperseded()
@@ -254,6 +263,7 @@ export function startBookOpenListeners(): void {
         dispatch: listener.dispatch,
         getState: () => listener.getState(),
         previous: listener.getOriginalState().bookshelf,
+        seeksBefore: Storyteller.getSeekCount(),
         throwIfSuperseded: () => listener.throwIfCancelled(),
         delay: (ms) => listener.delay(ms),
       }

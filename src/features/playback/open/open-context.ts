@@ -19,6 +19,8 @@ export type OpenContext<Format extends BookFormat = BookFormat> = Omit<MediaSess
   getState: () => RootState
   /** The playback state before this open. */
   previous: BookshelfState
+  /** The player's count of seeks before this open. */
+  seeksBefore: Promise<number>
   /** Throws once a newer open has begun. Called before anything that touches the player or the store. */
   throwIfSuperseded: () => void
   delay: (ms: number) => Promise<void>

@@ -27,6 +27,8 @@ import { seedVoduroFromDurablePosition } from './start-place.ts'
 import { registerAndroidStreamAuth } from './stream-auth.ts'
 import { generateTracks } from './tracks.ts'
 
+const SAME_SECOND = 2
+
 const trackMatchesRequest = (
   track: PlayerTrack | null | undefined,
   bookUuid: string,
@@ -153,9 +155,10 @@ export async function reuseSession(
   open: AudioOpenContext,
   book: EntryBook,
   stream: LazyStream | null,
-  { hydrateTracks, nativeTrack }: { hydrateTracks: boolean; nativeTrack: PlayerTrack },
+  session: { hydrateTracks: boolean; isOutdated: boolean; nativeTrack: PlayerTrack },
 ): Promise<void> {
   const { bookUuid, format, surface, seekToHref, dispatch } = open
+  const { hydrateTracks, isOutdated, nativeTrack } = session
   if (format === 'readaloud') await prepareReader(open, book, stream)
   open.throwIfSuperseded()
   voduroDiag('publicationReady', { branch: 'readaloud-reuse', surface })
@@ -167,6 +170,7 @@ export async function reuseSession(
   const tracks = known.length ? known : [nativeTrack]
   // A session restored from the last run has no credentials yet
   await registerAndroidStreamAuth(tracks)
+  if (isOutdated && known.length) await Storyteller.appendTracks(tracks)
   const snapshot = await getPlaybackSnapshot()
   open.throwIfSuperseded()
   const track = snapshot.currentTrack ?? nativeTrack
@@ -188,7 +192,11 @@ export async function reuseSession(
   }
   open.throwIfSuperseded()
   const seek = seekToHref ? findRequestedSeek(seekToHref, book, tracks) : null
-  if (seek) await Storyteller.seekTo(seek.relativeUri, seek.position, true)
+  // A press on an episode or a bookmark moves the player at once, and the listener may have gone on from there
+  const isThere =
+    seek?.relativeUri === track.relativeUri && Math.abs(seek.position - snapshot.position) < SAME_SECOND
+  const hasMovedOn = (await Storyteller.getSeekCount()) !== (await open.seeksBefore)
+  if (seek && !isThere && !hasMovedOn) await Storyteller.seekTo(seek.relativeUri, seek.position, true)
   if (!open.autoPlay && !seekToHref && surface === 'listen') await showStart(open)
   if (!open.autoPlay) return
   openLog.info('auto-playing (reuse path)')
