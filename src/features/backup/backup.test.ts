@@ -105,6 +105,8 @@ test('everything comes back on an empty device, and no login is in the archive i
   const before = await snapshot()
   const { name, uri } = await backUpAll()
   expect(JSON.stringify(entriesOf(uri))).not.toMatch(/-secret|icloudSync/)
+  // An earlier version, which lacks this column, would refuse the backup
+  expect(JSON.stringify(entriesOf(uri))).not.toContain('firstAuthor')
 
   await emptyLibrary()
   await secureStore.remove('server.home.token')
@@ -112,6 +114,8 @@ test('everything comes back on an empty device, and no login is in the archive i
   await restoreBackup(name, { passphrase })
 
   expect({ ...(await snapshot()), ebook: null }).toEqual({ ...before, ebook: null })
+  const authors = db.selectFrom('book').select('firstAuthor').where('firstAuthor', 'is not', null)
+  expect(await authors.execute()).toEqual([{ firstAuthor: 'Ada' }])
   expect(await downloads()).toEqual({ alder: 'QUEUED', birch: 'NONE', mine: 'NONE' })
   expect(await secureStore.read('server.home.token')).toBe('token-secret')
   expect(await db.selectFrom('server').select(['lastSyncedAt', 'plexLastSyncedAt']).execute()).toEqual([

@@ -60,10 +60,11 @@ export async function columnsOf(table: BackupTable, handle: Kysely<Database> = d
 }
 
 /**
- * Earlier versions refuse a backup with a column that they don't know. These have no meaning after a restore, or the next
- * sync fills them.
+ * Earlier versions refuse a backup with a column that they don't know. These have no meaning after a restore, or are filled
+ * again by a trigger or the next sync.
  */
 const NEW_COLUMNS: Partial<Record<BackupTable, string>> = {
+  book: 'firstAuthor',
   bookToStatus: 'setAt',
   podcastEpisode: 'streamed',
   readaloud: 'serverStatus',
