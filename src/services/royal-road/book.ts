@@ -153,8 +153,13 @@ export async function updateClosedRoyalRoadBooks(isOverBudget: () => boolean): P
   let hasChanged = false
   for (const { fictionId, bookUuid } of await listRoyalRoadFollows()) {
     if (isOverBudget()) break
-    if (!bookUuid || isPublicationRetained(bookUuid) || !(await hasFiles(bookUuid))) continue
-    hasChanged = (await updateRoyalRoadBook(bookUuid, fictionId, { mayAsk: false })) || hasChanged
+    if (!bookUuid || isPublicationRetained(bookUuid)) continue
+    try {
+      if (!(await hasFiles(bookUuid))) continue
+      hasChanged = (await updateRoyalRoadBook(bookUuid, fictionId, { mayAsk: false })) || hasChanged
+    } catch (error) {
+      logger.warn(`[royalRoadVoduro] ${fictionId} gets no new chapters: ${syncErrorMessage(error)}`)
+    }
   }
   return hasChanged
 }
