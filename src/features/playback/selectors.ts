@@ -35,9 +35,15 @@ export const getBooksInUse = (state: RootState): string[] => {
   const { currentlyPlayingBookUuid, currentTrack } = state.bookshelf
   return uniq(compact([currentlyPlayingBookUuid, currentTrack?.bookUuid, spokenBook(state)]))
 }
-/** The books that are heard at this moment, or paused while they are read aloud. */
-export const getBooksHeard = (state: RootState): string[] =>
-  compact([state.bookshelf.isPlaying && state.bookshelf.currentTrack?.bookUuid, spokenBook(state)])
+/** The books that play, are loading to be played, or are read aloud, even if that is paused. */
+export const getBooksHeard = (state: RootState): string[] => {
+  const { isPlaying, currentTrack, isAudioLoading, currentlyPlayingBookUuid } = state.bookshelf
+  return compact([
+    isPlaying && currentTrack?.bookUuid,
+    isAudioLoading && currentlyPlayingBookUuid,
+    spokenBook(state),
+  ])
+}
 export const haveBooksInUseChanged = (now: RootState, before: RootState): boolean =>
   !isEqual(getBooksInUse(now), getBooksInUse(before))
 /** The book whose audio is loaded. An ebook can be open while another book plays. */

@@ -217,9 +217,9 @@ export function startAutoDeleteListeners(): void {
   startAppListening({
     matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
     async effect({ meta }, { dispatch }) {
-      const { name } = meta.arg.originalArgs
+      const { name, value } = meta.arg.originalArgs
       // A book may have been closed at its end
-      if (name === 'openMediaSession') await runDueAutoDeletes(dispatch)
+      if (name === 'openMediaSession' && value === null) await runDueAutoDeletes(dispatch)
       if (name !== 'autoDelete') return
       const rules = await loadRules()
       if (rules.completedBooks)
