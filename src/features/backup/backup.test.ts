@@ -170,6 +170,19 @@ test.each([
   },
 )
 
+test('a server that the other computer had at two addresses comes back beside the one that was added here', async () => {
+  await db.updateTable('server').set({ provider: 'storyteller_manual' }).execute()
+  await addServer('away', 'storyteller_manual', { username: 'ada-secret', baseUrl: 'http://away' })
+  await addBooks({ alder2: { on: 'away', serverBookUuid: 'A' } })
+  const { name } = await backUpAll()
+  await emptyLibrary()
+  await addServer('den', 'storyteller_manual', { username: 'ada-secret', baseUrl: 'http://elsewhere' })
+  await addBooks({ oak: { on: 'den', serverBookUuid: 'A' } })
+  await restoreBackup(name, { passphrase })
+  const servers = await db.selectFrom('server').select('uuid').orderBy('uuid').execute()
+  expect(servers.map(({ uuid }) => uuid)).toEqual(['away', 'den'])
+})
+
 test('a backup without logins brings no books of a server that this computer lacks, but keeps what waits for them', async () => {
   await saveMetadataOverride('alder', { columns: { title: 'My title' } }, { columns: { title: '[1984]' } })
   const { name } = await createBackup(['progress', 'books'])

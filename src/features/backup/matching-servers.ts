@@ -39,12 +39,14 @@ export async function findServersHere(dump: TableDump, bookKeys: BookKeyMap): Pr
   const given = textsOf(dump.server, 'uuid')
   const free: Server[] = here.filter(({ uuid }) => !given.includes(uuid))
   const found = new Map<string, string>()
+  const take = (uuid: unknown, match: Server) => {
+    found.set(String(uuid), match.uuid)
+    free.splice(free.indexOf(match), 1)
+  }
   for (const row of dump.server) {
     if (uuids.has(String(row.uuid)) || typeof row.baseUrl !== 'string') continue
     const match = matchLocalServer(row as SyncedServer, free, connections)
-    if (!match) continue
-    found.set(String(row.uuid), match.uuid)
-    free.splice(free.indexOf(match), 1)
+    if (match) take(row.uuid, match)
   }
   // Storyteller servers have no id of their own. At another address, only their books tell that it is the same one
   const byBooks = await matchByBooks(dump.book ?? [], bookKeys, uuids)
@@ -56,7 +58,7 @@ export async function findServersHere(dump: TableDump, bookKeys: BookKeyMap): Pr
       !found.has(String(uuid)) &&
       isSameAccount(match.username, textOrNull(username))
     )
-      found.set(String(uuid), match.uuid)
+      take(uuid, match)
   }
   return found
 }
