@@ -1,6 +1,7 @@
 import { uniq } from 'es-toolkit/array'
 import { sql } from 'kysely'
 import { getBookKeyFields } from '#app/database/books/lookups.ts'
+import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import type { TableRow } from '#app/database/schema.ts'
@@ -189,7 +190,9 @@ export async function countPendingOutbox(provider: string) {
     .execute()
   const blocked = rows.filter((row) => row.blocked !== null)
   const present = blocked.filter((row) => row.present !== null && row.blocked !== REFUSED)
-  const titles = new Map(present.map(({ bookUuid, title }) => [bookUuid, title || 'A book']))
+  const titles = new Map(
+    present.map(({ bookUuid, title }) => [bookUuid, decodeHtmlEntities(title) || 'A book']),
+  )
   return {
     waiting: rows.length - blocked.length,
     needsMatch: titles.size,
