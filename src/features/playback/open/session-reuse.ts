@@ -27,7 +27,8 @@ import { seedVoduroFromDurablePosition } from './start-place.ts'
 import { registerAndroidStreamAuth } from './stream-auth.ts'
 import { generateTracks } from './tracks.ts'
 
-const SAME_SECOND = 2
+/** A place that is closer than this to the player's needs no seek. */
+const SAME_PLACE_SECONDS = 2
 
 const trackMatchesRequest = (
   track: PlayerTrack | null | undefined,
@@ -194,7 +195,8 @@ export async function reuseSession(
   const seek = seekToHref ? findRequestedSeek(seekToHref, book, tracks) : null
   // A press on an episode or a bookmark moves the player at once, and the listener may have gone on from there
   const isThere =
-    seek?.relativeUri === track.relativeUri && Math.abs(seek.position - snapshot.position) < SAME_SECOND
+    seek?.relativeUri === track.relativeUri &&
+    Math.abs(seek.position - snapshot.position) < SAME_PLACE_SECONDS
   const hasMovedOn = (await Storyteller.getSeekCount()) !== (await open.seeksBefore)
   if (seek && !isThere && !hasMovedOn) await Storyteller.seekTo(seek.relativeUri, seek.position, true)
   if (!open.autoPlay && !seekToHref && surface === 'listen') await showStart(open)

@@ -16,7 +16,7 @@ import { cn } from '#app/ui/variants.ts'
 const coverStyle = { width: 44, height: 44, borderRadius: 8, overflow: 'hidden' } as const
 
 /** For the buttons beside Play: where the bar is too narrow for all, these would lie over the cover. */
-export const BESIDE_PLAY = 'rounded-full @max-[17rem]:hidden'
+export const BESIDE_PLAY = '@max-[17rem]:hidden'
 
 type BarFrameProps = {
   book: EntryBook

@@ -14,13 +14,14 @@ import { Button } from '#app/ui/button.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { BAR_PLAY_BUTTON } from '#app/ui/platform-classes.ts'
+import { cn } from '#app/ui/variants.ts'
 import { BarFrame, BESIDE_PLAY, BusyControl } from './bar-frame.tsx'
 import { useSwipeAway } from './swipe-away.ts'
 
 function ControlButton({
   label,
   icon,
-  className = 'rounded-full',
+  className,
   disabled,
   onPress,
 }: {
@@ -34,7 +35,7 @@ function ControlButton({
     <Button
       variant="ghost"
       size="icon"
-      className={className}
+      className={cn('rounded-full', className)}
       accessibilityLabel={label}
       disabled={disabled}
       onPress={onPress}
