@@ -283,6 +283,18 @@ test('the library shows how far a book was read though the app closed right afte
   await expect.poll(async () => progressFraction((await getBookRow('novel'))!)).toBe(0.14)
 })
 
+test('a book that is heard for the first time shows its progress also by its linked ebook', async () => {
+  await addBooks({ unread: { ebook: 'NONE' }, heard: { audiobook: 'DOWNLOADED' } })
+  await linkBooks('unread', 'heard')
+  const shown = store.dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'unread' }))
+  onTestFinished(shown.unsubscribe)
+  expect((await shown.unwrap())?.entryPosition).toBeNull()
+  await setEntryPosition([{ bookUuid: 'heard', locator: page(0.002) }], Date.now())
+  await setEntryPosition([{ bookUuid: 'heard', locator: page(0.2) }], Date.now())
+  const { select } = bookRecordEndpoints.endpoints.getBook
+  await expect.poll(() => progressFraction(select({ uuid: 'unread' })(store.getState()).data!)).toBe(0.2)
+})
+
 test('a short book whose last pages are turned quickly ends as finished', async () => {
   await addBooks({ short: { ebook: 'DOWNLOADED' } })
   const statuses: (string | undefined)[] = []
