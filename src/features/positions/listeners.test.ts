@@ -287,9 +287,8 @@ test('a book that is heard for the first time shows its progress also by its lin
   await addBooks({ unread: { ebook: 'NONE' }, heard: { audiobook: 'DOWNLOADED' } })
   await linkBooks('unread', 'heard')
   const shown = store.dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'unread' }))
-  onTestFinished(shown.unsubscribe)
+  onTestFinished(() => shown.unsubscribe())
   expect((await shown.unwrap())?.entryPosition).toBeNull()
-  await setEntryPosition([{ bookUuid: 'heard', locator: page(0.002) }], Date.now())
   await setEntryPosition([{ bookUuid: 'heard', locator: page(0.2) }], Date.now())
   const { select } = bookRecordEndpoints.endpoints.getBook
   await expect.poll(() => progressFraction(select({ uuid: 'unread' })(store.getState()).data!)).toBe(0.2)
