@@ -44,9 +44,10 @@ function opacityOn({ foreground, background }: ColorTheme, color: string): numbe
 
 /** The style sheet for highlights, on all kinds of pages. */
 export function markStyles({ colorTheme, readaloudColor }: Look): string {
+  /** Takes one of the names above, or a colour that the user has picked. */
   const tint = (name: string) => {
-    const color = markColors[name]
-    return color ? `color-mix(in srgb, ${color} ${100 * opacityOn(colorTheme, color)}%, transparent)` : name
+    const color = markColors[name] ?? name
+    return `color-mix(in srgb, ${color} ${100 * opacityOn(colorTheme, color)}%, transparent)`
   }
   const marks = Object.keys(markColors).map(
     (color) => `::highlight(lectern-${color}) { background-color: ${tint(color)} }`,
