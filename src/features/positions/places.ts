@@ -37,15 +37,28 @@ export type Place = { bookUuid: string; locator: Locator; at: number }
 /** The events of reader and player in this run, which decide when a place settles. */
 export const positionEvents = createPositionEventState()
 
-/** Books in which the user has jumped: their next spot in the history starts a new entry. */
-const jumped = new Set<string>()
-export const noteJump = (bookUuid: string): void => void jumped.add(bookUuid)
+/** When the user has jumped in a book, until its next spot in the history, which starts a new entry. */
+const jumped = new Map<string, number>()
+export const noteJump = (bookUuid: string): void => void jumped.set(bookUuid, Date.now())
+/** Who jumps on sooner than this is still looking for a place. */
+const STAY_MS = 5000
 
 async function recordSettledSpot(bookUuid: string, at: number): Promise<void> {
   const row = await getBookPosition(bookUuid)
   // A later call that overtook this one stores the spot
   if (!row?.settledLocator || row.settledAt !== at) return
   await recordSpot({ bookUuid, locator: row.settledLocator, at, jumpedSinceLast: jumped.has(bookUuid) })
+  jumped.delete(bookUuid)
+}
+
+/**
+ * Call before the listener jumps away from a place that plays, so that the history leads back to it. Without this, it
+ * would only contain the place at which the listening began, as audio settles there and at the next pause or chapter.
+ */
+export async function recordLeftSpot(bookUuid: string, locator: Locator): Promise<void> {
+  const jumpedAt = jumped.get(bookUuid)
+  if (jumpedAt !== undefined && Date.now() - jumpedAt < STAY_MS) return
+  await recordSpot({ bookUuid, locator, at: Date.now(), jumpedSinceLast: jumpedAt !== undefined })
   jumped.delete(bookUuid)
 }
 

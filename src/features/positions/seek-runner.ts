@@ -2,7 +2,14 @@ import { isAnyOf, type ListenerEffectAPI } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import { perfSinceOnce } from '#app/core/performance/marks.ts'
-import { getCurrentlyPlayingBookUuid, getIsAudioLoading } from '#app/features/playback/selectors.ts'
+import {
+  getCurrentlyPlayingBookUuid,
+  getCurrentTrack,
+  getIsAudioLoading,
+  getIsPlaying,
+  getTracks,
+} from '#app/features/playback/selectors.ts'
+import { readPlayerLocator } from '#app/features/readalong/linked-seek.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import {
   nextTrackPressed,
@@ -12,13 +19,27 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { recordLeftSpot } from './places.ts'
 
 const LOAD_WAIT_MS = 20_000
 
 const isSeek = isAnyOf(playerPositionSeeked, playerTrackChanged)
 type Seek = ReturnType<typeof playerPositionSeeked | typeof playerTrackChanged>
 
-async function runSeek(seek: Seek): Promise<void> {
+/** A pause has recorded the place already. */
+async function keepPlaceLeft(state: RootState): Promise<void> {
+  const bookUuid = getCurrentTrack(state)?.bookUuid
+  if (!bookUuid || !getIsPlaying(state)) return
+  try {
+    const locator = await readPlayerLocator(bookUuid, getTracks(state))
+    if (locator) await recordLeftSpot(bookUuid, locator)
+  } catch (error) {
+    logger.warn('[seek] history before seek failed', errorText(error))
+  }
+}
+
+async function runSeek(seek: Seek, state: RootState): Promise<void> {
+  if (playerPositionSeeked.match(seek) || !seek.payload.follows) await keepPlaceLeft(state)
   try {
     if (playerPositionSeeked.match(seek)) await Storyteller.skip(seek.payload.progress)
     else {
@@ -52,11 +73,20 @@ export function startSeekListeners(): void {
         seeks.pending = null
         const isReady = await isReadyFor(seek, listener)
         // A newer seek replaces it
-        if (isReady && !seeks.pending) await runSeek(seek)
+        if (isReady && !seeks.pending) await runSeek(seek, listener.getState())
       }
       seeks.running = false
     },
   })
-  startAppListening({ actionCreator: nextTrackPressed, effect: () => Storyteller.next() })
-  startAppListening({ actionCreator: prevTrackPressed, effect: () => Storyteller.prev() })
+  for (const [actionCreator, move] of [
+    [nextTrackPressed, Storyteller.next],
+    [prevTrackPressed, Storyteller.prev],
+  ] as const)
+    startAppListening({
+      actionCreator,
+      async effect(_action, listener) {
+        await keepPlaceLeft(listener.getState())
+        await move()
+      },
+    })
 }

@@ -106,11 +106,17 @@ export async function readPlayerBookSeconds(
   return place && bookSecondsAt(tracks, bookUuid, place.relativeUri, place.seconds)
 }
 
+export async function readPlayerLocator(
+  bookUuid: string,
+  tracks: readonly PlayerTrack[],
+): Promise<Locator | null> {
+  const place = await readPlayerPlace(bookUuid)
+  return place && audioLocatorAtTrackTime(tracksOf(tracks, bookUuid), place.relativeUri, place.seconds)
+}
+
 export async function keepSpotBeforeMove(bookUuid: string, tracks: readonly PlayerTrack[]): Promise<void> {
   try {
-    const place = await readPlayerPlace(bookUuid)
-    const locator =
-      place && audioLocatorAtTrackTime(tracksOf(tracks, bookUuid), place.relativeUri, place.seconds)
+    const locator = await readPlayerLocator(bookUuid, tracks)
     if (locator) await recordSpot({ bookUuid, locator, at: Date.now(), jumpedSinceLast: true })
   } catch (error) {
     logger.warn('[linkedVoduroFollow] history before move failed', { bookUuid, error: errorText(error) })
