@@ -2,6 +2,7 @@ import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { PLACEHOLDER_MAX_PROGRESSION } from '#app/database/positions/entry-positions.ts'
 import { listPositionHistory } from '#app/database/positions/position-history.ts'
+import { getSeedTimes } from '#app/database/positions/position-seeds.ts'
 import { getPositionsForBooks, settledOrLive } from '#app/database/positions/positions.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
 import { midnightOf } from '#app/lib/days.ts'
@@ -73,9 +74,15 @@ export async function loadSpotRows({
   now: number
 }): Promise<SpotRow[]> {
   const uuids = [...new Set([bookUuid, ...sources.map((source) => source.bookUuid)])]
-  const [history, rows] = await Promise.all([listPositionHistory(uuids), getPositionsForBooks(uuids)])
-  const current = rows.map((row) => {
+  const [history, rows, seedTimes] = await Promise.all([
+    listPositionHistory(uuids),
+    getPositionsForBooks(uuids),
+    getSeedTimes(uuids),
+  ])
+  const current = rows.flatMap((row) => {
     const { locator, timestamp } = settledOrLive(row)
+    // Nobody was there: the copy was put there when another one was read
+    if (seedTimes.get(row.bookUuid) === timestamp) return []
     return { bookUuid: row.bookUuid, locator, at: timestamp, source: null }
   })
   const spots = listSpots(
@@ -90,7 +97,9 @@ export async function loadSpotRows({
   const showsNames = new Set(names.values()).size > 1
   return spots.map(({ bookUuid: copyUuid, locator, at, fraction, source }, index) => {
     const book = books.find((row) => row?.uuid === copyUuid)
-    const kind = isAudioLocator(locator) ? 'audio' : 'text'
+    // A place that is only known as a share of the book doesn't tell
+    const hasText = !!(book?.ebook ?? book?.readaloud)
+    const kind = isAudioLocator(locator) || (book && !hasText) ? 'audio' : 'text'
     const percent = fraction === null ? null : Math.round(fraction * 100)
     const whenLabel = spotWhenLabel(at, now)
     return {
