@@ -13,7 +13,8 @@ import { matches, type Searchable, searchable } from './search.ts'
 
 /** The search stops after this many hits. */
 const MAX_HITS = 2000
-const contextLength = 60
+/** Longer than what a search result shows before a hit, so that it can begin with a whole word. */
+const contextLength = 100
 
 /** Returns the error for a book that can't be opened. Downloads recognise its text, and don't try again. */
 const refusal = (kind: 'openFailed' | 'publicationIsNotValid', cause: unknown) =>
