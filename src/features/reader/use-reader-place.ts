@@ -8,7 +8,7 @@ import { chapterTitleAtPositionIndex } from '#app/features/playback/chapters.ts'
 import { getIsPlayingEntry } from '#app/features/playback/selectors.ts'
 import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { pageForLocator, pageNumberOf } from '#app/lib/publication/pages.ts'
+import { listedPageNumber, pageForLocator } from '#app/lib/publication/pages.ts'
 import { resolveBookToc } from '#app/lib/publication/toc.ts'
 import type { EPUBViewProps } from '#app/platform/reader/epub-view.tsx'
 import {
@@ -110,11 +110,7 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
   const { locations } = (shown.locations?.position === undefined && pageForLocator(shown, positions)) || shown
   const position = locations?.position ?? null
   // A highlight opens at the page number with which it is listed
-  const listed = sentNumber && {
-    ...shown,
-    locations: { ...locations, position: sentNumber },
-  }
-  const number = (listed && pageNumberOf(listed, positions)) ?? position
+  const number = (sentNumber && listedPageNumber(shown, sentNumber, positions)) || position
   const start = number === position ? locations : positions?.[number! - 1]?.locations
   const page = {
     position: number,

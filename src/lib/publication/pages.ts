@@ -54,6 +54,10 @@ export function pageNumberOf(locator: Locator, positions: Positions): number | n
   return page?.href === own.href ? stored : number
 }
 
+/** The same after the reader was sent to a place of this page that is listed with this number. */
+export const listedPageNumber = (page: Locator, listed: number, positions: Positions): number | null =>
+  pageNumberOf({ ...page, locations: { ...page.locations, position: listed } }, positions)
+
 const withTextType = (locator: Locator): Locator => ({
   ...locator,
   type: locator.type || 'application/xhtml+xml',
