@@ -59,7 +59,8 @@ export async function recordLeftSpot(bookUuid: string, locator: Locator): Promis
   const jumpedAt = jumped.get(bookUuid)
   if (jumpedAt !== undefined && Date.now() - jumpedAt < STAY_MS) return
   await recordSpot({ bookUuid, locator, at: Date.now(), jumpedSinceLast: jumpedAt !== undefined })
-  jumped.delete(bookUuid)
+  // The player tells of a new chapter before it tells of the jump
+  noteJump(bookUuid)
 }
 
 /**

@@ -121,7 +121,7 @@ test('a chapter that is chosen while the book still loads is played', async () =
   await expect.poll(place).toEqual(['c', 'two b.mp3', 42])
 })
 
-test('after a slip on the seek bar, the history leads back to what was heard', async () => {
+test('after a slip on the seek bar or to another chapter, the history leads back to what was heard', async () => {
   await addAudiobook('slip')
   await open('slip', { autoPlay: true })
   const heard = async () =>
@@ -129,13 +129,13 @@ test('after a slip on the seek bar, the history leads back to what was heard', a
   const spotAt = (relativeUri: string, least: number) =>
     expect.objectContaining({ relativeUri, position: expect.toSatisfy((at: number) => at >= least) })
   dispatch(playerTrackChanged({ relativeUri: 'one.mp3', position: 200 }))
-  await expect.poll(heard).toEqual([spotAt('one.mp3', 200)])
   await expect.poll(() => Storyteller.getPosition()).toBeGreaterThan(202)
   dispatch(playerTrackChanged({ relativeUri: 'two b.mp3', position: 300 }))
-  await expect.poll(heard).toEqual([spotAt('two b.mp3', 300), spotAt('one.mp3', 202)])
   await expect.poll(() => Storyteller.getPosition()).toBeGreaterThan(302)
+  expect(await heard()).toContainEqual(spotAt('one.mp3', 202))
   dispatch(prevTrackPressed())
-  await expect.poll(heard).toContainEqual(spotAt('two b.mp3', 302))
+  await expect.poll(() => Storyteller.getPosition()).toBeLessThan(302)
+  expect(await heard()).toContainEqual(spotAt('two b.mp3', 302))
 })
 
 test('a finished book begins again, whether or not it is still loaded', async () => {
