@@ -962,8 +962,11 @@ test('links lead through the book, and out of it only after a question', async (
 
 test('who reads by ear or by keys finds the way to the next page after the text', async () => {
   await open('novel')
-  await page.getByRole('button', { name: 'Next page' }).press('Enter')
-  await next('onLocatorChange')
+  // A focused button doesn't take the page keys
+  for (const key of ['ArrowRight', 'Enter']) {
+    await page.getByRole('button', { name: 'Next page' }).press(key)
+    await next('onLocatorChange')
+  }
   expect(await page.evaluate(() => document.activeElement?.localName)).toBe('iframe')
 
   // Keys without a meaning on a page are passed to the app

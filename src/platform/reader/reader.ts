@@ -276,7 +276,7 @@ export async function openReader(
   )
   const hint = orientationHint(root)
   gestures.listen(root)
-  keys.answerWith((event) => gestures.answerIdleKey(event))
+  keys.answerWith(gestures.answerKey)
   root.addEventListener('click', onMarginClick)
   sizeObserver.observe(root)
   if (firstPlace) await goToLocator(firstPlace)

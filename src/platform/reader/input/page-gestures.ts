@@ -153,7 +153,10 @@ export function pageGestures(needs: Needs) {
 
   function answerKey(event: KeyboardEvent) {
     const step = keyStep(event, direction)
-    if (!step || event.defaultPrevented || (event.target as Element).closest?.(interactive)) return
+    const control = (event.target as Element).closest?.(interactive)
+    // A button keeps the focus after a press, but uses only the space bar
+    const usesKey = control && (event.key === ' ' || !control.matches('button, [role=button]'))
+    if (!step || event.defaultPrevented || usesKey) return
     if (scrollsWithin(event.target, ...(arrows[event.key] ?? [0, 0]))) return
     event.preventDefault()
     const text = scroller()
@@ -272,13 +275,7 @@ export function pageGestures(needs: Needs) {
 
   return {
     listen,
-    /** Handles a key that was pressed outside of the text. */
-    answerIdleKey(event: KeyboardEvent): void {
-      // A toolbar button keeps the focus after a press, but doesn't use the arrow keys
-      const step = keyStep(event, direction)
-      const isOnButton = (event.target as Element).matches('button, [role=button]')
-      if (step && event.key !== ' ' && !event.defaultPrevented && isOnButton) key(step)
-      else answerKey(event)
-    },
+    /** Handles a key, wherever it was pressed. */
+    answerKey,
   }
 }
