@@ -42,15 +42,16 @@ const isCarried = () => sql`exists (select 1 from position_seed as seed
   where seed.book_uuid = position.book_uuid and seed.settled_at = position.timestamp
     and seed.from_book_uuid in ${entryMemberUuids()})`
 /**
- * Decides as `findLastPlace` does, so that the shelves show where the book will open. From other devices, places come
- * without that mark: a carried one is a millisecond later than the one that was read.
+ * The place that was read last. Decides as `findLastPlace` does, so that the shelves show where the book will open. From
+ * other devices, places come without that mark: a carried one is a millisecond later than the one that was read.
  */
-const lastReadFirst = () => sql`order by ${isCarried()},
-  ${time} < max(${time}) over (partition by ${isCarried()}) - 1, position.timestamp`
+const lastPlace = () =>
+  sql`(select position.*, ${isCarried()} as carried from ${realPositions()}) as position
+    order by carried, ${time} < max(${time}) over (partition by carried) - 1, position.timestamp limit 1`
 /** How far it was read then, 0 to 1. */
 export const entryPositionProgress = (): RawBuilder<number | null> =>
-  sql`(select ${progressOf(place)} from ${realPositions()} ${lastReadFirst()} limit 1)`
+  sql`(select ${progressOf(place)} from ${lastPlace()})`
 export const entryPositionQuery = (): RawBuilder<EntryPosition | null> =>
   sql`(select json_object('uuid', position.uuid, 'bookUuid', position.book_uuid,
       'createdAt', position.created_at, 'locator', ${place}, 'timestamp', ${time})
-    from ${realPositions()} ${lastReadFirst()} limit 1)`
+    from ${lastPlace()})`
