@@ -125,7 +125,7 @@ export async function share(ref: BackupRef): Promise<void> {
     })
   } catch (error) {
     logBackupFailure('share', ref.location, error)
-    void showAlert("Couldn't Share Backup", String(error))
+    void showAlert("Couldn't Share Backup", backupFailureText(error))
   }
 }
 
@@ -183,7 +183,7 @@ export async function promptSetPassphrase({ change = false } = {}): Promise<void
   )
   if (!passphrase) return
   await savePassphrase(passphrase).catch(
-    (error: unknown) => void showAlert("Couldn't Save Passphrase", String(error)),
+    (error: unknown) => void showAlert("Couldn't Save Passphrase", backupFailureText(error)),
   )
   await refreshDeviceBackups()
 }
