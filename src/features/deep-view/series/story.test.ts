@@ -46,7 +46,11 @@ async function index(bookUuid: string, mentions: Partial<Record<EntityKind, Reco
 
 let clock = 1000
 const readTo = (bookUuid: string, totalProgression: number, locator: Locator) =>
-  upsertBookPosition(bookUuid, JSON.stringify({ ...locator, locations: { totalProgression } }), (clock += 1000))
+  upsertBookPosition(
+    bookUuid,
+    JSON.stringify({ ...locator, locations: { totalProgression } }),
+    (clock += 1000),
+  )
 const finish = (bookUuid: string) => readTo(bookUuid, 1, locatorIn(CHAPTERS - 1))
 
 let seriesUuid: string
