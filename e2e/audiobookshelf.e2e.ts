@@ -1,7 +1,7 @@
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { filesHolding } from '../test/files-holding.ts'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../test/servers/audiobookshelf.ts'
-import { controlsOf, seen, soon, startApp } from './app.ts'
+import { controlsOf, seen, soon, startApp, valueIn } from './app.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 const peer = await startAudiobookshelf()
@@ -192,6 +192,10 @@ test('a podcast: its page, an episode played, one marked played, and new ones th
   await find('switch', 'Show Podcasts').click()
   await press('Auto-Download, Off')
   await page.keyboard.press('Escape')
+  // A reload would cut off what isn't stored yet
+  await soon(() =>
+    valueIn(host, `select value ->> '$.enabled' from preferences where name = 'podcasts'`),
+  ).toBe(1)
   await openBook('Door Talk')
   await seen(page, '3 episodes · all unplayed').waitFor()
 
@@ -240,8 +244,17 @@ test('a podcast: its page, an episode played, one marked played, and new ones th
   const play = page.getByRole('button', { name: 'Play', exact: true }).and(inFront)
   // The show's and the mini player's
   await soon(() => play.count()).toBe(2)
-  await play.first().click()
-  await seen(page, '1/4').waitFor()
+  // Until the page knows that the episode has ended, Play opens that again, which closes at once
+  const opensNext = async () => {
+    await play.first().click()
+    return seen(page, '1/4')
+      .waitFor({ timeout: 3000 })
+      .then(
+        () => true,
+        () => false,
+      )
+  }
+  await soon(opensNext).toBe(true)
   await soon(position).toBeGreaterThan(0)
   // The episode goes on as a stream when its file is removed
   const { ino } = peer.items.get('doors')!.episodes![3]!.audio

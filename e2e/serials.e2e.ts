@@ -4,7 +4,7 @@ import type { Host } from '../test/host-process.ts'
 import { startPatreon } from '../test/servers/patreon.ts'
 import { startRoyalRoad } from '../test/servers/royal-road.ts'
 import { webViewWindow } from '../test/web-view.ts'
-import { button, readerText, seen, soon, startApp } from './app.ts'
+import { button, readerText, seen, soon, startApp, valueIn } from './app.ts'
 
 const [patreon, royalRoad] = await Promise.all([startPatreon(), startRoyalRoad()])
 afterAll(() => Promise.all([patreon.stop(), royalRoad.stop()]))
@@ -34,10 +34,6 @@ const linesShown = () =>
     return caret?.offsetNode.textContent
   })
 
-function valueIn(host: Host, sql: string) {
-  using library = host.openDatabase()
-  return Object.values(library.prepare(sql).get() ?? {})[0]
-}
 const placeIn = (host: Host) =>
   Number(valueIn(host, `select locator ->> '$.locations.progression' from position`))
 
