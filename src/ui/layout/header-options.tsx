@@ -11,7 +11,7 @@ export type HeaderIconAction = HeaderAction & { icon: string }
 /** A function, because a native header requests its buttons whenever it is drawn. */
 type Buttons = () => HeaderIconAction[]
 
-export const AndroidHeaderActions = ({ items }: { items: HeaderIconAction[] }) =>
+const AndroidHeaderActions = ({ items }: { items: HeaderIconAction[] }) =>
   items.length > 0 && (
     <View className="flex-row">
       {items.map(({ label, icon, accessibilityLabel = label, accessibilityHint, onPress }) => (
