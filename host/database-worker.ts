@@ -2,6 +2,7 @@ import { constants, DatabaseSync, type SQLInputValue, type StatementSync } from 
 import { parentPort } from 'node:worker_threads'
 import { foldText } from '#app/lib/fold-text.ts'
 import { keepLatest } from '#app/lib/keep-latest.ts'
+import { decodeReferences } from '#app/lib/markup.ts'
 import { encode, type Encoded } from '#app/platform/bridge/wire.ts'
 
 let database: DatabaseSync
@@ -33,7 +34,7 @@ function open({ file, readOnly, foreign }: { file: string; readOnly: boolean; fo
     'pragma cache_size = -32000; pragma synchronous = normal; pragma wal_autocheckpoint = 4000; pragma trusted_schema = off',
   )
   database.function('folded', { deterministic: true }, (text) =>
-    typeof text === 'string' ? foldText(text) : text,
+    typeof text === 'string' ? foldText(decodeReferences(text)) : text,
   )
   if (foreign) guardForeignFile()
   else

@@ -2,14 +2,10 @@ import { foldText } from '#app/lib/fold-text.ts'
 
 /* Ranks books for a search. */
 
-/** Punctuation is ignored: sources write it in many ways, and readers leave it out. */
-export const punctuation = /[!-*,-/:;=^_`{}~\u2013\u2014\u2018\u2019\u201C\u201D\u2026\u2032\u2033]/g
-
-export const normalizeToken = (text: string): string => foldText(text).replace(punctuation, '')
 export const normalizeSearchTerms = (terms: readonly string[]): string[] =>
-  terms.map((term) => normalizeToken(term).trim()).filter(Boolean)
+  terms.map((term) => foldText(term).trim()).filter(Boolean)
 
-export const fieldTokens = (text: string): string[] => normalizeToken(text).split(/\s+/).filter(Boolean)
+export const fieldTokens = (text: string): string[] => foldText(text).split(/\s+/).filter(Boolean)
 
 /** A whole word counts 1, a part of one its share of the word. A field that lacks any of the terms counts nothing. */
 export function scoreField(tokens: readonly string[], terms: readonly string[]): number {

@@ -41,6 +41,7 @@ test.each<[string, string, LibraryFilter?]>([
   ['salt & iron', 'salt'],
   ["traveler's", 'travel'],
   ['traveler’s', 'travel'],
+  ['travelers wife', 'travel'],
   ['glass', 'salt', { status: 'reading' }],
   ['glass', 'salt', { relation: { kind: 'series', uuid: 'The Harbour of salt' } }],
   ['glass', 'copy harbour travel salt', { collapse: 'rows' }],

@@ -10,18 +10,16 @@ import { foldText } from '#app/lib/fold-text.ts'
 import { linkedCopies } from './copies.ts'
 import { hasOwnFormat, type LibraryFilter, libraryFilteredQuery } from './library-filter.ts'
 import { getLibraryBookIndex, type LibraryIndexRow } from './library-index.ts'
-import { normalizeSearchTerms, normalizeToken, punctuation, scoreWords } from './relevance.ts'
+import { normalizeSearchTerms, scoreWords } from './relevance.ts'
 
 /** How many matches are ranked. With more, the reader has to type another word. */
 const candidatesAtMost = 500
 /** Only the first words are searched in the database, but all of them are used for the ranking. */
 const wordsAskedAtMost = 20
 
-/** Punctuation can be written in any way. */
-const patternOf = (term: string) => `%${foldText(term).replace(punctuation, '%')}%`
 /** Whether the word stands in the title of the query's `book`, or in a name that it can be found by. */
 function hasWord(term: string): RawBuilder<SqlBool> {
-  const isLike = (text: RawBuilder<unknown>) => sql`folded(${text}) like ${patternOf(term)}`
+  const isLike = (text: RawBuilder<unknown>) => sql`folded(${text}) like ${`%${foldText(term)}%`}`
   const isNamed = isLike(sql`name`)
   return sql`(${isLike(sql`book.title`)}
     or book.uuid in (select book_uuid from book_to_creator
@@ -84,7 +82,7 @@ export async function searchLibraryBookIndex(
   const words = normalizeSearchTerms(terms)
   if (!words.length) return getLibraryBookIndex(filter)
   const candidates = await findCandidates(
-    terms.filter((term) => normalizeToken(term).trim()).slice(0, wordsAskedAtMost),
+    terms.filter((term) => foldText(term).trim()).slice(0, wordsAskedAtMost),
     filter,
   )
   return candidates
