@@ -3,7 +3,7 @@ import { isChosenCover } from '#app/core/files/storage-layout.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
-import { bookKeySql } from '#app/database/links/book-keys.ts'
+import { bookKeySql, isNumber } from '#app/database/links/book-keys.ts'
 import type { BookFormat, BookMetadata, Database, NewTableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 
@@ -23,6 +23,9 @@ export const nameOf = ({ title, authors, formats }: NamedBook): string =>
     formats.toSorted(),
   ])}`
 
+const files = sql`(select 'ebook' as format, file_size_bytes as size from ebook where book_uuid = book.uuid
+  union all select 'audiobook', file_size_bytes from audiobook where book_uuid = book.uuid
+  union all select 'readaloud', file_size_bytes from readaloud where book_uuid = book.uuid)`
 /** Returns the books with the names that their server gave them. */
 export async function describeBooks(handle: Handle, bookUuids: RawBuilder<string>) {
   const { rows } = await sql<{
@@ -33,15 +36,15 @@ export async function describeBooks(handle: Handle, bookUuids: RawBuilder<string
     base: unknown
     authors: string[]
     formats: BookFormat[]
+    sizes: number[]
     ebookCover: string | null
     audiobookCover: string | null
   }>`select book.uuid, book.server_uuid, ebook_cover_local_path as ebook_cover,
       audiobook_cover_local_path as audiobook_cover, coalesce(${bookKeySql}, patreon_post_id) as id, title, base,
       (select json_group_array(name) from book_to_creator link join creator on creator.uuid = creator_uuid
         where link.book_uuid = book.uuid and role = 'aut') as authors,
-      (select json_group_array(format) from (select 'ebook' as format from ebook where book_uuid = book.uuid
-        union all select 'audiobook' from audiobook where book_uuid = book.uuid
-        union all select 'readaloud' from readaloud where book_uuid = book.uuid)) as formats
+      (select json_group_array(format) from ${files}) as formats,
+      (select json_group_array(size) from ${files} where size > 0) as sizes
     from book left join book_metadata_override own on own.book_uuid = book.uuid
     where book.uuid in ${bookUuids}`.execute(handle)
   return rows.map(({ base, ...book }) => {
@@ -86,37 +89,57 @@ export async function forgetFormerBooks(handle: Handle, bookUuids: RawBuilder<st
   await handle.deleteFrom('formerBook').where('bookUuid', 'in', bookUuids).execute()
 }
 
-/** Returns the former books of the server that have these names, by name. */
-export async function findFormerByName(
+/** Returns the former books of the server that have these names or ids, by name or id. */
+export async function findFormerBooks(
   serverUuid: string,
-  names: readonly string[],
+  handles: readonly string[],
 ): Promise<Map<string, string>> {
   const notes = await db
     .selectFrom('formerBook')
     .select(['remoteId', 'bookUuid'])
     .where('source', '=', serverUuid)
-    .where('remoteId', 'in', valueList(names))
+    .where('remoteId', 'in', valueList(handles))
     .where('bookUuid', 'not in', db.selectFrom('book').select('uuid').where('serverUuid', 'is not', null))
     .execute()
   return new Map(notes.map(({ remoteId, bookUuid }) => [remoteId, bookUuid]))
 }
 
-/** Notes that the server lists former books under other ids, unless these have belonged to another one. */
+export type ChangedId = { uuid: string; to: string }
+/**
+ * Notes that the server lists former books under other ids, unless these have belonged to another one. Numbers don't
+ * tell that: a server that was set up anew gives them to other books, so then all of its former numbers are forgotten.
+ * Returns the books with new ids.
+ */
 export async function noteChangedIds(
   serverUuid: string,
   uuidById: ReadonlyMap<string, string>,
-): Promise<void> {
-  const taken = await db
+): Promise<ChangedId[]> {
+  const notes = await db
     .selectFrom('formerBook')
-    .select('remoteId')
+    .select(['remoteId', 'bookUuid'])
     .where('source', '=', serverUuid)
     .where('remoteId', 'in', valueList([...uuidById.keys()]))
     .execute()
-  const ids = new Set(uuidById.keys()).difference(new Set(taken.map(({ remoteId }) => remoteId)))
-  await db.transaction().execute((transaction) =>
-    replaceNotes(
+  const noted = new Map(notes.map(({ remoteId, bookUuid }) => [remoteId, bookUuid]))
+  const others = [...uuidById].flatMap(([to, uuid]) => (noted.get(to) === uuid ? [] : { uuid, to }))
+  const isRenumbered = others.some(({ to }) => isNumber(to) && noted.has(to))
+  const changed = isRenumbered ? others : others.filter(({ to }) => !noted.has(to))
+  await db.transaction().execute(async (transaction) => {
+    if (isRenumbered)
+      await transaction
+        .deleteFrom('formerBook')
+        .where('source', '=', serverUuid)
+        .where(sql<boolean>`remote_id not glob '*[^0-9]*'`)
+        .where(
+          'remoteId',
+          'not in',
+          valueList([...uuidById.keys()].filter((id) => noted.get(id) === uuidById.get(id))),
+        )
+        .execute()
+    await replaceNotes(
       transaction,
-      [...ids].map((remoteId) => ({ remoteId, source: serverUuid, bookUuid: uuidById.get(remoteId)! })),
-    ),
-  )
+      changed.map(({ uuid, to }) => ({ remoteId: to, source: serverUuid, bookUuid: uuid })),
+    )
+  })
+  return changed
 }

@@ -1,12 +1,7 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
-import {
-  getBookNamespaces,
-  isNumber,
-  keyIn,
-  markedWith,
-  splitKey,
-} from '#app/database/links/travelling-keys.ts'
+import { isNumber } from '#app/database/links/book-keys.ts'
+import { getBookNamespaces, keyIn, markedWith, splitKey } from '#app/database/links/travelling-keys.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import {
   adoptFormerServer,

@@ -3,6 +3,9 @@ import { sql } from 'kysely'
 /** Identifies a book across devices, syncs and backups: the id that its source gave it. */
 export type BookKey = string
 
+/** Unlike other ids, a number can stand for another book on another server, or when its server is set up anew. */
+export const isNumber = (id: string): boolean => /^\d+$/.test(id)
+
 type SourceIds = { serverBookUuid?: string | null; opdsEntryId?: string | null }
 
 export const bookKeyOf = (book: SourceIds): BookKey | null => book.serverBookUuid ?? book.opdsEntryId ?? null
@@ -25,7 +28,7 @@ export const formerServerSql = sql<string | null>`coalesce(book.server_uuid,
  */
 export function ownKeyOf(book: SourceIds & { serverUuid: string | null }): BookKey | null {
   const key = bookKeyOf(book)
-  return key && book.serverUuid && /^\d+$/.test(key) ? `${book.serverUuid}/${key}` : key
+  return key && book.serverUuid && isNumber(key) ? `${book.serverUuid}/${key}` : key
 }
 /** The same for the query's `book`. */
 export const ownKeySql = sql<BookKey | null>`iif(${bookKeySql} not glob '*[^0-9]*' and book.server_uuid is not null,

@@ -1,11 +1,7 @@
 import { partition } from 'es-toolkit/array'
 import { once } from 'es-toolkit/function'
-import {
-  type ChangedId,
-  followChangedIds,
-  type ListedBook,
-  openNamesakeSearch,
-} from '#app/database/books/changed-ids.ts'
+import { followChangedIds, type ListedBook, openNamesakeSearch } from '#app/database/books/changed-ids.ts'
+import type { ChangedId } from '#app/database/books/former-books.ts'
 import type { RemoteBook } from './catalog-import.ts'
 
 export const listedBook = ({ remoteId, title, creators = [], formats }: RemoteBook): ListedBook => ({
@@ -13,6 +9,7 @@ export const listedBook = ({ remoteId, title, creators = [], formats }: RemoteBo
   title,
   authors: creators.flatMap(({ name, role }) => (role === 'aut' ? name : [])),
   formats: formats.map(({ kind }) => kind),
+  sizes: formats.map(({ sizeBytes }) => sizeBytes),
 })
 
 /**

@@ -255,3 +255,51 @@ test('a new id on the server takes the match, the notice and the unlinked pairs 
   for (const pair of pairs) await forgetVeto(pair)
   expect((await listVetoPairKeys()).size).toBe(0)
 })
+
+test('a server that was set up anew, and numbers its books in another order, changes only their numbers', async () => {
+  const titles = ['Emma', 'Carrie', 'Ulysses']
+  const others = titles.map((title, at) => ({
+    remoteId: `${13 + at}`,
+    title,
+    formats: [{ kind: 'ebook' as const, sizeBytes: 1000 + at }],
+  }))
+  await upsertServerLibraryBooks('orbit', [dracula, ...others])
+  const match = { providerEditionId: null, matchedBy: 'user', title: '' }
+  for (const { remoteId: id } of [dracula, ...others])
+    await upsertBookProviderLink('hardcover', { ...match, bookKey: `orbit/${id}`, providerBookId: id })
+  const list = (named: Record<string, string>, sizes: number[] = []) =>
+    Object.entries(named).map(([id, title], at) => ({
+      id,
+      title,
+      authors: [],
+      formats: ['ebook' as const],
+      sizes: [sizes[at]],
+    }))
+
+  // Two of them had each other's title
+  const corrected = { 12: 'Dracula, Annotated', 13: 'Carrie', 14: 'Emma', 15: 'Ulysses' }
+  const sameFiles = list(corrected, [900, 1000, 1001, 1002])
+  expect(await followChangedIds('orbit', 'opdsEntryId', sameFiles)).toEqual([])
+  const anew = { 12: 'Emma', 13: 'Dracula', 14: 'Never Seen', 15: 'Carrie' }
+  await followChangedIds('orbit', 'opdsEntryId', list(anew))
+  const books = await db
+    .selectFrom('book')
+    .select(['uuid', 'title', 'opdsEntryId as id'])
+    .where('serverUuid', '=', 'orbit')
+    .execute()
+  const ulysses = books.find(({ title }) => title === 'Ulysses')!
+  // The import that follows doesn't list this one, and removes it
+  expect(ulysses.id).toBe(ulysses.uuid)
+  const matches = books.map(async ({ title, id }) => [
+    title,
+    id,
+    (await getBookProviderLink(`orbit/${id}`, 'hardcover'))?.providerBookId,
+  ])
+  expect(await Promise.all(matches)).toEqual(
+    expect.arrayContaining([
+      ['Dracula', '13', '12'],
+      ['Emma', '12', '13'],
+      ['Carrie', '15', '14'],
+    ]),
+  )
+})

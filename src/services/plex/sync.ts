@@ -123,6 +123,7 @@ export async function syncPlexLibrary(
     title: title ?? '',
     authors: parentTitle?.trim() ? [parentTitle] : [],
     formats: ['audiobook' as const],
+    sizes: [plexAudioFacts(tracks.get(ratingKey) ?? []).fileSizeBytes],
   }))
   const followed = isWhole ? (await followChangedIds(server.uuid, 'serverBookUuid', named)).length : 0
   const former = await takeFormerBooks(

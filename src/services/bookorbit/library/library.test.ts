@@ -103,6 +103,35 @@ test('a book whose file was uploaded again stays the same book, with its downloa
   ])
 })
 
+test.each([
+  ['', false],
+  [', also if it was removed here meanwhile', true],
+])('a server that was set up anew numbers its books anew, and each keeps its own%s', async (_, isRemoved) => {
+  const [harbour, waves] = [await download(1, 'ebook'), await uuidOf(2)]
+  await highlight(harbour)
+  await syncOrbitAnnotations(harbour)
+  peer.state.annotations = []
+  const [one, two, comic] = peer.state.books
+  peer.state.books = [
+    { ...two!, id: 1, files: [{ id: 10, wav: sound, seconds: 1 }] },
+    { ...one!, id: 2, files: [{ id: 20, epub: text }] },
+    comic!,
+  ]
+  if (isRemoved) {
+    await deleteServerWithDownloads(serverUuid)
+    ;({ serverUuid } = await addBookOrbitServer(peer))
+  }
+  await syncBookOrbit(serverUuid)
+  expect([await uuidOf(1), await uuidOf(2)]).toEqual([waves, harbour])
+  expect(await getBook(harbour)).toMatchObject({ title: 'Harbour', ebook: { downloadStatus: 'DOWNLOADED' } })
+  await highlight(harbour, 'tide', 'epubcfi(/6/2!/4/2,/1:4,/1:8)')
+  await syncOrbitAnnotations(harbour)
+  expect(peer.state.annotations).toMatchObject([
+    { bookId: 2, bookFileId: 20, text: 'pier' },
+    { bookId: 2, bookFileId: 20, text: 'tide' },
+  ])
+})
+
 test('a failed sync deletes nothing, and an ended session marks the server', async () => {
   peer.state.books.shift()
   peer.fail('POST /api/v1/libraries/1/books', { reply: json({}, 401) })

@@ -1,7 +1,7 @@
-import type { ChangedId } from '#app/database/books/changed-ids.ts'
+import type { ChangedId } from '#app/database/books/former-books.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookOrbitBook } from '#app/services/bookorbit/records.ts'
-import { readOrbitCache, writeOrbitCache } from '#app/services/bookorbit/state-cache.ts'
+import { writeOrbitCache } from '#app/services/bookorbit/state-cache.ts'
 import { annotationRows, type OrbitAnnotationEdit } from './annotation-rows.ts'
 import { parseAnnotation } from './annotations.ts'
 import { fileFor, fileKind } from './mapping.ts'
@@ -39,22 +39,37 @@ async function sendHighlightsAgain(bookUuid: string, book: BookOrbitBook): Promi
   }
 }
 
-/** Keeps a downloaded file if the server has the same one under the new id. */
-async function keepDownloadedFile(serverUuid: string, from: number, book: BookOrbitBook): Promise<void> {
-  const former = await cachedBookOrbitBook(serverUuid, from)
+/**
+ * Keeps a downloaded file if the server has the same one under the new id. What is stored there belongs to the book that
+ * had the id before.
+ */
+async function keepDownloadedFile(serverUuid: string, bookUuid: string, book: BookOrbitBook): Promise<void> {
+  await db
+    .deleteFrom('bookorbitState')
+    .where('serverUuid', '=', serverUuid)
+    .where('bookId', '=', book.id)
+    .execute()
   for (const format of textFormats) {
-    const kind = `download-file:${format}`
-    const fileId = await readOrbitCache(serverUuid, from, kind)
-    const size = former?.files.find(({ id }) => id === fileId)?.sizeBytes
-    const same = size && book.files.find((file) => fileKind(file) === format && file.sizeBytes === size)
-    if (same) await writeOrbitCache(serverUuid, book.id, kind, same.id)
+    const row = await db
+      .selectFrom(format)
+      .select('fileSizeBytes')
+      .where('bookUuid', '=', bookUuid)
+      .where('downloadStatus', '=', 'DOWNLOADED')
+      .executeTakeFirst()
+    const same = book.files.find(
+      (file) => fileKind(file) === format && file.sizeBytes && file.sizeBytes === row?.fileSizeBytes,
+    )
+    if (same) await writeOrbitCache(serverUuid, book.id, `download-file:${format}`, same.id)
   }
 }
 
-/** Moves everything that is stored under a book's BookOrbit id to its new id. */
-export async function moveBookOrbitState(serverUuid: string, { uuid, from, to }: ChangedId): Promise<void> {
+/**
+ * Moves everything that is stored under a book's BookOrbit id to its new id. Call it before the import, which replaces
+ * the size of the downloaded file.
+ */
+export async function moveBookOrbitState(serverUuid: string, { uuid, to }: ChangedId): Promise<void> {
   const book = await cachedBookOrbitBook(serverUuid, Number(to))
   if (!book) return
-  await keepDownloadedFile(serverUuid, Number(from), book)
+  await keepDownloadedFile(serverUuid, uuid, book)
   await sendHighlightsAgain(uuid, book)
 }

@@ -112,8 +112,8 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
   const { books, changed } = await namesakes.release(
     await findUnlistedBooks(serverUuid, keep.difference(missing)),
   )
-  await upsertServerLibraryBooks(serverUuid, books, report)
   for (const book of changed) await moveBookOrbitState(serverUuid, book)
+  await upsertServerLibraryBooks(serverUuid, books, report)
   for (const remoteId of annotated) keep.add(remoteId)
   const removed = await trimServerLibraryBooks(serverUuid, keep)
   await setServerLastSyncedAt(serverUuid)
