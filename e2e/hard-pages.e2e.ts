@@ -164,6 +164,20 @@ test('no line lies under the bars that come with the menus, and a fixed page mak
   await expect.poll(height).toBeLessThanOrEqual(phone.height - 100)
 })
 
+test('no line shows at the edge of a dark page that opened while its screen was moving', async () => {
+  const moveTo = (y: number) =>
+    page.evaluate((to) => (document.querySelector('main')!.style.transform = `translateY(${to}px)`), y)
+  await moveTo(0.3)
+  await show(prose, { props: { colorTheme: { foreground: '#fff', background: '#000' } } })
+  // Draws the page where it is now
+  await page.screenshot()
+  await moveTo(0)
+  const { y, height } = (await page.locator('iframe').first().boundingBox())!
+  const rowsFrom = (top: number) => page.screenshot({ clip: { x: 0, y: top, width: 9, height: 2 } })
+  const [edge, below] = [await rowsFrom(y + height - 1), await rowsFrom(y + height + 1)]
+  expect(edge.equals(below)).toBe(true)
+})
+
 test('formulas keep their brackets, and a size that can be read', async () => {
   const fenced = `<math ${mathml} id="fenced"><mfenced close="]"><mi>a</mi><mi>b</mi></mfenced></math>`
   const frame = await show(

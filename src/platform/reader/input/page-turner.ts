@@ -41,6 +41,8 @@ export function pageTurner({ direction, current, neighbour, openNeighbour, enter
     const shift =
       scroller && !scroller.sideways ? `translateY(${pages * 100}%)` : `translateX(${pages * side * 100}%)`
     pane.element.style.transform = pages ? shift : ''
+    // Only while it moves: the browser would never draw it again, although its screen may have been between two pixels
+    pane.element.style.willChange = pages ? 'transform' : ''
   }
   function draw(next: number) {
     const pane = current()

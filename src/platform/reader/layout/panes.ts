@@ -43,7 +43,7 @@ export function createPanes({ stage, open, layoutSettings, bytesOf, margins, tex
   }
   async function openPane(section: Section): Promise<Pane> {
     const element = document.createElement('div')
-    element.style.cssText = 'position:absolute;left:0;right:0;visibility:hidden;will-change:transform'
+    element.style.cssText = 'position:absolute;left:0;right:0;visibility:hidden'
     applyMargins(element, section)
     stage.append(element)
     const changesBefore = layoutChanges
