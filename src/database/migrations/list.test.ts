@@ -337,6 +337,13 @@ const cases: Case[] = [
       ['urn:of a book', '*', 'b'],
     ],
   },
+  {
+    step: '1864200000000_audio_file_names',
+    what: 'the albums of Plex are read again, for the names of their files',
+    given: server('den', 'plex_manual', 'update server set plex_last_synced_at = 5;'),
+    asked: 'select plex_last_synced_at from server',
+    answer: [[null]],
+  },
 ]
 
 describe('what a library held is carried along', () => {

@@ -160,6 +160,7 @@ import { outboxAccountDown, outboxAccountUp } from './steps/1863800000000_outbox
 import { undoValuesDown, undoValuesUp } from './steps/1863900000000_undo_values.ts'
 import { replacedFilesDown, replacedFilesUp } from './steps/1864000000000_replaced_files.ts'
 import { firstAuthorDown, firstAuthorUp } from './steps/1864100000000_first_author.ts'
+import { audioFileNamesUp } from './steps/1864200000000_audio_file_names.ts'
 
 // Migrations that no longer do anything, but are recorded by name in existing libraries
 const nothing: Migration = { up: async () => {}, down: async () => {} }
@@ -317,5 +318,6 @@ export const migrations: Record<MigrationName, Migration> = {
   '1863700000000_former_book': { up: formerBookUp, down: formerBookDown },
   '1864000000000_replaced_files': { up: replacedFilesUp, down: replacedFilesDown },
   '1864100000000_first_author': { up: firstAuthorUp, down: firstAuthorDown },
+  '1864200000000_audio_file_names': { up: audioFileNamesUp },
   '1757893743063_init': init,
 }

@@ -128,5 +128,6 @@ export const migrationNames = [
   '1863900000000_undo_values',
   '1864000000000_replaced_files',
   '1864100000000_first_author',
+  '1864200000000_audio_file_names',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]

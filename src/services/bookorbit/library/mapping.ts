@@ -73,7 +73,7 @@ function mapFormat(baseUrl: string, book: BookOrbitBook, kind: BookFormat): Remo
   }
 }
 
-/** A book without a change stamp is always rewritten. */
+/** A book without a change stamp is always rewritten. Another number in the stamp makes all known books be rewritten. */
 export function mapBook(baseUrl: string, book: BookOrbitBook, noStamp = false): RemoteBook {
   const coverUrl = (medium: string) =>
     book.hasCover
@@ -99,7 +99,7 @@ export function mapBook(baseUrl: string, book: BookOrbitBook, noStamp = false): 
     series: bookOrbitSeries(book),
     isbn13: parseIsbn13(book.isbn13),
     addedAt: serverAddedAt(book.addedAt),
-    changeStamp: noStamp ? null : `bookorbit2:${JSON.stringify(book)}`,
+    changeStamp: noStamp ? null : `bookorbit3:${JSON.stringify(book)}`,
   }
 }
 
