@@ -21,7 +21,7 @@ import { leaveImportScreen, showImportedBook, showImportFailure } from './import
 import { discardFiles, type IncomingFile, keepDownload, keepDownloads, sendFiles } from './inbox.ts'
 import { bookThatTakes, ImportCancelledError } from './missing-file.ts'
 import { createImportGuard } from './opened-files.ts'
-import { importKeyFor, localContentKeyFor, saveImportedBook } from './save-import.ts'
+import { importKeyFor, localContentKeyFor, saveImportedBook, tracksContentKeyFor } from './save-import.ts'
 import { inTrackOrder, isHidden } from './sort-into-books.ts'
 import { closeImportFolder, nameImportFolder } from './unfinished-imports.ts'
 
@@ -82,11 +82,7 @@ async function tracksOf(request: Request): Promise<Tracks | null> {
     : null
 }
 
-async function stageAudiobook(
-  uuid: string,
-  { folderName, tracks }: Tracks,
-  isSingleFile: boolean,
-): Promise<NewBook> {
+async function stageAudiobook(uuid: string, { folderName, tracks }: Tracks): Promise<NewBook> {
   const fallbackTitle = folderName || 'Audiobook'
   const urls = tracks.map(({ url }) => url)
   const { storageDir, toMake } = nameImportFolder(uuid, fallbackTitle, urls)
@@ -99,7 +95,7 @@ async function stageAudiobook(
   const { size } = await files.information(folder)
   logger.debug(`${TAG} staged ${tracks.length} audio file(s)`, { uuid })
 
-  const contentKey = isSingleFile ? localContentKeyFor(urlOf(names[0]!)) : null
+  const fileKey = tracks.length === 1 ? localContentKeyFor(urlOf(names[0]!)) : null
   const coverUrl = getLocalAudioBookCoverUrl(uuid)
   const tags = []
   let hasCover = false
@@ -130,7 +126,14 @@ async function stageAudiobook(
       uuid,
       storageDir,
       title,
-      localContentKey: await contentKey,
+      localContentKey:
+        tracks.length === 1
+          ? await fileKey
+          : tracksContentKeyFor(
+              title,
+              size,
+              tags.map(({ duration }) => duration),
+            ),
       description: tags.find(({ description }) => description?.trim())?.description ?? null,
       audiobookCoverLocalPath: hasCover ? storedPath(coverUrl) : null,
     },
@@ -170,7 +173,7 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
   try {
     tracks = await tracksOf(request)
     if (!tracks) return undefined
-    const imported = await stageAudiobook(uuid, tracks, file !== null)
+    const imported = await stageAudiobook(uuid, tracks)
     const forBook = 'forBook' in request ? request.forBook : undefined
     saved = await saveImportedBook(imported, await bookThatTakes(imported, forBook))
     if (saved === uuid) logger.debug(`${TAG} saved imported audiobook`, { uuid, title: imported.book.title })

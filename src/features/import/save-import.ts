@@ -1,3 +1,5 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import { sortBy } from 'es-toolkit/array'
 import { omit } from 'es-toolkit/object'
 import { sql } from 'kysely'
@@ -37,6 +39,13 @@ export async function localContentKeyFor(url: string): Promise<string | null> {
     return null
   }
 }
+
+/**
+ * Does the same for an audiobook of many files. These would take long to hash, so it is known by its title, its size and
+ * the length of each track.
+ */
+export const tracksContentKeyFor = (title: string, bytes: number, seconds: readonly number[]): string =>
+  `local:${bytesToHex(sha256(utf8ToBytes(JSON.stringify([title, bytes, seconds]))))}`
 
 const formatOf = ({ audiobook, readaloud }: NewBook) =>
   audiobook ? 'audiobook' : readaloud ? 'readaloud' : 'ebook'
