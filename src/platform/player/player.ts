@@ -1,6 +1,6 @@
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { service, serviceNow } from '#app/platform/bridge/device.ts'
-import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
+import { emitNativeEvent, onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import {
   addClips,
   currentClip,
@@ -61,6 +61,9 @@ async function start(): Promise<void> {
   startClipTracking()
   startMediaControls()
   startPositionRecorder()
+  onNativeEvent('playbackEnded', () => {
+    pauses++
+  })
   offerControls({ play: () => playByKey(), pause, seekBy, skip })
   await restore().catch((error) => console.warn('The last session was not restored:', error))
 }
@@ -132,7 +135,7 @@ export const pause = operation(() => {
   pauses++
   trackPlayer.pause()
 })
-/** Also counts a pause while nothing plays: it revokes a start that is being prepared. */
+/** Also counts a pause while nothing plays, and the end of a book: they revoke a start that is being prepared. */
 export const getPauseCount = operation(() => pauses)
 
 /** Tells whether the listener has moved on since a place was asked for. */

@@ -169,15 +169,30 @@ export async function showStart(store: Store): Promise<void> {
 let inPreparation = 0
 export const isStartPrepared = (): boolean => inPreparation > 0
 
+/** Plays, unless Pause was pressed since the player had counted this many pauses. */
+export async function playUnlessPaused(
+  pausesBefore: Promise<number>,
+  play: () => unknown = () => Storyteller.play(false),
+): Promise<void> {
+  if ((await Storyteller.getPauseCount()) === (await pausesBefore)) await play()
+}
+
 /**
  * Plays the loaded book where it goes on, unless Pause is pressed first. `beforehand` ends when all that may tell a
  * newer place has answered.
  */
 export async function beginPlaying(
   store: Store,
-  { automaticRewind, beforehand }: { automaticRewind: boolean; beforehand?: () => Promise<unknown> },
+  {
+    automaticRewind,
+    pausesBefore = Storyteller.getPauseCount(),
+    beforehand,
+  }: {
+    automaticRewind: boolean
+    pausesBefore?: Promise<number>
+    beforehand?: () => Promise<unknown>
+  },
 ): Promise<void> {
-  const pausesBefore = await Storyteller.getPauseCount()
   await beforehand?.().catch(noop)
   inPreparation++
   const { start, target } = await findStart(store, { maySearch: true })
@@ -188,7 +203,8 @@ export async function beginPlaying(
     .finally(() => inPreparation--)
   const bookUuid = getCurrentTrack(store.getState())?.bookUuid
   // Finding the page can take seconds
-  if ((await Storyteller.getPauseCount()) !== pausesBefore) return
-  if (start === 'notRecorded' && bookUuid) store.dispatch(chapterUnrecorded(bookUuid))
-  else await (target ? playAt(target) : Storyteller.play(automaticRewind))
+  await playUnlessPaused(pausesBefore, () => {
+    if (start === 'notRecorded' && bookUuid) return store.dispatch(chapterUnrecorded(bookUuid))
+    return target ? playAt(target) : Storyteller.play(automaticRewind)
+  })
 }

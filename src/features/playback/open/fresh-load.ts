@@ -18,7 +18,7 @@ import { hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { loadProvider, type OpenedStream } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { beginPlaying, decideStartOfOpening } from './begin-playing.ts'
+import { beginPlaying, decideStartOfOpening, playUnlessPaused } from './begin-playing.ts'
 import { bookOpenFailed, chapterUnrecorded, raisePlaybackIssue, recordingsMissing } from './failures.ts'
 import { backfillReadaloudToc, repairPersistedManifest } from './manifests.ts'
 import {
@@ -44,7 +44,6 @@ import { generateTracks } from './tracks.ts'
 
 async function emptyPlayer({ bookUuid, format, dispatch, getState }: AudioOpenContext) {
   openLog.info('unloading player before fresh load', { bookUuid, format })
-  await Storyteller.pause()
   await Storyteller.unload()
   // After a change of format, the store would mistake the other format's tracks for the new ones
   if (getTracks(getState()).length) dispatch(playerChaptersSynced({ tracks: [] }))
@@ -221,8 +220,8 @@ export async function loadFresh(
   if (start === 'notRecorded') dispatch(chapterUnrecorded(bookUuid))
   else if (open.autoPlay) {
     openLog.info('auto-playing (fresh load)')
-    if (start === 'asked') await Storyteller.play(false)
-    else await beginPlaying(open, { automaticRewind: false })
+    if (start === 'asked') await playUnlessPaused(open.pausesBefore)
+    else await beginPlaying(open, { automaticRewind: false, pausesBefore: open.pausesBefore })
   }
 
   void notifySource(book, dispatch).catch(noop)

@@ -121,6 +121,18 @@ test('a chapter that is chosen while the book still loads is played', async () =
   await expect.poll(place).toEqual(['c', 'two b.mp3', 42])
 })
 
+test('a chapter that is opened stays silent when Pause is pressed before it plays', async () => {
+  for (const other of ['c', 'b']) {
+    await open(other, { autoPlay: true })
+    await expect.poll(() => bookshelf().isPlaying).toBe(true)
+    request('c', { autoPlay: true, seekToHref: 'two b.mp3#t=90' })
+    await Storyteller.pause()
+    await expect.poll(place).toEqual(['c', 'two b.mp3', 90])
+    await expect.poll(() => bookshelf().tracks[0]?.bookUuid).toBe('c')
+    expect(await Storyteller.getIsPlaying()).toBe(false)
+  }
+})
+
 test('after a slip on the seek bar or to another chapter, the history leads back to what was heard', async () => {
   await addAudiobook('slip')
   await open('slip', { autoPlay: true })

@@ -264,6 +264,7 @@ export function startBookOpenListeners(): void {
         getState: () => listener.getState(),
         previous: listener.getOriginalState().bookshelf,
         seeksBefore: Storyteller.getSeekCount(),
+        pausesBefore: Storyteller.getPauseCount(),
         throwIfSuperseded: () => listener.throwIfCancelled(),
         delay: (ms) => listener.delay(ms),
       }

@@ -21,6 +21,8 @@ export type OpenContext<Format extends BookFormat = BookFormat> = Omit<MediaSess
   previous: BookshelfState
   /** The player's count of seeks before this open. */
   seeksBefore: Promise<number>
+  /** The player's count of pauses before this open. */
+  pausesBefore: Promise<number>
   /** Throws once a newer open has begun. Called before anything that touches the player or the store. */
   throwIfSuperseded: () => void
   delay: (ms: number) => Promise<void>

@@ -19,7 +19,7 @@ import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
 import { playerClipChanged } from '#app/store/actions.ts'
-import { beginPlaying, showStart } from './begin-playing.ts'
+import { beginPlaying, playUnlessPaused, showStart } from './begin-playing.ts'
 import { bookOpenFailed } from './failures.ts'
 import type { LazyStream } from './manifests.ts'
 import { type AudioOpenContext, ensurePublicationOpen, openLog } from './open-context.ts'
@@ -158,7 +158,7 @@ export async function reuseSession(
   stream: LazyStream | null,
   session: { hydrateTracks: boolean; isOutdated: boolean; nativeTrack: PlayerTrack },
 ): Promise<void> {
-  const { bookUuid, format, surface, seekToHref, dispatch } = open
+  const { bookUuid, format, surface, seekToHref, dispatch, pausesBefore } = open
   const { hydrateTracks, isOutdated, nativeTrack } = session
   if (format === 'readaloud') await prepareReader(open, book, stream)
   open.throwIfSuperseded()
@@ -202,6 +202,10 @@ export async function reuseSession(
   if (!open.autoPlay && !seekToHref && surface === 'listen') await showStart(open)
   if (!open.autoPlay) return
   openLog.info('auto-playing (reuse path)')
-  if (seek) return Storyteller.play(false)
-  await beginPlaying(open, { automaticRewind: false, beforehand: () => serversAnswered(bookUuid) })
+  if (seek) return playUnlessPaused(pausesBefore)
+  await beginPlaying(open, {
+    automaticRewind: false,
+    pausesBefore,
+    beforehand: () => serversAnswered(bookUuid),
+  })
 }
