@@ -244,17 +244,8 @@ test('a podcast: its page, an episode played, one marked played, and new ones th
   const play = page.getByRole('button', { name: 'Play', exact: true }).and(inFront)
   // The show's and the mini player's
   await soon(() => play.count()).toBe(2)
-  // Until the page knows that the episode has ended, Play opens that again, which closes at once
-  const opensNext = async () => {
-    await play.first().click()
-    return seen(page, '1/4')
-      .waitFor({ timeout: 3000 })
-      .then(
-        () => true,
-        () => false,
-      )
-  }
-  await soon(opensNext).toBe(true)
+  await play.first().click()
+  await seen(page, '1/4').waitFor()
   await soon(position).toBeGreaterThan(0)
   // The episode goes on as a stream when its file is removed
   const { ino } = peer.items.get('doors')!.episodes![3]!.audio

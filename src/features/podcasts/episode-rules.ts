@@ -1,8 +1,12 @@
 import { clamp } from 'es-toolkit/math'
 import { NEW_EPISODE_WINDOW_MS } from '#app/database/books/serials.ts'
+import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 
 const EPISODE_FINISH_REMAINING_SECONDS = 30
 const EPISODE_FINISH_FRACTION = 0.98
+/** A place this close to the end of the last episode leaves nothing to hear. */
+const END_SECONDS = 2
 /** The progress of a playing episode is written at most this often. */
 export const EPISODE_PROGRESS_WRITE_MS = 15_000
 
@@ -122,6 +126,20 @@ export function episodeLocalFilename({
  * contain a time.
  */
 export const hrefKey = (href: string): string => href.split(/[#?]/, 1)[0]!
+
+/**
+ * Returns whether a show was heard to the end of its last episode. Of a long show, that episode is such a small share
+ * that the place's share of the show doesn't tell.
+ */
+export function isShowOver(
+  place: Locator | null | undefined,
+  tracks: readonly { href: string; duration?: number }[] | null | undefined,
+): boolean {
+  const last = tracks?.at(-1)
+  if (!place || !last?.duration) return false
+  const { relativeUri, position } = audioSeekOf(place)
+  return hrefKey(relativeUri) === hrefKey(last.href) && last.duration - position < END_SECONDS
+}
 
 export function episodeForHref<Episode extends { audioUrl: string }>(
   episodes: readonly Episode[],

@@ -27,6 +27,7 @@ import { localApi } from '#app/store/local-api.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { episodesTag, showDownloadTags } from './cache-tags.ts'
 import { requestEpisodeDownloads, type StoreAccess } from './endpoints.ts'
+import { queueProgressWork } from './episode-progress.ts'
 import {
   getEpisodeProgress,
   getPodcastEpisodes,
@@ -163,17 +164,11 @@ export function startEpisodeProgressListeners(): void {
     if (seconds > 0) await Storyteller.seekTo(relativeUri, seconds)
   }
 
-  // One after another, because a pause right after the end must find the episode finished
-  let writes = Promise.resolve()
   function record(dispatch: AppDispatch, track: PlayerTrack | null, positionSeconds: number) {
     // While a show loads, the player is briefly at the start of its first episode, which must keep its progress
     if (!mayBeEpisode(track) || positionSeconds < 1) return
-    inTurn('episode progress write', () => write(dispatch, track, positionSeconds))
-  }
-  function inTurn(name: string, run: () => Promise<void>) {
-    writes = writes
-      .then(run)
-      .catch((error: unknown) => logger.warn(`[podcasts] ${name} failed`, syncErrorMessage(error)))
+    // In turn, because a pause right after the end must find the episode finished
+    queueProgressWork('episode progress write', () => write(dispatch, track, positionSeconds))
   }
 
   startAppListening({
@@ -204,7 +199,7 @@ export function startEpisodeProgressListeners(): void {
       record(store.dispatch, last, left)
       const wentOn = isPlaying && positionAnchor.seconds < 1 && left > last.duration - LAST_REPORT_SECONDS
       if (wentOn && mayBeEpisode(track) && track.bookUuid === last.bookUuid)
-        inTurn('continuing the next episode', () => resumeNext(track))
+        queueProgressWork('continuing the next episode', () => resumeNext(track))
     },
   })
   startAppListening({

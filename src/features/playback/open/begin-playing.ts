@@ -7,8 +7,8 @@ import { lacksNarration } from '#app/features/narration/queries.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { getBookDuration, getCurrentTrack, getTracks } from '#app/features/playback/selectors.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
-import { listShownEpisodes } from '#app/features/podcasts/episode-queries.ts'
-import { episodeForHref, nextEpisode } from '#app/features/podcasts/episode-rules.ts'
+import { findNextEpisode } from '#app/features/podcasts/episode-progress.ts'
+import { episodeForHref, isShowOver } from '#app/features/podcasts/episode-rules.ts'
 import { isAtEnd, type LastPlace } from '#app/features/positions/place-rules.ts'
 import type { Store } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
@@ -65,9 +65,12 @@ async function gatherStartFacts(
   const isUnrecorded = Boolean(row && lacksNarration(book.readaloud?.audioManifest, row.locator.href))
   // Also a first page that isn't recorded says so
   const at = last?.at ?? (isUnrecorded ? row?.timestamp : undefined)
+  const isEnd = book.podcast
+    ? isShowOver(last?.locator, book.audiobook?.manifest?.readingOrder)
+    : isAtEnd(last?.locator)
   return {
     isPodcast: Boolean(book.podcast),
-    last: at === undefined ? null : { at, isEnd: isAtEnd(last?.locator), isUnrecorded },
+    last: at === undefined ? null : { at, isEnd, isUnrecorded },
     heardAt: heardAt || null,
     isOver: isOver && !(unfinished && unfinished.lacksEnd),
     isCompleted: book.status?.name === 'Completed',
@@ -84,9 +87,12 @@ export const decideStartOfOpening = async (
     isAsked,
   })
 
-/** Returns where a podcast goes on after the end of its last track, as the show's page would. */
-async function findNextEpisode({ book, tracks }: Session): Promise<SeekTarget | null> {
-  const episode = nextEpisode(await listShownEpisodes(book.uuid))
+/** Returns where a podcast begins that has no place to resume: it is new, or was heard to the end of its last track. */
+export async function findNextEpisodeStart(
+  bookUuid: string,
+  tracks: readonly PlayerTrack[],
+): Promise<SeekTarget | null> {
+  const episode = await findNextEpisode(bookUuid)
   const track = episode && tracks.find(({ relativeUri }) => episodeForHref([episode], relativeUri))
   return track ? { relativeUri: track.relativeUri, seconds: episode.positionSeconds } : null
 }
@@ -140,7 +146,7 @@ async function findStart(
     if (seed) store.dispatch(progressSyncedFromSibling(seed))
   }
   const start = decideStart(await gatherStartFacts(store, session, last, heardAt))
-  if (start === 'nextEpisode') return { start, target: await findNextEpisode(session) }
+  if (start === 'nextEpisode') return { start, target: await findNextEpisodeStart(bookUuid, tracks) }
   if (start === 'beginning')
     return { start, target: tracks[0] ? { relativeUri: tracks[0].relativeUri, seconds: 0 } : null }
   if (start !== 'last' || !last) return { start, target: null }

@@ -18,7 +18,12 @@ import { hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { loadProvider, type OpenedStream } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { beginPlaying, decideStartOfOpening, playUnlessPaused } from './begin-playing.ts'
+import {
+  beginPlaying,
+  decideStartOfOpening,
+  findNextEpisodeStart,
+  playUnlessPaused,
+} from './begin-playing.ts'
 import { bookOpenFailed, chapterUnrecorded, raisePlaybackIssue, recordingsMissing } from './failures.ts'
 import { backfillReadaloudToc, repairPersistedManifest } from './manifests.ts'
 import {
@@ -205,7 +210,10 @@ export async function loadFresh(
   markStep('tracks generated')
   openLog.info('generated tracks', { trackCount: tracks.length })
   if (!tracks[0]) return endWithoutTracks(open, book)
-  if (format === 'audiobook' && !book.position) await writeOriginPosition(open, tracks[0])
+  if (format === 'audiobook' && !book.position) {
+    const next = book.podcast && (await findNextEpisodeStart(bookUuid, tracks))
+    await writeOriginPosition(open, tracks, next || { relativeUri: tracks[0].relativeUri, seconds: 0 })
+  }
 
   const start = await loadPlayer(open, book, tracks)
   const { currentTrack: track, position } = await getPlaybackSnapshot()

@@ -30,6 +30,7 @@ import {
 } from '#app/features/playback/bookshelf-slice.ts'
 import { playbackClock } from '#app/features/playback/playback-clock.ts'
 import { getBookPosition, getHeldBook } from '#app/features/playback/selectors.ts'
+import { setEpisodePlayed } from '#app/features/podcasts/episode-queries.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import {
@@ -169,13 +170,14 @@ test('a finished book begins again, whether or not it is still loaded', async ()
   }
 })
 
-async function addShow(uuid: string) {
-  await addAudiobook(uuid)
+async function addShow(uuid: string, tracks = readingOrder) {
+  await addAudiobook(uuid, tracks)
+  await storeAudioManifest(uuid, 'audiobook', { readingOrder: tracks, toc: [] })
   await insertRows(db, 'podcast', [{ bookUuid: uuid, source: 's', addedAt: 0, updatedAt: 0 }])
   await insertRows(
     db,
     'podcastEpisode',
-    readingOrder.map(({ href }, sortIndex) => ({
+    tracks.map(({ href }, sortIndex) => ({
       bookUuid: uuid,
       episodeId: href,
       title: href,
@@ -189,12 +191,32 @@ async function addShow(uuid: string) {
   )
 }
 
-test('after the last episode of a podcast, Play goes on with the next unplayed one', async () => {
-  await addShow('show')
-  await open('show')
-  await Storyteller.seekTo('two b.mp3', 599.5)
-  dispatch(playPressed({ automaticRewind: true }))
-  await expect.poll(place).toEqual(['show', 'one.mp3', 200])
+test('a podcast begins with its first unplayed episode, and goes on with another after its last', async () => {
+  const episodes = ['new-600.mp3', 'old-600.mp3'].map((href) => ({ ...readingOrder[0]!, href }))
+  await addShow('show', episodes)
+  await setEpisodePlayed('show', ['new-600.mp3'], true, 1)
+  await open('show', { autoPlay: true })
+  await expect.poll(place).toEqual(['show', 'old-600.mp3', 200])
+  await setEpisodePlayed('show', ['new-600.mp3'], false, 1)
+  await Storyteller.seekTo('old-600.mp3', 599.5)
+  // Play is pressed before the episode is stored as played
+  const ended = onNativeEvent('playbackEnded', () => request('show', { autoPlay: true }))
+  onTestFinished(ended.remove)
+  await expect.poll(place).toEqual(['show', 'new-600.mp3', 0])
+})
+
+test('the last episode of a long podcast is resumed, though hardly any share of the show is left', async () => {
+  const episodes = Array.from({ length: 400 }, (_, at) => ({
+    ...readingOrder[0]!,
+    href: `${at}.mp3`,
+    duration: 3600,
+  }))
+  await addShow('long', episodes)
+  await open('long')
+  await Storyteller.seekTo('399.mp3', 3000)
+  await open('b')
+  await open('long', { autoPlay: true })
+  await expect.poll(place).toEqual(['long', '399.mp3', 3000])
 })
 
 test('an episode goes on where the listener moved to while the show’s new list was loaded', async () => {

@@ -17,7 +17,7 @@ import {
 import type { SeekTarget } from '#app/features/readalong/linked-seek.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
 import { isInEdition, placeInEdition } from '#app/lib/publication/editions.ts'
-import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import { audioLocatorAtTrackTime, isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { onVoduroScale } from '#app/lib/publication/pages.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -121,17 +121,18 @@ export async function writeFirstTextPosition(open: OpenContext, book: EntryBook)
   await readBook(dispatch, bookUuid, { refetch: true })
 }
 
-/** Starts an audiobook that was never opened at the beginning of its first track. */
+/** Starts an audiobook that was never opened. */
 export async function writeOriginPosition(
   { bookUuid, dispatch }: OpenContext,
-  first: PlayerTrack,
+  tracks: readonly PlayerTrack[],
+  { relativeUri, seconds }: SeekTarget,
 ): Promise<void> {
+  const origin = audioLocatorAtTrackTime(tracks, relativeUri, seconds)
+  if (!origin) return
   openLog.info('no audiobook position; creating origin locator', { bookUuid })
-  await insertFirstPosition(bookUuid, {
-    href: first.relativeUri,
-    type: first.mimeType,
-    locations: { fragments: ['t=0'], progression: 0, totalProgression: 0 },
-  })
+  // Without the lengths of its tracks, it would lack its share of the book, which tells that nothing was heard yet
+  const locations = { progression: 0, totalProgression: 0, ...origin.locations }
+  await insertFirstPosition(bookUuid, { ...origin, locations })
   openLog.debug('audiobook origin locator inserted', { bookUuid })
   invalidateBook(dispatch, bookUuid)
 }

@@ -7,8 +7,7 @@ import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { episodesTag } from '#app/features/podcasts/cache-tags.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
 import type { ShownEpisode } from '#app/features/podcasts/episode-queries.ts'
-import { nextEpisode } from '#app/features/podcasts/episode-rules.ts'
-import { isAtEnd } from '#app/features/positions/place-rules.ts'
+import { isShowOver } from '#app/features/podcasts/episode-rules.ts'
 import { sourcesEndpoints } from '#app/features/sources/source-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
@@ -29,8 +28,8 @@ export const isUnplayed = ({ finishedAt }: ShownEpisode): boolean => finishedAt 
 export const isDownloaded = ({ downloadStatus }: ShownEpisode): boolean => downloadStatus === 'DOWNLOADED'
 
 /** After the last track's end there is nothing to resume, but other episodes may be unplayed. */
-export const canResume = ({ position }: Show['book']): boolean =>
-  Boolean(position?.locator) && !isAtEnd(position?.locator)
+export const canResume = ({ position, audiobook }: Show['book']): boolean =>
+  Boolean(position?.locator) && !isShowOver(position?.locator, audiobook?.manifest?.readingOrder)
 
 /** Returns the actions of the buttons and menus on a show's page. */
 export function createShowActions({ book, episodes, isCurrent }: Show, dispatch: AppDispatch) {
@@ -98,11 +97,7 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
   return {
     refresh,
     /** Continues at the saved position, or starts the first unplayed episode. */
-    play() {
-      const episode = nextEpisode(episodes)
-      if (canResume(book)) listen()
-      else if (episode) openEpisode(episode, episode.positionSeconds)
-    },
+    play: () => listen(),
     openRow(row: EpisodeRowModel) {
       const episode = episodes.find(({ episodeId }) => episodeId === row.episodeId)
       if (episode) openEpisode(episode, row.resumeSeconds)
