@@ -93,7 +93,7 @@ test('of 41 files dropped at once every book arrives, through a reload, and the 
 
 test('a folder of tracks becomes one audiobook', async () => {
   const folder = join(host.data, 'Long Tale')
-  for (const disc of ['CD 1', 'CD 2']) {
+  for (const disc of ['CD 1', 'CD 2', 'CD 3']) {
     mkdirSync(join(folder, disc), { recursive: true })
     writeFileSync(join(folder, disc, 'Track #1.mp3'), sampleFile('tale.mp3').buffer)
   }
@@ -108,5 +108,6 @@ test('a folder of tracks becomes one audiobook', async () => {
   expect(readdirSync(join(documents, stored, 'extracted/audiobook'))).toEqual([
     'CD 1 - Track 1.mp3',
     'CD 2 - Track 1.mp3',
+    'CD 3 - Track 1.mp3',
   ])
 })
