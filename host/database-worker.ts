@@ -1,5 +1,6 @@
 import { constants, DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { parentPort } from 'node:worker_threads'
+import { sumBy } from 'es-toolkit/math'
 import { foldText } from '#app/lib/fold-text.ts'
 import { keepLatest } from '#app/lib/keep-latest.ts'
 import { decodeReferences } from '#app/lib/markup.ts'
@@ -66,6 +67,21 @@ const toSqlValue = (value: SQLInputValue) => (Number.isSafeInteger(value) ? BigI
 
 const hasBytes = (rows: unknown[][]) => rows.some((row) => row.some((value) => value instanceof Uint8Array))
 
+/** An answer with more rows is encoded row by row, which takes a third of the time. */
+const rowsAtOnce = 1000
+
+function encodeByRow(columns: string[], rows: unknown[][], changes: number[]): Uint8Array<ArrayBuffer> {
+  const texts = [`[${JSON.stringify(columns)},[`]
+  for (const row of rows) texts.push(JSON.stringify(row), ',')
+  // In place of the last comma
+  texts[texts.length - 1] = `],${changes.join()}]`
+  // No letter needs more than three bytes
+  const room = Buffer.from(new ArrayBuffer(3 * sumBy(texts, ({ length }) => length)))
+  let size = 0
+  for (const text of texts) size += room.write(text, size)
+  return room.subarray(0, size)
+}
+
 /** Encoded here, so that the host's main thread only passes the text on. */
 function run(sql: string, given: SQLInputValue[]): Encoded {
   const { columns, statement, alsoWrites } = prepare(sql)
@@ -77,7 +93,8 @@ function run(sql: string, given: SQLInputValue[]): Encoded {
   const rows = statement.all(...parameters) as unknown as unknown[][]
   const changes = alsoWrites ? (changesOf.get() as unknown as number[]) : [0, 0]
   const answer = [columns, rows, ...changes]
-  return hasBytes(rows) ? encode(answer) : JSON.stringify(answer)
+  if (hasBytes(rows)) return encode(answer)
+  return rows.length <= rowsAtOnce ? JSON.stringify(answer) : encodeByRow(columns, rows, changes)
 }
 
 /**
@@ -98,7 +115,8 @@ function take({ id, sql, parameters, before }: Message) {
   try {
     for (const [earlier, given] of before ?? []) prepare(earlier).statement.run(...given.map(toSqlValue))
     if (!parameters) database.exec(sql)
-    parentPort!.postMessage({ id, answer: parameters ? run(sql, parameters) : 'null' })
+    const answer = parameters ? run(sql, parameters) : 'null'
+    parentPort!.postMessage({ id, answer }, typeof answer === 'string' ? [] : [answer.buffer])
     if (mayChangeColumns(sql, !parameters)) statementCache.clear()
   } catch (error) {
     const { message, code } = error as NodeJS.ErrnoException

@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws'
-import { decode, encode, type Encoded } from '#app/platform/bridge/wire.ts'
+import { decode, encode, type Encoded, isJsonOnly } from '#app/platform/bridge/wire.ts'
 import { EncodedAnswer } from '../encoded-answer.ts'
 import { onEvent } from '../events.ts'
 import { perform } from '../services.ts'
@@ -20,7 +20,9 @@ export async function answerCall(message: Encoded): Promise<Encoded> {
     const answer = await perform(service, name, given)
     if (!(answer instanceof EncodedAnswer)) return encode([id, null, answer])
     const ready = answer.encoded
-    return typeof ready === 'string' ? `[${id},null,${ready}]` : encode([id, null, decode(ready)])
+    if (typeof ready === 'string') return `[${id},null,${ready}]`
+    if (isJsonOnly(ready)) return Buffer.concat([Buffer.from(`[${id},null,`), ready, Buffer.from(']')])
+    return encode([id, null, decode(ready)])
   } catch (error) {
     return encode([id, failure(error)])
   }

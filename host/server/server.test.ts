@@ -101,6 +101,14 @@ test('answers calls of every size, and says why one failed', async () => {
   const handle = await database.open('sizes.db', false)
   const [, rows] = await database.execute(handle, "select printf('%.*c', 3000000, 'x')", [])
   expect(String(rows![0]![0])).toHaveLength(3_000_000)
+  const titles = `with recursive n(x) as (select 1 union all select x + 1 from n limit ?)
+    select x, null as empty, 'Dvořák’s "😀"' as title from n`
+  for (const count of [1000, 2000, 50_000]) {
+    const [columns, books] = await database.execute(handle, titles, [count])
+    expect(columns).toEqual(['x', 'empty', 'title'])
+    expect(books).toHaveLength(count)
+    expect(books!.at(-1)).toEqual([count, null, 'Dvořák’s "😀"'])
+  }
   await expect(database.execute(handle, 'select * from nowhere', [])).rejects.toMatchObject({
     message: 'no such table: nowhere',
     code: 'ERR_SQLITE_ERROR',

@@ -1,4 +1,7 @@
-/** JSON. With bytes in it: the length of the JSON, the JSON, and then the bytes, whose places the JSON names. */
+/**
+ * JSON, as a text or in UTF-8. With bytes in it: the length of the JSON, the JSON, and then the bytes, whose places the
+ * JSON names.
+ */
 export type Encoded = string | Uint8Array<ArrayBuffer>
 
 /** The code with which the host closes the socket of a page when another one takes over. */
@@ -44,9 +47,13 @@ export function encode(value: unknown, longestText = Infinity): Encoded {
 /** Encodes a call of the page. Browsers send long texts ten times as fast as bytes. */
 export const encodeCall = (call: unknown): Encoded => encode(call, 10_000)
 
+/** Whether the message is only JSON. Otherwise it begins with a length, and no length is so large. */
+export const isJsonOnly = (message: Uint8Array): boolean => message[0] === '['.charCodeAt(0)
+
 const textOf = (bytes: Uint8Array) => new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
 export function decode(message: Encoded): unknown {
   if (typeof message === 'string') return JSON.parse(message)
+  if (isJsonOnly(message)) return JSON.parse(textOf(message))
   const start = 4 + new DataView(message.buffer, message.byteOffset).getUint32(0)
   const at = ([from, length]: ByteRange) => message.subarray(start + from, start + from + length)
   return JSON.parse(
