@@ -97,6 +97,7 @@ describe('Search finds what a reader means', () => {
     ['It’s “here”', `it's "here"`, 'It’s “here”'],
     ['light\u00adhouse', 'lighthouse', 'light\u00adhouse'],
     ['a ﬁsh', 'fi', 'ﬁ'],
+    ['Un cœur à Łódź', 'coeur a lodz', 'cœur à Łódź'],
     ['שָׁלוֹם', 'שלום', 'שָׁלוֹם'],
     ['𝄞 clef', 'clef', 'clef'],
     ['line\n   break', 'line break', 'line\n   break'],

@@ -1,3 +1,5 @@
+import { deburr } from 'es-toolkit/string'
+
 /** Accents and vowel marks that users leave out when they type. Marks of other scripts change the word. */
 const optionalMarks = /[\u0300-\u036f\u0591-\u05c7\u0610-\u061a\u064b-\u065f\u0670]/g
 const invisible = /[\u00ad\u200b-\u200f\u2060\ufeff\ufffc]/
@@ -21,7 +23,7 @@ function fold(character: string): string {
       : /\s/.test(character)
         ? ' '
         : (plainPunctuation[character] ??
-          character.normalize('NFKD').replace(optionalMarks, '').normalize('NFC').toLowerCase())
+          deburr(character.normalize('NFKD').replace(optionalMarks, '')).normalize('NFC').toLowerCase())
     folded.set(character, found)
   }
   return found
