@@ -615,6 +615,15 @@ test('a mouse selects only what it passes, also in the margins, between columns 
       await next('onSelection')
     }
   }
+
+  // In the margin below the last paragraph
+  await open('links', { locator: { href: 'EPUB/one.xhtml', type: '', locations: { fragments: ['low'] } } })
+  const { x, y, height } = await boxOf('Down here')
+  await page.mouse.move(x + 1, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x + 90, y + height + 8, { steps: 4 })
+  await page.mouse.up()
+  expect((await next('onSelection')).locator.text.highlight).toBe('Down here')
 })
 
 test('a press in the middle calls the menus, two tell the place, and notes open beside the text', async () => {

@@ -73,7 +73,9 @@ export function pageRules(
     ? { 'max-width': `${width - gap}px` }
     : { 'max-height': `var(--room, ${height}px)` }
   // The pages of vertical text divide the body between two lines, where it has no margins of its own
-  const repeated = vertical && { 'box-decoration-break': 'clone', '-webkit-box-decoration-break': 'clone' }
+  const repeated = { 'box-decoration-break': 'clone', '-webkit-box-decoration-break': 'clone' }
+  // Keeps the last paragraph's margin within the body. Without padding it would be outside, and count as the root's own
+  const closed = { 'padding-bottom': '1px' }
   return `:root { ${important({
     ...root,
     width: `${width}px`,
@@ -90,6 +92,6 @@ lectern-end { ${important({
     'block-size': `${columns * (vertical ? width : height)}px`,
   })} }
 body { ${important({ ...free, margin: 0 })} }
-:root > body { ${important({ ...beside(`${gap / 2}px`), ...repeated })} }
+:root > body { ${important({ ...beside(`${gap / 2}px`), ...(vertical ? repeated : closed) })} }
 img, svg, video { ${important({ ...pictures, 'object-fit': 'contain', 'break-inside': 'avoid', 'box-sizing': 'border-box' })} }`
 }
