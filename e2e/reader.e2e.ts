@@ -626,6 +626,21 @@ test('a mouse selects only what it passes, also in the margins, between columns 
   expect((await next('onSelection')).locator.text.highlight).toBe('Down here')
 })
 
+test('quick clicks at the edge turn a page each, and select no words there', async () => {
+  await open('novel')
+  const pages: string[] = []
+  for (let count = 0; count < 3; count++) {
+    await turn()
+    pages.push(await firstWords())
+  }
+  await open('novel', { locator: { href: 'EPUB/chapter-1.xhtml', type: '' } })
+  await page.mouse.dblclick(phone.width - 40, 300)
+  await soon(firstWords).toBe(pages[1])
+  // A click beside selected words would only clear them
+  await page.mouse.click(phone.width - 40, 300)
+  await soon(firstWords).toBe(pages[2])
+})
+
 test('a press in the middle calls the menus, two tell the place, and notes open beside the text', async () => {
   await open('narrated')
   await page.mouse.click(200, 500)

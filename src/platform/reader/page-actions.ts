@@ -69,6 +69,7 @@ export function pageActions({
     await follow(destination.locator)
   }
 
+  let hasTurned = false
   let selections = 0
   async function reportSelection(selection: Parameters<PageListener['select']>[0]) {
     const id = ++selections
@@ -89,8 +90,10 @@ export function pageActions({
   return {
     viewRect: () => root.getBoundingClientRect(),
     press: (press) => {
-      if (!turnAtEdge(press.x)) onPress(press)
+      hasTurned = turnAtEdge(press.x)
+      if (!hasTurned) onPress(press)
     },
+    hasTurned: () => hasTurned,
     highlight: (decoration, box) => events.highlightTap({ ...box, decoration }),
     link: (link, page) => void openLink(link, page),
     select: (selection) => void reportSelection(selection),

@@ -11,6 +11,8 @@ export type PageListener = {
   /** The position of the view in the window. All reported points are relative to its corner. */
   viewRect: () => DOMRect
   press: (press: Press) => void
+  /** Returns whether the last press turned the page. */
+  hasTurned: () => boolean
   highlight: (uuid: string, box: Box) => void
   link: (link: Element, page: PageDocument) => void
   select: (
@@ -103,9 +105,11 @@ export function listenToChapter(page: PageDocument, listener: PageListener): () 
   // A pressed link gets the focus, and the view would turn to the page where it begins. That happens right after
   // `mousedown`, which is also sent after a touch.
   let pressing = false
-  doc.addEventListener('mousedown', () => {
+  doc.addEventListener('mousedown', (event) => {
     pressing = true
     setTimeout(() => (pressing = false))
+    // Quick clicks turn several pages. They would also select a word or a paragraph on each
+    if (event.detail > 1 && listener.hasTurned()) event.preventDefault()
   })
   doc.defaultView!.addEventListener('focusin', (event) => pressing && event.stopImmediatePropagation(), true)
 
