@@ -61,7 +61,7 @@ const mayBeAnother = ({ id, title }: ListedBook, held: ReadonlyMap<string, HeldB
 
 /**
  * Returns a function that finds listed books which may be a present or former book of the server with another id: they
- * have its name, or the number of a book with another name. Uses the library as it was at the beginning.
+ * have its name, or its number under another name. Uses the library as it was at the beginning.
  */
 export async function openNamesakeSearch(serverUuid: string, column: IdColumn) {
   await adoptFormerServer(serverUuid)
@@ -77,8 +77,13 @@ export async function openNamesakeSearch(serverUuid: string, column: IdColumn) {
     )
     const found = new Set(renamed.map(({ id }) => id))
     if (!unknown.length) return found
-    const [names, former] = await Promise.all([readNames(), findFormerBooks(serverUuid, unknown.map(nameOf))])
-    for (const book of unknown) if (names.has(nameOf(book)) || former.has(nameOf(book))) found.add(book.id)
+    const handlesOf = (book: ListedBook) => [nameOf(book), ...(isNumber(book.id) ? [book.id] : [])]
+    const [names, former] = await Promise.all([
+      readNames(),
+      findFormerBooks(serverUuid, unknown.flatMap(handlesOf)),
+    ])
+    for (const book of unknown)
+      if (names.has(nameOf(book)) || handlesOf(book).some((handle) => former.has(handle))) found.add(book.id)
     return found
   }
 }

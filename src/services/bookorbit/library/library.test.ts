@@ -107,22 +107,23 @@ test.each([
   ['', false],
   [', also if it was removed here meanwhile', true],
 ])('a server that was set up anew numbers its books anew, and each keeps its own%s', async (_, isRemoved) => {
-  const [harbour, waves] = [await download(1, 'ebook'), await uuidOf(2)]
+  const [harbour, waves, comic] = [await download(1, 'ebook'), await uuidOf(2), await uuidOf(3)]
   await highlight(harbour)
   await syncOrbitAnnotations(harbour)
   peer.state.annotations = []
-  const [one, two, comic] = peer.state.books
+  const [one, two, three] = peer.state.books
   peer.state.books = [
     { ...two!, id: 1, files: [{ id: 10, wav: sound, seconds: 1 }] },
     { ...one!, id: 2, files: [{ id: 20, epub: text }] },
-    comic!,
+    { id: 3, title: 'Never Seen', files: [] },
+    { ...three!, id: 4 },
   ]
   if (isRemoved) {
     await deleteServerWithDownloads(serverUuid)
     ;({ serverUuid } = await addBookOrbitServer(peer))
   }
   await syncBookOrbit(serverUuid)
-  expect([await uuidOf(1), await uuidOf(2)]).toEqual([waves, harbour])
+  expect([await uuidOf(1), await uuidOf(2), await uuidOf(4)]).toEqual([waves, harbour, comic])
   expect(await getBook(harbour)).toMatchObject({ title: 'Harbour', ebook: { downloadStatus: 'DOWNLOADED' } })
   await highlight(harbour, 'tide', 'epubcfi(/6/2!/4/2,/1:4,/1:8)')
   await syncOrbitAnnotations(harbour)
