@@ -47,6 +47,13 @@ const SERVER_COLUMNS = [
 ] as const satisfies (keyof Server)[]
 const selectServers = (handle = db) => handle.selectFrom('server').select(SERVER_COLUMNS)
 
+/** With these values, the next sync reads everything again. */
+export const NOTHING_SYNCED = {
+  lastSyncedAt: null,
+  plexLastSyncedAt: null,
+  lastListBooksResponse: null,
+} satisfies Partial<TableRow<'server'>>
+
 const PROVIDER_COLUMNS = {
   provider: `text not null default 'storyteller_manual'`,
   managed: `text not null default 'false'`,

@@ -5,6 +5,7 @@ import { db } from '#app/database/handles.ts'
 import { linkKeySql } from '#app/database/links/book-keys.ts'
 import { idOf } from '#app/database/links/travelling-keys.ts'
 import type { Database } from '#app/database/schema.ts'
+import { NOTHING_SYNCED } from '#app/database/servers/servers.ts'
 import { isSyncablePreference } from '#app/features/icloud-sync/preference-scopes.ts'
 import { bookKeyMaps } from '#app/features/icloud-sync/records/pass-helpers.ts'
 import type { BackupManifest, BackupTable, Row, TableDump } from './archive-format.ts'
@@ -21,8 +22,7 @@ const downloadResets = {
 }
 /** Columns that are valid only on the device that wrote them, and their values in a backup. */
 const DEVICE_LOCAL_RESETS: Partial<Record<BackupTable, Row>> = {
-  // These would delay the first sync of an empty library, or make it fetch only recent changes
-  server: { lastSyncedAt: null, plexLastSyncedAt: null, lastListBooksResponse: null },
+  server: NOTHING_SYNCED,
   book: { ebookCoverLocalPath: null, audiobookCoverLocalPath: null },
   ebook: { ...downloadResets, manifest: null, positions: null },
   audiobook: { ...downloadResets, manifest: null },

@@ -7,6 +7,7 @@ import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { Database, NewTableRow } from '#app/database/schema.ts'
+import { NOTHING_SYNCED } from '#app/database/servers/servers.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { devicePreferenceKeys } from '#app/features/icloud-sync/preference-scopes.ts'
@@ -245,6 +246,8 @@ export async function restoreTables(
         inserted += rows.length
         if (table === 'podcastEpisode') episodes.push(...rows)
       }
+    // The restored books are older than what the servers' last syncs read
+    if (dump.book) await transaction.updateTable('server').set(NOTHING_SYNCED).execute()
     await settleUnknownBooks(transaction, dump, unknownBooks)
     await unqueueBooksWithNoServer(transaction)
     await beforeCommit(transaction, deferred, renamed)

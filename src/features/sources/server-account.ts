@@ -1,15 +1,6 @@
 import { isSameAccount } from '#app/database/servers/server-identity.ts'
-import { findServer, updateServer } from '#app/database/servers/servers.ts'
+import { findServer, NOTHING_SYNCED, updateServer } from '#app/database/servers/servers.ts'
 import { releaseServerBooks } from '#app/features/downloads/unfinished.ts'
-
-/** Without these, the next sync lists everything again. */
-const NOTHING_SYNCED = {
-  lastSyncedAt: null,
-  plexLastSyncedAt: null,
-  lastListBooksResponse: null,
-  userPermissions: null,
-  userPermissionsCheckedAt: null,
-}
 
 /**
  * Stores who is signed in to a server. Another account is another person: the books leave with the former one's places
@@ -20,5 +11,8 @@ export async function setServerAccount(serverUuid: string, username: string | nu
   if (!server || server.username === username) return
   const isSame = isSameAccount(server.username, username)
   if (!isSame) await releaseServerBooks(serverUuid)
-  await updateServer(serverUuid, { username, ...(!isSame && NOTHING_SYNCED) })
+  await updateServer(serverUuid, {
+    username,
+    ...(!isSame && { ...NOTHING_SYNCED, userPermissions: null, userPermissionsCheckedAt: null }),
+  })
 }
