@@ -158,6 +158,19 @@ async function emptyTable(
     await handle.updateTable(table).set({ serverUuid: null }).execute()
 }
 
+/**
+ * Downloaded books stay when their server is removed. An older backup says that they are on it, and the library hides
+ * books of a server that it doesn't have.
+ */
+async function detachFromMissingServers(handle: Handle): Promise<void> {
+  for (const table of ['book', 'creator', 'series', 'tag'] as const)
+    await handle
+      .updateTable(table)
+      .set({ serverUuid: null })
+      .where('serverUuid', 'not in', handle.selectFrom('server').select('uuid'))
+      .execute()
+}
+
 async function unqueueBooksWithNoServer(handle: Handle): Promise<void> {
   for (const table of BOOK_FORMATS)
     await sql`update ${sql.table(table)} set download_status = 'NONE' where download_status = 'QUEUED'
@@ -249,6 +262,7 @@ export async function restoreTables(
     // The restored books are older than what the servers' last syncs read
     if (dump.book) await transaction.updateTable('server').set(NOTHING_SYNCED).execute()
     await settleUnknownBooks(transaction, dump, unknownBooks)
+    await detachFromMissingServers(transaction)
     await unqueueBooksWithNoServer(transaction)
     await beforeCommit(transaction, deferred, renamed)
   })
