@@ -5,7 +5,7 @@ import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { linkKeySql } from './book-keys.ts'
-import { electPrimary } from './primary-election.ts'
+import { electMissingPrimaries, electPrimary } from './primary-election.ts'
 
 /*
  * Keeps the links of deleted books, in case they come back. The links are read before the deletion and stored again
@@ -29,8 +29,15 @@ export async function restoreOrphanLinks(links: readonly TableRow<'bookLink'>[])
   return links.length
 }
 
-/** Assigns links of deleted books to the books that now have their key. Returns how many. */
+/**
+ * Call this after a sync. Assigns links of deleted books to the books that now have their key, and shows groups whose
+ * books are back as one entry again. Returns how many links and groups changed.
+ */
 export async function reattachOrphanedLinks(): Promise<number> {
+  return (await assignOrphans()) + (await electMissingPrimaries())
+}
+
+async function assignOrphans(): Promise<number> {
   const orphans = await db
     .selectFrom('bookLink')
     .select(['uuid', 'groupUuid', 'bookKey'])

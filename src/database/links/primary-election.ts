@@ -71,6 +71,14 @@ export async function replaceDeletedPrimaries(handle: Kysely<Database>): Promise
   await elect(primaryIsGone, handle).execute()
 }
 
+/** For groups that had lost all of their books, and have some again. Returns their number. */
+export async function electMissingPrimaries(): Promise<number> {
+  const { numUpdatedRows } = await elect(
+    sql`primary_book_uuid is null and ${elected} is not null`,
+  ).executeTakeFirst()
+  return Number(numUpdatedRows)
+}
+
 /**
  * Deletes groups with fewer than two books and gives the others an existing primary. A link of a deleted book stays in
  * its group if it has the book's key, because the book may come back.
