@@ -51,6 +51,15 @@ const marks = (page: Page) =>
   readerText(page)
     .locator('body')
     .evaluate(() => [...CSS.highlights.keys()])
+/** Returns the paragraph of the chosen search result, if that is on the page. */
+const visibleResult = (page: Page) =>
+  readerText(page)
+    .locator('body')
+    .evaluate(() => {
+      const [found] = CSS.highlights.get('lectern-current') ?? []
+      const { left } = (found as Range).getBoundingClientRect()
+      return left >= 0 && left < innerWidth ? found!.startContainer.textContent : ''
+    })
 const sepiaInk = 'rgb(75, 58, 40)'
 
 test(
@@ -95,6 +104,16 @@ test(
     await page.getByRole('textbox', { name: 'Search in book' }).fill('lighthouse')
     await button(page, 'Search result: lighthouse in The Keeper').click()
     await soon(() => marks(page)).toContain('lectern-current')
+    await page.getByRole('textbox', { name: 'Search in book' }).fill('day 10')
+    // Also back to a result that was visible a moment ago
+    for (const [step, result] of [
+      ['Previous result', 'On day 109'],
+      ['Next result', 'On day 100'],
+      ['Previous result', 'On day 109'],
+    ] as const) {
+      await button(page, step).click()
+      await soon(() => visibleResult(page)).toContain(result)
+    }
     // The page can be used beside the search, but Escape closes the search first and not the book
     await page.keyboard.press('Escape')
     await sheetClosed(page)

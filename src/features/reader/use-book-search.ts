@@ -17,10 +17,7 @@ type SearchState = Pick<SearchSheetProps, 'query' | 'results' | 'activeIndex' | 
 const NO_SEARCH: SearchState = { query: '', results: [], activeIndex: 0, isSearching: false, error: null }
 
 /** Search in the open book, and the way back from a jump to a place found elsewhere. */
-export function useBookSearch(
-  bookUuid: string,
-  place: Pick<ReaderPlace, 'moveTo' | 'jumpTo' | 'latestReported'>,
-) {
+export function useBookSearch(bookUuid: string, place: Pick<ReaderPlace, 'jumpTo' | 'latestReported'>) {
   const [isOpen, setIsOpen] = useState(false)
   const [page, setPage] = useState<SearchPage>('search')
   const [state, setState] = useState(NO_SEARCH)
@@ -68,7 +65,7 @@ export function useBookSearch(
   )
   const onResultSelect = (index: number) => {
     setState((now) => ({ ...now, activeIndex: index }))
-    if (results[index]) place.moveTo(results[index])
+    if (results[index]) place.jumpTo(results[index])
   }
   const step = (by: number) => {
     if (results.length) onResultSelect((activeIndex + by + results.length) % results.length)

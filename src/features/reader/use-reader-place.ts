@@ -99,12 +99,9 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
     if (isLastPage && turned) hasReadLastPage.current = true
     dispatch(bookLocatorChanged({ bookUuid, locator, timestamp, initial, turned, format }))
   }
-  const moveTo = (locator: Locator) => {
-    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp: Date.now(), format, chosen: true }))
-  }
   const jumpTo = (locator: Locator) => {
     tracker.noteJump(locator)
-    moveTo(locator)
+    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp: Date.now(), format, chosen: true }))
   }
 
   const { locations } = (shown.locations?.position === undefined && pageForLocator(shown, positions)) || shown
@@ -129,7 +126,6 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
     handed,
     page,
     onLocatorChange,
-    moveTo,
     jumpTo,
     placeOnPage,
     hasReadLastPage,
