@@ -12,6 +12,13 @@ export const Storyteller = { addListener: onNativeEvent, ...player }
 export const { getPlaybackSnapshot } = player
 export type PlaybackSnapshot = Awaited<ReturnType<typeof getPlaybackSnapshot>>
 
+/**
+ * Returns whether Pause was pressed since the player had counted this many pauses. Ask this before playback starts: to
+ * find the place can take seconds.
+ */
+export const isPausedSince = async (pausesBefore: Promise<number>): Promise<boolean> =>
+  (await Storyteller.getPauseCount()) !== (await pausesBefore)
+
 export const {
   getPositions,
   getResource,

@@ -2,7 +2,7 @@ import { TimeoutError } from 'es-toolkit/error'
 import { withTimeout } from 'es-toolkit/promise'
 import { getLinkedReadalongMapUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { isPausedSince, Storyteller } from '#app/core/native/storyteller.ts'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
 import { recordSpot } from '#app/database/positions/position-history.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
@@ -148,9 +148,14 @@ export async function seekTargetNear(
   return { relativeUri: tracks[index]!.relativeUri, seconds }
 }
 
-export async function playAt(target: SeekTarget | null): Promise<void> {
-  const wasPlaying = await Storyteller.getIsPlaying()
+/**
+ * Moves the player to that place, or leaves it where it is, and plays. Pass the count of pauses from before the search
+ * for the place: when Pause was pressed since, the player stays silent.
+ */
+export async function playAt(
+  target: SeekTarget | null,
+  pausesBefore = Storyteller.getPauseCount(),
+): Promise<void> {
   if (target) await Storyteller.seekTo(target.relativeUri, target.seconds)
-  // Pause may have been pressed during the seek
-  if (!wasPlaying) await Storyteller.play(false)
+  if (!(await isPausedSince(pausesBefore))) await Storyteller.play(false)
 }

@@ -28,6 +28,7 @@ export function startPlayFromHereListeners(): void {
     actionCreator: playFromHereRequested,
     async effect({ payload: { bookUuid, locator, fraction, targets } }, store) {
       const { dispatch } = store
+      const pausesBefore = Storyteller.getPauseCount()
       const choice = choosePlayFromHere({
         targets,
         loaded: getCurrentTrack(store.getState()),
@@ -72,10 +73,10 @@ export function startPlayFromHereListeners(): void {
           audioBookUuid: choice.bookUuid,
           locator: fraction === null ? locator : withTotalProgression(locator, fraction),
         }
-        const playNear = async () => playAt(await seekTargetNear(store, spot))
+        const playNear = async () => playAt(await seekTargetNear(store, spot), pausesBefore)
         const { target, isLate } = await findChosen(store, bookUuid, choice.bookUuid, locator, playNear)
         if (target && isLate) await Storyteller.seekTo(target.relativeUri, target.seconds)
-        else if (target) await playAt(target)
+        else if (target) await playAt(target, pausesBefore)
       }
     },
   })

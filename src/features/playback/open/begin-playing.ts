@@ -1,6 +1,6 @@
 import { noop } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { isPausedSince, Storyteller } from '#app/core/native/storyteller.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { lacksNarration } from '#app/features/narration/queries.ts'
@@ -175,14 +175,6 @@ export async function showStart(store: Store): Promise<void> {
 let inPreparation = 0
 export const isStartPrepared = (): boolean => inPreparation > 0
 
-/** Plays, unless Pause was pressed since the player had counted this many pauses. */
-export async function playUnlessPaused(
-  pausesBefore: Promise<number>,
-  play: () => unknown = () => Storyteller.play(false),
-): Promise<void> {
-  if ((await Storyteller.getPauseCount()) === (await pausesBefore)) await play()
-}
-
 /**
  * Plays the loaded book where it goes on, unless Pause is pressed first. `beforehand` ends when all that may tell a
  * newer place has answered.
@@ -209,8 +201,7 @@ export async function beginPlaying(
     .finally(() => inPreparation--)
   const bookUuid = getCurrentTrack(store.getState())?.bookUuid
   // Finding the page can take seconds
-  await playUnlessPaused(pausesBefore, () => {
-    if (start === 'notRecorded' && bookUuid) return store.dispatch(chapterUnrecorded(bookUuid))
-    return target ? playAt(target) : Storyteller.play(automaticRewind)
-  })
+  if (await isPausedSince(pausesBefore)) return
+  if (start === 'notRecorded' && bookUuid) store.dispatch(chapterUnrecorded(bookUuid))
+  else await (target ? playAt(target, pausesBefore) : Storyteller.play(automaticRewind))
 }

@@ -14,16 +14,12 @@ import { getTracks } from '#app/features/playback/selectors.ts'
 import { indexOfTrack } from '#app/features/playback/track-records.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import type { Start } from '#app/features/positions/start-rules.ts'
+import { playAt } from '#app/features/readalong/linked-seek.ts'
 import { hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { loadProvider, type OpenedStream } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import {
-  beginPlaying,
-  decideStartOfOpening,
-  findNextEpisodeStart,
-  playUnlessPaused,
-} from './begin-playing.ts'
+import { beginPlaying, decideStartOfOpening, findNextEpisodeStart } from './begin-playing.ts'
 import { bookOpenFailed, chapterUnrecorded, raisePlaybackIssue, recordingsMissing } from './failures.ts'
 import { backfillReadaloudToc, repairPersistedManifest } from './manifests.ts'
 import {
@@ -228,7 +224,7 @@ export async function loadFresh(
   if (start === 'notRecorded') dispatch(chapterUnrecorded(bookUuid))
   else if (open.autoPlay) {
     openLog.info('auto-playing (fresh load)')
-    if (start === 'asked') await playUnlessPaused(open.pausesBefore)
+    if (start === 'asked') await playAt(null, open.pausesBefore)
     else await beginPlaying(open, { automaticRewind: false, pausesBefore: open.pausesBefore })
   }
 

@@ -455,6 +455,18 @@ test('a double tap starts the audio, but does not undo a Pause pressed right aft
   expect(await Storyteller.getIsPlaying()).toBe(false)
 })
 
+test('a double tap in a linked ebook does not undo a Pause pressed while its sentence is searched for', async () => {
+  await open('a', { autoPlay: true })
+  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  dispatch(linkedReadalongStarted({ audioBookUuid: 'a', ebookBookUuid: 'text' }))
+  onTestFinished(() => void dispatch(linkedReadalongStopped()))
+  const locator = { href: '2.xhtml', type: 'text/html', locations: { totalProgression: 0.75 } }
+  dispatch(bookDoubleTapped({ bookUuid: 'text', locator, timestamp: Date.now() }))
+  await Storyteller.pause()
+  await expect.poll(place).toEqual(['a', 'two b.mp3', 300])
+  expect(await Storyteller.getIsPlaying()).toBe(false)
+})
+
 test('of opens in quick succession the last one gets the player, and retires the sleep timer', async () => {
   await open('a')
   dispatch(sleepTimerSet({ durationMs: 60_000 }))

@@ -15,11 +15,12 @@ import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
 import { indexOfTrack, isAudioFormat, summarizeTrack } from '#app/features/playback/track-records.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import { resolveResumeSeek } from '#app/features/positions/start-places.ts'
+import { playAt } from '#app/features/readalong/linked-seek.ts'
 import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
 import { playerClipChanged } from '#app/store/actions.ts'
-import { beginPlaying, playUnlessPaused, showStart } from './begin-playing.ts'
+import { beginPlaying, showStart } from './begin-playing.ts'
 import { bookOpenFailed } from './failures.ts'
 import type { LazyStream } from './manifests.ts'
 import { type AudioOpenContext, ensurePublicationOpen, openLog } from './open-context.ts'
@@ -202,7 +203,7 @@ export async function reuseSession(
   if (!open.autoPlay && !seekToHref && surface === 'listen') await showStart(open)
   if (!open.autoPlay) return
   openLog.info('auto-playing (reuse path)')
-  if (seek) return playUnlessPaused(pausesBefore)
+  if (seek) return playAt(null, pausesBefore)
   await beginPlaying(open, {
     automaticRewind: false,
     pausesBefore,

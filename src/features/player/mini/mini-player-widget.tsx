@@ -31,6 +31,7 @@ import {
   getIsPlaying,
 } from '#app/features/playback/selectors.ts'
 import { useExpandState } from '#app/features/player/expand-store.ts'
+import { playPressed } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import type { RootState } from '#app/store/types.ts'
@@ -104,7 +105,8 @@ function FloatingBar({
   }
   function togglePlayback() {
     if (narrating) dispatch(speakStatus === 'playing' ? speakPauseRequested() : speakResumeRequested())
-    else void (isPlaying ? Storyteller.pause() : Storyteller.play())
+    else if (isPlaying) void Storyteller.pause()
+    else dispatch(playPressed({ automaticRewind: true }))
   }
 
   const expand = useExpandGesture(book.uuid, mode === 'audio' ? format : null, placement.bottom)

@@ -3,9 +3,9 @@ import { clamp } from 'es-toolkit/math'
 import { useCallback, useEffect, useRef } from 'react'
 import { ActivityIndicator, Pressable, useWindowDimensions, View } from 'react-native'
 import { useReducedMotion } from 'react-native-reanimated'
-import { Storyteller } from '#app/core/native/storyteller.ts'
 import { getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
+import { playAt } from '#app/features/readalong/linked-seek.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
 import { transcriptStopCopy } from '#app/features/transcripts/failures.ts'
 import {
@@ -57,7 +57,7 @@ function SentenceList({ track, sentences }: { track: PlayerTrack; sentences: Tra
   const playFrom = useCallback(
     ({ start }: TranscriptSentence) => {
       heldUntil.current = 0
-      void Storyteller.seekTo(relativeUri, start + 0.01).then(() => Storyteller.play(false))
+      void playAt({ relativeUri, seconds: start + 0.01 })
     },
     [relativeUri],
   )
