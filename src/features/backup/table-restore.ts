@@ -259,8 +259,8 @@ export async function restoreTables(
         inserted += rows.length
         if (table === 'podcastEpisode') episodes.push(...rows)
       }
-    // The restored books are older than what the servers' last syncs read
-    if (dump.book) await transaction.updateTable('server').set(NOTHING_SYNCED).execute()
+    // The restored books are older than what the last syncs of the servers here read
+    if (dump.book && !dump.server) await transaction.updateTable('server').set(NOTHING_SYNCED).execute()
     await settleUnknownBooks(transaction, dump, unknownBooks)
     await detachFromMissingServers(transaction)
     await unqueueBooksWithNoServer(transaction)
