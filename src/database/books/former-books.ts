@@ -104,7 +104,7 @@ export async function findFormerBooks(
   return new Map(notes.map(({ remoteId, bookUuid }) => [remoteId, bookUuid]))
 }
 
-export type ChangedId = { uuid: string; to: string }
+export type ChangedId = { uuid: string; from: string; to: string }
 /**
  * Notes that the server lists former books under other ids, unless these have belonged to another one. Numbers don't
  * tell that: a server that was set up anew gives them to other books, so then all of its former numbers are forgotten.
@@ -118,10 +118,19 @@ export async function noteChangedIds(
     .selectFrom('formerBook')
     .select(['remoteId', 'bookUuid'])
     .where('source', '=', serverUuid)
-    .where('remoteId', 'in', valueList([...uuidById.keys()]))
+    .where('remoteId', 'not like', '=%')
+    .where((where) =>
+      where.or([
+        where('remoteId', 'in', valueList([...uuidById.keys()])),
+        where('bookUuid', 'in', valueList([...uuidById.values()])),
+      ]),
+    )
     .execute()
   const noted = new Map(notes.map(({ remoteId, bookUuid }) => [remoteId, bookUuid]))
-  const others = [...uuidById].flatMap(([to, uuid]) => (noted.get(to) === uuid ? [] : { uuid, to }))
+  const formerIds = new Map(notes.map(({ remoteId, bookUuid }) => [bookUuid, remoteId]))
+  const others = [...uuidById].flatMap(([to, uuid]) =>
+    noted.get(to) === uuid ? [] : { uuid, from: formerIds.get(uuid) ?? to, to },
+  )
   const isRenumbered = others.some(({ to }) => isNumber(to) && noted.has(to))
   const changed = isRenumbered ? others : others.filter(({ to }) => !noted.has(to))
   await db.transaction().execute(async (transaction) => {
