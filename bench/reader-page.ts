@@ -44,18 +44,20 @@ async function openOurs(folder: string): Promise<number> {
   await painted()
   const from = performance.now()
   await view.open(folder)
-  await reported()
-  return performance.now() - from
+  // Sent after the first frame with the page, like the end of `painted`
+  const { at } = await report()
+  return at - from
 }
-/** Resolves to the next position that the reader reports. */
-async function reported() {
+async function report() {
   for (;;) {
     const place = said.find(({ event }) => event === 'onLocatorChange')
     said.length = 0
-    if (place) return place.record as Locator
+    if (place) return place
     await painted()
   }
 }
+/** Resolves to the next position that the reader reports. */
+const reported = async () => (await report()).record as Locator
 
 const texts = new WeakMap<Document, ChapterText>()
 /** Returns the visible documents, with their text. */

@@ -15,15 +15,29 @@ function readPackedSizes(folder: string): PackedSizes {
   }
 }
 
-/** Returns the compressed sizes. Files that have changed or weren't in an archive are compressed for that. */
+/**
+ * Returns the compressed sizes. Files that have changed or weren't in an archive are compressed for that, and their
+ * sizes kept for the next time that the book is opened.
+ */
 export function packedSizesIn(folder: string, sizes: Map<string, number>): (href: string) => number {
   const known = readPackedSizes(folder)
+  let isWriting = false
+  function keepLater() {
+    if (isWriting) return
+    isWriting = true
+    setImmediate(() => {
+      isWriting = false
+      // Without them, the next opening only takes longer
+      writePackedSizes(folder, known).catch(() => {})
+    })
+  }
   return (href) => {
     const size = sizes.get(href)
     if (size === undefined) return 0
-    const entry = known[href]
-    return entry?.[0] === size
-      ? entry[1]
-      : deflateRawSync(readFileSync(join(folder, href)), { level: 1 }).length
+    if (known[href]?.[0] !== size) {
+      known[href] = [size, deflateRawSync(readFileSync(join(folder, href)), { level: 1 }).length]
+      keepLater()
+    }
+    return known[href][1]
   }
 }
