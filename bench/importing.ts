@@ -12,7 +12,8 @@ import { importByPicker, peakMemoryOf, scratchFolder, writeLargeM4b } from './re
 
 async function* epubs(browser: Browser) {
   using folder = scratchFolder()
-  await using empty = await openBuiltApp(browser)
+  // Both show shelves on Home, which is drawn behind the closing sheet
+  await using small = await openBuiltApp(browser, { data: await filledLibrary(100) })
   await using full = await openBuiltApp(browser, { data: await filledLibrary(10_000) })
   await full.page.getByRole('tab').first().waitFor()
   let count = 0
@@ -26,7 +27,7 @@ async function* epubs(browser: Browser) {
   }
   const ratio = await compare('an EPUB of 2 MB into 10,000 books', 1.3, {
     measured: () => importInto(full.page),
-    yardstick: () => importInto(empty.page),
+    yardstick: () => importInto(small.page),
   })
   yield ratio
   yield { name: 'the same by the clock', measured: ratio.measured, atMost: 300, unit: 'ms' }

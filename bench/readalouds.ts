@@ -103,7 +103,8 @@ async function* upload(browser: Browser): AsyncGenerator<Measurement> {
     return sumBy([host.pid, ...pages], peakMemoryOf)
   }
 
-  await uploadInApp(small)
+  // As often as the large file below, because each upload leaves some garbage
+  for (let time = 0; time < 3; time++) await uploadInApp(small)
   const afterSmall = await peakMemory()
   yield compare(
     '1 GB uploaded',
