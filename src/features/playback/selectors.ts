@@ -129,12 +129,16 @@ export const getPosition = (_state?: RootState) => playbackClock.getPosition()
 export const getBufferedPosition = (_state?: RootState) => playbackClock.getBufferedPosition()
 const getRemainingTime = (state: RootState) => Math.max(0, getRemainingFromTrackStart(state) - getPosition())
 export const getBookPosition = (state: RootState) => getBookDuration(state) - getRemainingTime(state)
-export const getListenRemainingLabel = (state: RootState) =>
-  listenRemainingLabel({
+/** Empty while the book's audio is being generated: how long it will be isn't known yet. */
+export function getListenRemainingLabel(state: RootState): string {
+  const isReadaloud = getCurrentTrack(state)?.format === 'readaloud'
+  if (isReadaloud && getAudioBook(state)?.readaloud?.audioManifest?.metadata?.unfinished) return ''
+  return listenRemainingLabel({
     remainingSeconds: getRemainingTime(state),
     totalSeconds: getBookDuration(state),
     rate: getPlaybackRate(state),
   })
+}
 
 export function getCurrentProgression(state: RootState): number {
   const { cumulativeTrackOffsets, totalDurationSeconds } = getResolvedChapters(state)

@@ -29,7 +29,7 @@ import {
   sleepTimerUntilSet,
 } from '#app/features/playback/bookshelf-slice.ts'
 import { playbackClock } from '#app/features/playback/playback-clock.ts'
-import { getBookPosition, getHeldBook } from '#app/features/playback/selectors.ts'
+import { getBookPosition, getHeldBook, getListenRemainingLabel } from '#app/features/playback/selectors.ts'
 import { setEpisodePlayed } from '#app/features/podcasts/episode-queries.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
@@ -368,6 +368,11 @@ test('Play says so when the chapter that was read isn’t recorded yet, unless t
   const read = { href: '3.xhtml', type: 'text/html', locations: { progression: 0.5, totalProgression: 0.8 } }
   await setEntryPosition([{ bookUuid: 'growing', locator: read }], Date.now())
   await open('growing', { format: 'readaloud' })
+  // The recorded part doesn't tell how much of the book is left
+  const shown = dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'growing' }))
+  onTestFinished(() => shown.unsubscribe())
+  await shown
+  expect(getListenRemainingLabel(store.getState())).toBe('')
   const issue = () => expect.poll(() => bookshelf().playbackIssue?.message)
   await issue().toMatch('isn’t recorded yet')
   dispatch(playbackIssueCleared())
