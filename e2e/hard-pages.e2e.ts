@@ -138,13 +138,16 @@ test('wide tables and formulas keep a size that can be read, and scroll before t
   await page.evaluate(() => view.set({ fontScale: 2 }))
   await expect.poll(height).toBeGreaterThan(small * 1.4)
   expect(await linesOf(frame, 'mtext')).toHaveLength(1)
+  // The words of two columns can be told apart
+  const [[left], [right]] = [await linesOf(frame, 'th:first-child'), await linesOf(frame, 'th:nth-child(2)')]
+  expect(right!.left - left!.right).toBeGreaterThan(8)
 
-  const left = () => frame.locator('table').evaluate((table) => table.scrollLeft)
+  const scrolledBy = () => frame.locator('table').evaluate((table) => table.scrollLeft)
   const reports = () => page.evaluate(() => said.filter(({ event }) => event === 'onLocatorChange').length)
   const before = await reports()
   await page.mouse.move(200, 300)
   await page.mouse.wheel(100, 0)
-  await expect.poll(left).toBeGreaterThan(50)
+  await expect.poll(scrolledBy).toBeGreaterThan(50)
   expect(await reports()).toBe(before)
   // The words after the table are on the next page
   await page.evaluate(() => view.forward())

@@ -117,6 +117,7 @@ figure { margin-inline: 0 }
 figcaption { font-size: 0.85em; text-align: start }
 sup, sub { line-height: 0 }
 table { border-collapse: collapse; font-size: 0.9em; hyphens: manual; text-align: start; overflow-wrap: normal }
+td, th { padding-inline: 0.4em }
 pre { font-size: 0.85em; hyphens: none; text-align: start }
 math { font-family: ${mathFonts} }
 math:has(mfrac) { padding-block: 0.2em }
