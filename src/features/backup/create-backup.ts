@@ -32,7 +32,7 @@ import {
 } from './backup-folder.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
 import { encryptString, extractServerSecrets } from './server-secrets.ts'
-import { countRows, dumpBookKeys, dumpTables } from './table-dump.ts'
+import { countRows, dumpBookKeys, dumpTables, readNumberedBooks } from './table-dump.ts'
 import { writeTablesFile } from './tables-file.ts'
 
 type Options = {
@@ -75,9 +75,9 @@ export const createBackup = (
     })
     await files.writeText(staging + BACKUP_MANIFEST_ENTRY, JSON.stringify(manifest, null, 2))
     await writeTablesFile(staging + BACKUP_TABLES_ENTRY, dump)
-    const { ids, numbered } = await dumpBookKeys()
-    await files.writeText(staging + BACKUP_BOOK_KEYS_ENTRY, JSON.stringify(ids))
-    await files.writeText(staging + BACKUP_NUMBERED_KEYS_ENTRY, JSON.stringify(numbered))
+    await files.writeText(staging + BACKUP_BOOK_KEYS_ENTRY, JSON.stringify(await dumpBookKeys()))
+    const numbered = [...(await readNumberedBooks())].map(([key, uuid]) => [uuid, key])
+    await files.writeText(staging + BACKUP_NUMBERED_KEYS_ENTRY, JSON.stringify(Object.fromEntries(numbered)))
 
     report('compressing')
     const name = backupFileName(createdAtMs)

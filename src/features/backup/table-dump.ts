@@ -112,21 +112,8 @@ export async function localBookIndex(handle: Kysely<Database> = db): Promise<Loc
   }
 }
 
-/**
- * Returns the keys by which another device finds the books, each with the book's uuid: their ids, and for numbers also
- * these with their source. Includes books that left with their server or that it lacks now, since their places and marks
- * are in the backup as well.
- */
-export async function dumpBookKeys() {
-  const { uuidByKey, departed } = await bookKeyMaps()
-  const former = [...departed].map(([key, uuid]) => [uuid, idOf(key)])
-  const present = [...(await localBookIndex()).uuids].filter(([, key]) => key)
-  const numbered = [...departed, ...uuidByKey].filter(([key]) => idOf(key) !== key)
-  return {
-    ids: Object.fromEntries([...former, ...present]),
-    numbered: Object.fromEntries(numbered.map(([key, uuid]) => [uuid, key])),
-  }
-}
+export const dumpBookKeys = async () =>
+  Object.fromEntries([...(await localBookIndex()).uuids].filter(([, key]) => key))
 
 /**
  * Returns the uuids of the books that their source numbers, by that number with the source. Don't call it within a
