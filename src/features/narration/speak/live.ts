@@ -6,7 +6,6 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { narrationVoicing } from '#app/features/narration/characters/narration-voicing.ts'
 import { getBookLanguage } from '#app/features/narration/source.ts'
 import { narrationCleanup } from '#app/features/narration/text-cleanup.ts'
-import { getIsPlaying } from '#app/features/playback/selectors.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { readiumSpeak } from '#app/platform/speech/speak.ts'
 import { warmUpVoice } from '#app/platform/speech/synthesis.ts'
@@ -111,7 +110,8 @@ export async function startSpeaking(request: SpeakRequest, store: Store): Promis
   try {
     await ended
     attachNativeEvents(store)
-    if (getIsPlaying(getState())) await Storyteller.pause()
+    // Also revokes the start of a book that still loads
+    await Storyteller.pause()
     const options = await sessionOptions(request)
     if (!isCurrent()) return
     // A replaced session is stopped, and then calls nothing back

@@ -18,6 +18,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { speakRequested, speakStopRequested } from '#app/features/narration/speak/slice.ts'
 import {
   audioPositionChanged,
   bookOpened,
@@ -43,6 +44,7 @@ import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
 import { emitNativeEvent, onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
+import { readiumSpeak } from '#app/platform/speech/speak.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { store } from '#app/startup/store.ts'
@@ -132,6 +134,31 @@ test('a chapter that is opened stays silent when Pause is pressed before it play
     await expect.poll(() => bookshelf().tracks[0]?.bookUuid).toBe('c')
     expect(await Storyteller.getIsPlaying()).toBe(false)
   }
+})
+
+test('a book that still loads doesn’t interrupt one that is read aloud since', async () => {
+  vi.spyOn(readiumSpeak, 'openText').mockResolvedValue()
+  vi.spyOn(readiumSpeak, 'enqueue').mockResolvedValue()
+  const locator = { href: 'one.xhtml', type: 'text/html' }
+  vi.spyOn(readiumSpeak, 'nextBlocks').mockResolvedValue({
+    blocks: [{ text: 'The tide went out.', locator }],
+    done: true,
+  })
+  onTestFinished(() => void vi.restoreAllMocks())
+  const speak = () => dispatch(speakRequested({ bookUuid: 'text', locator }))
+  const voice = () => store.getState().speak.voiceName
+  // Its code is loaded on first use, which can take longer than the audiobook
+  speak()
+  await expect.poll(voice).toBeTruthy()
+  await open('b')
+  request('c', { autoPlay: true, seekToHref: 'two b.mp3#t=90' })
+  speak()
+  await expect.poll(voice).toBeTruthy()
+  await expect.poll(() => bookshelf().tracks[0]?.bookUuid).toBe('c')
+  expect(await Storyteller.getIsPlaying()).toBe(false)
+  expect(store.getState().speak.bookUuid).toBe('text')
+  dispatch(speakStopRequested())
+  await expect.poll(() => store.getState().speak.status).toBe('idle')
 })
 
 test('after a slip on the seek bar or to another chapter, the history leads back to what was heard', async () => {
