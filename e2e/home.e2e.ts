@@ -152,3 +152,18 @@ test('titles on shelves show whole when the browser is set to very large text', 
   )
   expect(textsCutOff).toEqual([])
 })
+
+test('very large text breaks no word beside a choice in settings', async () => {
+  await page.goto(`${host.origin}/home/settings/appearance`)
+  const label = seen(page, 'Dark mode')
+  await label.waitFor()
+  await page.evaluate(() => (document.documentElement.style.fontSize = '32px'))
+  const choice = (await page.getByRole('radiogroup', { name: 'Dark mode' }).boundingBox())!
+  expect(choice.x + choice.width).toBeLessThan(phone.width)
+  const lines = await label.evaluate((element) => {
+    const text = document.createRange()
+    text.selectNodeContents(element)
+    return text.getClientRects().length
+  })
+  expect(lines).toBeLessThanOrEqual(2)
+})

@@ -65,6 +65,7 @@ export const SettingsSection = ({
 export const SettingsControlRow = ({
   label,
   control,
+  className,
   ...row
 }: {
   label: string
@@ -72,9 +73,10 @@ export const SettingsControlRow = ({
   density?: Density
   className?: string
 }) => (
-  <SettingsRow {...row}>
-    <Text className={cn(SETTINGS_LABEL_CLASS, 'min-w-0 shrink')}>{label}</Text>
-    <View className="min-w-min shrink items-end">{control}</View>
+  // With large text, the control moves below the label before a word of the label would be broken
+  <SettingsRow {...row} className={cn('flex-wrap gap-y-1', className)}>
+    <Text className={cn(SETTINGS_LABEL_CLASS, 'min-w-min shrink grow basis-[min-content]')}>{label}</Text>
+    <View className="ms-auto min-w-min shrink items-end">{control}</View>
   </SettingsRow>
 )
 
