@@ -37,6 +37,17 @@ export const noteRestoredBooks = (
     ),
   )
 
+/** Returns the uuids of the books that left a server of this device. */
+export async function listFormerBooks(): Promise<string[]> {
+  const notes = await db
+    .selectFrom('formerBook')
+    .select('bookUuid')
+    .distinct()
+    .where('source', 'not like', `${RESTORED}%`)
+    .execute()
+  return notes.map(({ bookUuid }) => bookUuid)
+}
+
 /** Returns the uuids of the books that no server has any more, by the key with which they were synced. */
 export async function getFormerBookKeys(
   namespaces: ReadonlyMap<string, string>,

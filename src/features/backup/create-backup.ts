@@ -1,6 +1,7 @@
 import { partition } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import { getDeviceIdentity } from '#app/features/icloud-sync/cloud-records.ts'
+import { bookKeyMaps } from '#app/features/icloud-sync/records/pass-helpers.ts'
 import { version } from '#app/platform/build-facts.ts'
 import { deviceModel } from '#app/platform/device-facts.ts'
 import { archives } from '#app/platform/storage/archives.ts'
@@ -10,6 +11,7 @@ import {
   BACKUP_BOOK_KEYS_ENTRY,
   BACKUP_NUMBERED_KEYS_ENTRY,
   BACKUP_CREDENTIALS_ENTRY,
+  BACKUP_FORMER_KEYS_ENTRY,
   BACKUP_MANIFEST_ENTRY,
   BACKUP_TABLES_ENTRY,
   type BackupCategory,
@@ -78,6 +80,8 @@ export const createBackup = (
     await files.writeText(staging + BACKUP_BOOK_KEYS_ENTRY, JSON.stringify(await dumpBookKeys()))
     const numbered = [...(await readNumberedBooks())].map(([key, uuid]) => [uuid, key])
     await files.writeText(staging + BACKUP_NUMBERED_KEYS_ENTRY, JSON.stringify(Object.fromEntries(numbered)))
+    const former = [...(await bookKeyMaps()).departed].map(([key, uuid]) => [uuid, key])
+    await files.writeText(staging + BACKUP_FORMER_KEYS_ENTRY, JSON.stringify(Object.fromEntries(former)))
 
     report('compressing')
     const name = backupFileName(createdAtMs)
