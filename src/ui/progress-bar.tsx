@@ -25,6 +25,15 @@ type Props = {
     onProgressCommit?: (progress: number) => void
   }
 
+/**
+ * Gives no focus to a bar that is clicked or dragged with a mouse, so that the arrow keys go on turning pages or skipping.
+ * With Tab, it still gets the focus.
+ */
+const leaveFocus = (event: { preventDefault: () => void; currentTarget: Element }) => {
+  event.preventDefault()
+  ;(event.currentTarget.ownerDocument.activeElement as HTMLElement | null)?.blur()
+}
+
 export function ProgressBar({
   progress,
   start = 0,
@@ -37,7 +46,7 @@ export function ProgressBar({
 }: Props) {
   if (onProgressChange)
     return (
-      <View className={className}>
+      <View className={className} {...({ onMouseDown: leaveFocus } as object)}>
         <Slider
           {...slider}
           androidCompact
