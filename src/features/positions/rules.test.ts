@@ -17,7 +17,13 @@ import {
   onPlayingChanged,
   onTextReport,
 } from './settle-rules.ts'
-import { describeAudioSpot, describeTextSpot, shortChapter, syncNoticeMessage } from './spot-descriptions.ts'
+import {
+  describeAudioSpot,
+  describeSpot,
+  describeTextSpot,
+  shortChapter,
+  syncNoticeMessage,
+} from './spot-descriptions.ts'
 import { resolveResumeSeek } from './start-places.ts'
 
 test.each([
@@ -122,6 +128,9 @@ test('a move is told by chapter and time', () => {
     'Synced from the ebook: Chapter Three · 1:01 to 1:00:00',
   )
   expect(shortChapter('Chapters of Life: The Extraordinary')).toBe('Chapters of Life: The Extra…')
+  const streamed = { fragments: ['t=11'], totalProgression: 111 / 5100 }
+  const place = { href: 'https://example.com/file/2', type: 'audio/mpeg', locations: streamed }
+  expect(describeSpot('audio', place, { toc, readingOrder: tracks })).toBe('Chapter Three · 1:01')
 })
 
 test('among the chapters of one file, a place is told by the one that it names, or by its page alone', () => {

@@ -1,6 +1,12 @@
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 import { twoDigits } from '#app/lib/format.ts'
-import { getTotalDuration, type ReadingOrder } from '#app/lib/publication/locator-fractions.ts'
+import {
+  audioLocatorAtFraction,
+  getTotalDuration,
+  isAudioLocator,
+  locatorFraction,
+  type ReadingOrder,
+} from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { type Dimension, flattenToc, type Toc, type TocManifest } from '#app/lib/publication/toc.ts'
 
@@ -79,13 +85,21 @@ export function describeTextSpot(locator: Locator, toc: Toc, readingOrder: Readi
   return [chapter, page && `page ${page}`].filter(Boolean).join(', ') || null
 }
 
-export const describeSpot = (
+export function describeSpot(
   kind: Dimension,
   locator: Locator | null,
   manifest: TocManifest | null,
-): string | null =>
-  locator &&
-  (kind === 'audio' ? describeAudioSpot : describeTextSpot)(locator, manifest?.toc, manifest?.readingOrder)
+): string | null {
+  if (!locator) return null
+  const { toc, readingOrder } = manifest ?? {}
+  if (kind === 'text') return describeTextSpot(locator, toc, readingOrder)
+  const description = describeAudioSpot(locator, toc, readingOrder)
+  const share = locatorFraction(locator)
+  if (description !== null || share === null || !isAudioLocator(locator)) return description
+  // A download gives the tracks other names than the stream has: the share of the book finds the place again
+  const renamed = audioLocatorAtFraction(share, readingOrder)
+  return renamed && describeAudioSpot(renamed, toc, readingOrder)
+}
 
 function withoutRepeatedChapter(before: string, after: string): string {
   for (const separator of [', ', ' · ']) {
