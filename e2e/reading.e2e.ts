@@ -138,6 +138,11 @@ test(
     await button(page, 'Delete highlight').waitFor({ state: 'detached' })
     await button(page, 'Add bookmark').click()
     await button(page, 'Remove bookmark').waitFor()
+    // The button doesn't take the key, which would remove the bookmark
+    await page.keyboard.press('Space')
+    await button(page, 'Add bookmark').waitFor()
+    await page.keyboard.press('ArrowLeft')
+    await button(page, 'Remove bookmark').waitFor()
     const left = await pageNumber(page)
 
     await page.goBack()

@@ -1,5 +1,6 @@
 import { View } from 'react-native'
 import { Slider, type SliderProps } from './controls/slider.tsx'
+import { noFocusByMouse } from './layout/screen-keys.ts'
 import { cn } from './variants.ts'
 
 type Props = {
@@ -25,15 +26,6 @@ type Props = {
     onProgressCommit?: (progress: number) => void
   }
 
-/**
- * Gives no focus to a bar that is clicked or dragged with a mouse, so that the arrow keys go on turning pages or skipping.
- * With Tab, it still gets the focus.
- */
-const leaveFocus = (event: { preventDefault: () => void; currentTarget: Element }) => {
-  event.preventDefault()
-  ;(event.currentTarget.ownerDocument.activeElement as HTMLElement | null)?.blur()
-}
-
 export function ProgressBar({
   progress,
   start = 0,
@@ -46,7 +38,7 @@ export function ProgressBar({
 }: Props) {
   if (onProgressChange)
     return (
-      <View className={className} {...({ onMouseDown: leaveFocus } as object)}>
+      <View className={className} {...noFocusByMouse}>
         <Slider
           {...slider}
           androidCompact

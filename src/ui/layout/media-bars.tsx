@@ -5,6 +5,7 @@ import { GlassCardBar } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { AndroidHeaderIconButton } from './header-icon-button.tsx'
+import { noFocusByMouse } from './screen-keys.ts'
 
 export type MediaHeaderItem = {
   type: 'button' | 'menu'
@@ -104,6 +105,7 @@ function FloatingMediaBar({ left, right }: MediaHeaderItems) {
   return (
     <View
       role="toolbar"
+      {...noFocusByMouse}
       className="pointer-events-none absolute flex-row"
       style={{ top: insets.top + 4, left: insets.left + 12, right: insets.right + 12 }}
     >

@@ -26,3 +26,14 @@ export function useScreenKeys(shortcuts: Record<string, (() => void) | undefined
     return () => window.removeEventListener('keydown', listener)
   }, [enabled, isFocused])
 }
+
+/**
+ * For a view whose controls get the focus by Tab but not by a click, which would take keys from the screen: after a click on
+ * "Add bookmark", Space would remove the bookmark and not turn the page.
+ */
+export const noFocusByMouse: object = {
+  onMouseDown(event: { preventDefault: () => void; currentTarget: Element }) {
+    event.preventDefault()
+    ;(event.currentTarget.ownerDocument.activeElement as HTMLElement | null)?.blur()
+  },
+}
