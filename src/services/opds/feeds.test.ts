@@ -4,6 +4,7 @@ import { bookEntry, feedXml, startOpds, xml } from '../../../test/servers/opds.t
 import { buildSearchUrl } from './addresses.ts'
 import { OPDS_NO_FEED_FOUND_MESSAGE } from './errors.ts'
 import { fetchOpdsFeed } from './fetch-feed.ts'
+import { indexableBooks } from './indexing/remote-books.ts'
 import { isSupportedAcquisition } from './link-formats.ts'
 import { deliveryPlan, type IndirectAcquisition } from './loan-links.ts'
 import { borrowLoan } from './loans.ts'
@@ -104,8 +105,23 @@ describe('feeds', () => {
   ] as const)('%s at %s can be opened: %s', ([type, href, expected]) => {
     expect(isSupportedAcquisition({ type, href })).toBe(expected)
   })
-  test('a file that a shop sells is no download', () =>
-    expect(isSupportedAcquisition({ type: EPUB, href: '/book.epub', rel: 'buy' })).toBe(false))
+  test('a shop sells one book and gives another away: its samples are no books', async () => {
+    const links = (...rels: string[]) =>
+      rels
+        .map(
+          (rel) => `<link rel="http://opds-spec.org/acquisition${rel}" type="${EPUB}" href="/file${rel}"/>`,
+        )
+        .join('')
+    const page = feedXml(
+      'Shop',
+      bookEntry('Sold', links('/buy', '/sample')) + bookEntry('Free', links('/sample', '')),
+    )
+    const feed = await fetchOpdsFeed({ url: serve(xml(page)) })
+    if (feed.kind !== 'acquisition') throw new Error('Not a list of books')
+    expect(indexableBooks(feed.entries)).toMatchObject([
+      { title: 'Free', formats: [{ sourceUrl: `${site.url}/file` }] },
+    ])
+  })
 })
 
 describe('finding the feed', () => {
