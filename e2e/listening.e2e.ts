@@ -86,6 +86,12 @@ test(
 
     await pressMediaKey(page, 'pause')
     await button(page, 'Play').waitFor()
+    // Space plays also after a click on another button
+    await button(page, 'Skip forward 15 seconds').click()
+    for (const shown of ['Pause', 'Play']) {
+      await page.keyboard.press('Space')
+      await button(page, shown).waitFor()
+    }
     await page.getByRole('slider', { name: 'Playback position' }).click()
     await soon(() => position(page)).toBe(60)
     // The slider doesn't take the keys after a click

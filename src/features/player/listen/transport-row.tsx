@@ -17,6 +17,7 @@ import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { Button } from '#app/ui/button.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
+import { noFocusByMouse } from '#app/ui/layout/screen-keys.ts'
 import { cn } from '#app/ui/variants.ts'
 import type { ListenViewModel } from './listen-view-model.ts'
 
@@ -92,7 +93,7 @@ export function TransportRow({
   }
   const chapterButton = { state: chapterButtons, onLockedPress: showFennowNotice }
   return (
-    <View className="flex-row items-center justify-between">
+    <View {...noFocusByMouse} className="flex-row items-center justify-between">
       <ChapterButton {...chapterButton} label="Previous track" icon="backward.fill" onPress={previous} />
       <SkipButton direction="backward" size={40} className="size-14" onSkip={tap} />
       <PlayPause size={64} buttonClassName="size-21 rounded-full" />
