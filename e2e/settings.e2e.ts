@@ -51,6 +51,17 @@ test(
     const pageIcon = (of: Page) => of.locator('link[rel=icon]').getAttribute('href')
     await soon(() => pageIcon(page)).toContain('4dc78e')
     await button(page, 'Close').click()
+
+    // The button already shows the colour while its sheet is open
+    const accent = (of: Page) =>
+      of
+        .locator('button[aria-label="Accent color"]')
+        .evaluate((element) => getComputedStyle(element).backgroundColor)
+    await button(page, 'Accent color').click()
+    await find(page, 'textbox', 'Hex color input').fill('#2b8a8a')
+    await page.keyboard.press('Enter')
+    await soon(() => accent(page)).toBe('rgb(43, 138, 138)')
+    await button(page, 'Save color').click()
     await button(page, 'Back').click()
     // An advanced setting is shown after it was found
     await openSetting(page, 'Zen Mode')
@@ -61,6 +72,7 @@ test(
     await openSetting(again, 'Appearance')
     expect(await colorOf(again, 'Dark mode')).toBe(darkInk)
     expect(await pageIcon(again)).toContain('4dc78e')
+    expect(await accent(again)).toBe('rgb(43, 138, 138)')
   },
 )
 

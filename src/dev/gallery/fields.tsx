@@ -24,7 +24,7 @@ export function Fields() {
         <AndroidSearchField {...field} placeholder="Search books" />
       </Specimen>
       <Specimen name={`colour: ${color}`}>
-        <ColorPickerDialog key={color} initialValue={color} onSave={setColor} />
+        <ColorPickerDialog label="Color" key={color} initialValue={color} onSave={setColor} />
       </Specimen>
     </SpecimenPage>
   )

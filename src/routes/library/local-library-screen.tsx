@@ -34,6 +34,7 @@ function ColorSection() {
         iconColor={color}
         trailing={
           <ColorPickerDialog
+            label="Accent color"
             key={color}
             initialValue={color}
             onSave={(value) => void updatePreference({ name: 'localLibraryColor', value })}

@@ -32,6 +32,7 @@ export function ListLookSections({
           icon="paintpalette.fill"
           trailing={
             <ColorPickerDialog
+              label="Accent color"
               key={color}
               initialValue={color}
               onSave={(chosen) => update({ color: chosen })}

@@ -43,6 +43,7 @@ function AppearanceSettingsSection() {
       title={title}
       trailing={
         <ColorPickerDialog
+          label={title}
           key={color}
           initialValue={color}
           onSave={(value) => void update({ name, value })}

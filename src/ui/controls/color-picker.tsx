@@ -23,9 +23,12 @@ const savedColor = (working: string) => (working.startsWith('#') ? working.slice
  * A button that opens a sheet to choose a colour. Use the stored colour as its key, so that it is reset by a change.
  */
 export function ColorPickerDialog({
+  label,
   initialValue,
   onSave,
 }: {
+  /** The text of the row that shows the button. */
+  label: string
   initialValue: string
   onSave: (color: string) => void
 }) {
@@ -41,12 +44,12 @@ export function ColorPickerDialog({
       <Button
         variant="ghost"
         size="icon"
-        accessibilityLabel="Choose color"
+        accessibilityLabel={label}
         className="border-border size-11 rounded-full border"
         style={{ backgroundColor: working }}
         onPress={() => sheet.current?.present()}
       />
-      <BottomSheet label="Choose color" ref={sheet} detents={['auto']}>
+      <BottomSheet label={label} ref={sheet} detents={['auto']}>
         <SheetFrame className="gap-4">
           <Panel value={working} onChange={setWorking} />
           {IS_ANDROID ? (

@@ -221,6 +221,7 @@ export function AudioTab({ bookUuid, format, onRequestClose }: TabProps & Closab
               density="compact"
               control={
                 <ColorPickerDialog
+                  label="Readaloud color"
                   key={global.readaloudColor}
                   initialValue={global.readaloudColor}
                   onSave={(value) => void update({ name: 'readaloudColor', value })}

@@ -81,7 +81,7 @@ function IdentitySection({ server }: { server: Server }) {
         title="Color"
         icon="paintpalette"
         iconColor={color}
-        trailing={<ColorPickerDialog key={color} initialValue={color} onSave={recolor} />}
+        trailing={<ColorPickerDialog label="Color" key={color} initialValue={color} onSave={recolor} />}
       />
     </ListSection>
   )

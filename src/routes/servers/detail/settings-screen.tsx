@@ -151,7 +151,9 @@ function ServerSettings({ server }: { server: Server }) {
       >
         <ListRow
           title="Accent color"
-          trailing={<ColorPickerDialog key={color} initialValue={color} onSave={recolor} />}
+          trailing={
+            <ColorPickerDialog label="Accent color" key={color} initialValue={color} onSave={recolor} />
+          }
         />
       </ListSection>
       <LibraryPageOrderSection libraryKey={uuid} />
