@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os'
 import type { BookLanguage } from '#app/lib/speech/narration-plan.ts'
 
 /** One piece of a text, and the options that its model wants. */
@@ -7,15 +6,11 @@ type SpeechRequest = { text: string; generationConfig: object }
 export type NeuralModel = {
   /** Its files, under the engine's names for them. */
   model: object
-  numThreads: number
   /** Loads beside the model. It cuts a text into pieces, without what the voice can't read. */
   reader: Promise<
     (text: string, voiceId: string, language: BookLanguage) => SpeechRequest[] | Promise<SpeechRequest[]>
   >
 }
-
-/** For a model that isn't much faster than speech. The other cores are left to the rest of the computer. */
-export const SLOW_MODEL_THREADS = Math.min(2, Math.ceil(availableParallelism() / 2))
 
 /**
  * Cuts a text into pieces of at most so many characters, at a pause where it can, else at a space: an engine's memory grows

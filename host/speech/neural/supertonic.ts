@@ -4,7 +4,7 @@ import { uniq } from 'es-toolkit/array'
 import { mapValues } from 'es-toolkit/object'
 import type { BookLanguage } from '#app/lib/speech/narration-plan.ts'
 import { hasLetterOrNumber, languageCode } from '#app/lib/speech/sentences.ts'
-import { cutter, type NeuralModel, SLOW_MODEL_THREADS } from './model.ts'
+import { cutter, type NeuralModel } from './model.ts'
 
 /* Supertonic 3: one model for all its voices, which read plain text in 31 languages. */
 
@@ -110,7 +110,6 @@ export async function openSupertonic(folder: string, voiceIds: readonly string[]
   const numbers = new Int32Array(buffer)
   return {
     model: { supertonic: mapValues(FILES, (name) => join(folder, name)) },
-    numThreads: SLOW_MODEL_THREADS,
     reader: import('./spoken-text.ts').then(({ spokenText }) => (text, voiceId, language) => {
       const lang = languageMark(text, language)
       const generationConfig = {
