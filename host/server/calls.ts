@@ -49,10 +49,11 @@ export function answerCalls(socket: WebSocket) {
   socket.on('message', async (data: Buffer<ArrayBuffer>, hasBytes) => {
     const answer = await answerCall(hasBytes ? data : data.toString())
     if (socket.readyState !== socket.OPEN) return
-    if (answer.length < largeAnswerBytes) return socket.send(answer)
+    const isText = typeof answer === 'string' || isJsonOnly(answer)
+    if (answer.length < largeAnswerBytes) return socket.send(answer, { binary: !isText })
     const address = `/answer/${++lastLargeAnswer}`
     largeAnswers.set(address, typeof answer === 'string' ? Buffer.from(answer) : answer)
     notFetched.add(address)
-    socket.send(encode(['large', null, { address, hasBytes: typeof answer !== 'string' }]))
+    socket.send(encode(['large', null, { address, hasBytes: !isText }]))
   })
 }
