@@ -1,9 +1,9 @@
+import { kebabCase } from 'es-toolkit/string'
 import { type ReactNode, useMemo } from 'react'
 import { useCSSVariable, useUniwind } from 'uniwind'
-import { type ColorTheme, ColorThemeContext } from './color-theme.ts'
+import { COLOR_NAMES, ColorThemeContext, toColorTheme } from './color-theme.ts'
 
-const names = ['foreground', 'background', 'mutedForeground', 'primary', 'card', 'popover', 'border'] as const
-const variables = names.map((name) => `--color-${name === 'mutedForeground' ? 'muted-foreground' : name}`)
+const variables = COLOR_NAMES.map((name) => `--color-${kebabCase(name)}`)
 
 /**
  * Reads the colours once for all components: each read makes the browser calculate styles, and a grid of books needs
@@ -12,9 +12,6 @@ const variables = names.map((name) => `--color-${name === 'mutedForeground' ? 'm
 export function ColorThemeProvider({ children }: { children: ReactNode }) {
   const colors = useCSSVariable(variables) as string[]
   const dark = useUniwind().theme === 'dark'
-  const theme = useMemo(
-    () => ({ ...Object.fromEntries(names.map((name, at) => [name, colors[at]])), dark }) as ColorTheme,
-    [colors, dark],
-  )
+  const theme = useMemo(() => toColorTheme(colors, dark), [colors, dark])
   return <ColorThemeContext value={theme}>{children}</ColorThemeContext>
 }
