@@ -1,6 +1,7 @@
-import { randomBytes } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { createHash, randomBytes } from 'node:crypto'
+import { createReadStream, rmSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
+import { pipeline } from 'node:stream/promises'
 import type { Browser, Page } from 'playwright-core'
 import { filledLibrary } from '../e2e/filled-library.ts'
 import { novel } from '../test/books.ts'
@@ -47,16 +48,20 @@ async function* audiobooks(browser: Browser) {
   await importIt()
   const yardstick = peakMemoryOf(app.host.pid)
 
-  async function copyIt() {
+  // An import hashes the file too, to recognise it the next time, which takes most of the time
+  async function copyAndHash() {
     writeLargeM4b(path, 1024)
-    const ms = await timed(() => copyFile(path, copy))
+    const ms = await timed(async () => {
+      await copyFile(path, copy)
+      await pipeline(createReadStream(copy), createHash('md5'))
+    })
     rmSync(copy)
     return ms
   }
   yield compare(
-    'an m4b of 1 GB, to copying it',
-    3,
-    { measured: importIt, yardstick: copyIt },
+    'an m4b of 1 GB, to copying and hashing it',
+    1,
+    { measured: importIt, yardstick: copyAndHash },
     { rounds: 3, warmUp: 0 },
   )
   const measured = peakMemoryOf(app.host.pid)
