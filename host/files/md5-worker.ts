@@ -4,13 +4,15 @@ import { parentPort, workerData } from 'node:worker_threads'
 
 const { file, state } = workerData as { file: number; state: Int32Array }
 const POLL_MS = 10
+const MEGABYTE = 1 << 20
 
 const hash = createHash('md5')
-const buffer = Buffer.allocUnsafe(1 << 20)
+/** Small enough for the processor's cache: with a megabyte, a large file takes a fifth longer. */
+const buffer = Buffer.allocUnsafe(256 << 10)
 let read = 0
 for (let isLastPass = false; !isLastPass;) {
   isLastPass = Atomics.wait(state, 0, 0, POLL_MS) !== 'timed-out'
-  const end = isLastPass ? Infinity : Atomics.load(state, 1) * buffer.length
+  const end = isLastPass ? Infinity : Atomics.load(state, 1) * MEGABYTE
   for (
     let size;
     read < end && (size = readSync(file, buffer, 0, Math.min(buffer.length, end - read), read));
