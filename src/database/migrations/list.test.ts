@@ -6,6 +6,7 @@ import { openDatabase } from '#app/database/connection/native-database.ts'
 import { RowConversion } from '#app/database/connection/row-conversion.ts'
 import { SqliteDialect } from '#app/database/connection/sqlite-driver.ts'
 import { stepwise } from '#app/database/connection/step-transaction.ts'
+import { tracksContentKeyFor } from '#app/features/import/save-import.ts'
 import { databaseDirectory } from '#app/platform/storage/folders.ts'
 import { migrations as all } from './list.ts'
 import { colorwayForAccent } from './steps/1821000000000_accent_icon_to_colorway.ts'
@@ -343,6 +344,16 @@ const cases: Case[] = [
     given: server('den', 'plex_manual', 'update server set plex_last_synced_at = 5;'),
     asked: 'select plex_last_synced_at from server',
     answer: [[null]],
+  },
+  {
+    step: '1864300000000_keys_of_tracks',
+    what: 'an imported audiobook of several files is known when it is imported again',
+    given: `${book('renamed since')} ${book('with one file')}
+      insert into audiobook (uuid, book_uuid, file_size_bytes, manifest) values
+        ('a', 'renamed since', 2000, '{"metadata":{"title":"Tale"},"readingOrder":[{"duration":9.048},{"duration":7}]}'),
+        ('b', 'with one file', 1000, '{"metadata":{"title":"Tale"},"readingOrder":[{"duration":9.048}]}');`,
+    asked: 'select local_content_key from book order by title',
+    answer: [[tracksContentKeyFor('Tale', 2000, [9.048, 7])], [null]],
   },
 ]
 

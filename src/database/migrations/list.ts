@@ -161,6 +161,7 @@ import { undoValuesDown, undoValuesUp } from './steps/1863900000000_undo_values.
 import { replacedFilesDown, replacedFilesUp } from './steps/1864000000000_replaced_files.ts'
 import { firstAuthorDown, firstAuthorUp } from './steps/1864100000000_first_author.ts'
 import { audioFileNamesUp } from './steps/1864200000000_audio_file_names.ts'
+import { keysOfTracksUp } from './steps/1864300000000_keys_of_tracks.ts'
 
 // Migrations that no longer do anything, but are recorded by name in existing libraries
 const nothing: Migration = { up: async () => {}, down: async () => {} }
@@ -319,5 +320,6 @@ export const migrations: Record<MigrationName, Migration> = {
   '1864000000000_replaced_files': { up: replacedFilesUp, down: replacedFilesDown },
   '1864100000000_first_author': { up: firstAuthorUp, down: firstAuthorDown },
   '1864200000000_audio_file_names': { up: audioFileNamesUp },
+  '1864300000000_keys_of_tracks': { up: keysOfTracksUp },
   '1757893743063_init': init,
 }

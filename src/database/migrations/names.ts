@@ -129,5 +129,6 @@ export const migrationNames = [
   '1864000000000_replaced_files',
   '1864100000000_first_author',
   '1864200000000_audio_file_names',
+  '1864300000000_keys_of_tracks',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]
