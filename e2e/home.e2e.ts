@@ -113,14 +113,17 @@ test('the statistics show the time that was spent in the reader', async () => {
   await expect.poll(() => seen(page, 'Time reading').locator('..').innerText()).toMatch(/\s2 min$/)
 })
 
-test('a new book comes into view at the start of its shelf', async () => {
+test('new books come into view at the start of their shelf, and are counted apart from known ones', async () => {
   await goHome()
   const books = page.getByRole('list', { name: 'On This Device books' }).getByRole('listitem')
   await books.first().waitFor()
   const pages = [{ name: 'one', body: '<p>Text.</p>' }]
   const files = ['Alder', 'Birch', 'Cedar'].map((title) => epubFile(epub({ title, pages }), `${title}.epub`))
-  await dropFiles(page, await Promise.all(files))
-  await seen(page, '3 books imported').waitFor({ timeout: 20_000 })
+  const [alder, birch, cedar] = await Promise.all(files)
+  await dropFiles(page, [alder!, birch!])
+  await seen(page, '2 books imported').waitFor({ timeout: 20_000 })
+  await dropFiles(page, [alder!, birch!, cedar!])
+  await seen(page, '1 book imported, 2 already in your library').waitFor({ timeout: 20_000 })
   await expect.poll(() => books.count(), { timeout: 20_000 }).toBe(4)
   await expect.poll(async () => (await books.first().boundingBox())?.x).toBeGreaterThan(0)
 })

@@ -186,7 +186,7 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
     await closeImportFolder(uuid, { keep: saved === uuid }).finally(release)
   }
   const urls = tracks?.tracks.map(({ url }) => url) ?? (file ? [file.url] : [])
-  if (saved) await showImportedBook(dispatch, saved, source)
+  if (saved) await showImportedBook(dispatch, saved, source, { isNew: saved === uuid })
   else await showImportFailure(failure, 'audio', { source, name }, urls)
   return saved
 }

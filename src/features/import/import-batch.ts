@@ -23,7 +23,8 @@ type Refusal = {
 
 const progress = sharedValue<{ done: number; total: number } | null>(null)
 export const useBatchProgress = progress.use
-const imported = new Set<string>()
+/** The uuids of the books, each with whether the library lacked it before. */
+const imported = new Map<string, boolean>()
 let refusals: Refusal[] = []
 
 const readScreens = (dispatch: AppDispatch) =>
@@ -42,9 +43,9 @@ function readScreensIn(ms: number, dispatch: AppDispatch): void {
   }, ms)
 }
 
-export function noteImported(dispatch: AppDispatch, bookUuid: string): void {
+export function noteImported(dispatch: AppDispatch, bookUuid: string, isNew: boolean): void {
   readScreensIn(imported.size ? NEXT_READS_MS : 0, dispatch)
-  imported.add(bookUuid)
+  imported.set(bookUuid, isNew || imported.get(bookUuid) === true)
 }
 export const noteRefused = (refusal: Refusal): void => void refusals.push(refusal)
 
@@ -63,13 +64,20 @@ async function tellRefusals(all: readonly Refusal[]): Promise<void> {
   await discardFiles(all.flatMap(({ urls }) => urls))
 }
 
+function resultOfBatch(): string {
+  const added = [...imported.values()].filter(Boolean).length
+  const known = imported.size - added
+  if (!added) return `${countOf(known, 'book')} already in your library`
+  return `${countOf(added, 'book')} imported${known ? `, ${known} already in your library` : ''}`
+}
+
 function finish(dispatch: AppDispatch): void {
   progress.set(null)
   clearTimeout(nextRead)
   nextRead = undefined
   if (imported.size) {
     readScreens(dispatch)
-    dispatch(prepareNoticeToast(`${countOf(imported.size, 'book')} imported`))
+    dispatch(prepareNoticeToast(resultOfBatch()))
   }
   imported.clear()
   const told = refusals

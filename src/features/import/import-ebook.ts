@@ -190,7 +190,7 @@ export async function importEbook(
   if (saved === uuid) setTimeout(() => tidyUp().catch(noop), TIDY_AFTER_MS)
   else await tidyUp()
 
-  if (saved) await showImportedBook(dispatch, saved, source)
+  if (saved) await showImportedBook(dispatch, saved, source, { isNew: saved === uuid })
   else {
     const kind = file.kind ?? (importKindFor({ uri: url, name }) === 'ebook' ? 'ebook' : 'unknown')
     await showImportFailure(failure, kind, file, [url])

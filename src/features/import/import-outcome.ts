@@ -24,11 +24,12 @@ export async function showImportedBook(
   dispatch: AppDispatch,
   uuid: string,
   source: ImportSource | undefined,
+  { isNew }: { isNew: boolean },
 ): Promise<void> {
   // A repeated import may have restored the files that a banner reports as missing
   if (dispatch((_, getState) => getState().bookshelf.playbackIssue?.bookUuid) === uuid)
     dispatch(playbackIssueCleared())
-  if (source === 'batch') return noteImported(dispatch, uuid)
+  if (source === 'batch') return noteImported(dispatch, uuid, isNew)
   if (source !== 'seed' && source !== 'store') {
     await readBook(dispatch, uuid, { refetch: true })
     const href = `/home/book/${uuid}`
