@@ -102,6 +102,25 @@ test('shelves are ordered by dragging and hidden by their switch', async () => {
   await expect.poll(shelves).toEqual([expect.stringContaining('On This Device')])
 })
 
+test('a dragged row scrolls the page when it is held at its edge', async () => {
+  await page.setViewportSize({ ...phone, height: 380 })
+  await page.goto(`${host.origin}/home/settings/home-shelf-order`)
+  const handles = page.getByLabel('Drag to reorder')
+  const handleBox = async () => (await handles.last().boundingBox())!
+  const lastRow = page.getByRole('listitem').last()
+  const title = await lastRow.innerText()
+  await lastRow.scrollIntoViewIfNeeded()
+  const { x, y } = await handleBox()
+  await page.mouse.move(x + 5, y + 5)
+  await page.mouse.down()
+  await page.mouse.move(x + 5, 60)
+  await expect.poll(async () => (await handles.first().boundingBox())!.y).toBeGreaterThan(60)
+  await page.mouse.up()
+  await expect.poll(() => page.getByRole('listitem').first().innerText()).toBe(title)
+  await page.setViewportSize(phone)
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+})
+
 test('the statistics show the time that was spent in the reader', async () => {
   await cellIn('On This Device books').click({ button: 'right' })
   await page.getByRole('menuitem', { name: /details/i }).click()

@@ -1,8 +1,9 @@
 import { clamp } from 'es-toolkit/math'
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { Icon } from '#app/ui/icon.tsx'
 import { cn } from '#app/ui/variants.ts'
+import { scrollAtEdge, scrollerOf } from './scroller.ts'
 
 type Props<Item> = {
   items: readonly Item[]
@@ -13,7 +14,12 @@ type Props<Item> = {
   renderItem: (item: Item) => ReactNode
   onReorder: (items: Item[]) => void
 }
-type Drag = { from: number; startY: number; offset: number }
+type Drag = { from: number; offset: number }
+/** The pointer that drags a row: its height in the window, and in the list when the drag began. */
+type Pointer = { list: Element; y: number; startInList: number }
+const topOf = (element: Element) => element.getBoundingClientRect().top
+/** Returns how far the pointer is from where it took the row, also after the page has scrolled. */
+const offsetOf = ({ list, y, startInList }: Pointer) => y - topOf(list) - startInList
 
 const arrowSteps: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1 }
 
@@ -25,16 +31,35 @@ export function ReorderableList<Item>({ items, keyOf, labelOf, renderItem, onReo
   const [drag, setDrag] = useState<Drag | null>(null)
   const [height, setHeight] = useState(0)
   const focusAfterMove = useRef<string | null>(null)
+  const pointer = useRef<Pointer | null>(null)
   const rowHeight = height / items.length || 1
   const within = (index: number) => clamp(index, 0, items.length - 1)
-  const target = drag ? within(drag.from + Math.round(drag.offset / rowHeight)) : 0
+  const targetOf = ({ from, offset }: Drag) => within(from + Math.round(offset / rowHeight))
+  const target = drag ? targetOf(drag) : 0
+
+  const isDragging = drag !== null
+  useEffect(() => {
+    if (!isDragging) return
+    const scroller = scrollerOf(pointer.current!.list)
+    let last = performance.now()
+    let frame = requestAnimationFrame(function follow(now) {
+      if (scroller) scrollAtEdge(scroller, pointer.current!.y, Math.max(0, now - last) / 1000)
+      last = now
+      const offset = offsetOf(pointer.current!)
+      setDrag((before) => (before && before.offset !== offset ? { ...before, offset } : before))
+      frame = requestAnimationFrame(follow)
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [isDragging])
 
   function move(from: number, to: number) {
     if (from !== to) onReorder(items.toSpliced(from, 1).toSpliced(to, 0, items[from]!))
   }
   function shiftOf(index: number) {
     if (!drag) return 0
-    if (index === drag.from) return drag.offset
+    // A row that left the list would make the page longer, and so scroll on without end
+    if (index === drag.from)
+      return clamp(drag.offset, -index * rowHeight, (items.length - 1 - index) * rowHeight)
     if (index > drag.from && index <= target) return -rowHeight
     return index < drag.from && index >= target ? rowHeight : 0
   }
@@ -63,10 +88,16 @@ export function ReorderableList<Item>({ items, keyOf, labelOf, renderItem, onReo
             }}
             onPointerDown={({ currentTarget, pointerId, clientY }) => {
               currentTarget.setPointerCapture(pointerId)
-              setDrag({ from: index, startY: clientY, offset: 0 })
+              const list = currentTarget.closest('[role=list]')!
+              pointer.current = { list, y: clientY, startInList: clientY - topOf(list) }
+              setDrag({ from: index, offset: 0 })
             }}
-            onPointerMove={({ clientY }) => drag && setDrag({ ...drag, offset: clientY - drag.startY })}
-            onPointerUp={() => drag && move(drag.from, target)}
+            onPointerMove={({ clientY }) => {
+              if (pointer.current) pointer.current.y = clientY
+            }}
+            onPointerUp={() =>
+              drag && move(index, targetOf({ from: index, offset: offsetOf(pointer.current!) }))
+            }
             onLostPointerCapture={() => setDrag(null)}
             onKeyDown={(event) => {
               const step = arrowSteps[event.key]

@@ -1,14 +1,8 @@
 import { type RefObject, useEffect } from 'react'
 import { IN_BROWSER } from '#app/platform/system.ts'
+import { scrollerOf } from '#app/ui/lists/scroller.ts'
 
 const GAP = 8
-
-function scrollerOf(element: Element): Element | undefined {
-  for (let parent = element.parentElement; parent; parent = parent.parentElement)
-    if (parent.scrollHeight > parent.clientHeight && /auto|scroll/.test(getComputedStyle(parent).overflowY))
-      return parent
-  return undefined
-}
 
 /** Scrolls a control that got the keyboard's focus out from under the floating bar. */
 export function useFocusAboveBar(bar: RefObject<HTMLElement | null>): void {

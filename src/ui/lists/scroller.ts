@@ -1,0 +1,19 @@
+import { clamp } from 'es-toolkit/math'
+
+/** Returns the element that scrolls this one, if any does. */
+export function scrollerOf(element: Element): Element | undefined {
+  for (let parent = element.parentElement; parent; parent = parent.parentElement)
+    if (parent.scrollHeight > parent.clientHeight && /auto|scroll/.test(getComputedStyle(parent).overflowY))
+      return parent
+  return undefined
+}
+
+const EDGE = 80
+const MOST_PER_SECOND = 1500
+
+/** Scrolls towards the edge that the pointer is near, the faster the nearer it is. */
+export function scrollAtEdge(scroller: Element, pointerY: number, seconds: number): void {
+  const { top, bottom } = scroller.getBoundingClientRect()
+  const past = Math.max(0, pointerY - (bottom - EDGE)) - Math.max(0, top + EDGE - pointerY)
+  if (past) scroller.scrollBy(0, clamp(past / EDGE, -1, 1) * MOST_PER_SECOND * seconds)
+}
