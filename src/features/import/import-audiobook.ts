@@ -21,7 +21,13 @@ import { leaveImportScreen, showImportedBook, showImportFailure } from './import
 import { discardFiles, type IncomingFile, keepDownload, keepDownloads, sendFiles } from './inbox.ts'
 import { bookThatTakes, ImportCancelledError } from './missing-file.ts'
 import { createImportGuard } from './opened-files.ts'
-import { importKeyFor, localContentKeyFor, saveImportedBook, tracksContentKeyFor } from './save-import.ts'
+import {
+  importKeyFor,
+  localContentKeyFor,
+  type SavedImport,
+  saveImportedBook,
+  tracksContentKeyFor,
+} from './save-import.ts'
 import { inTrackOrder, isHidden } from './sort-into-books.ts'
 import { closeImportFolder, nameImportFolder } from './unfinished-imports.ts'
 
@@ -168,7 +174,7 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
     return undefined
   }
   let tracks: Tracks | null = null
-  let saved: string | undefined
+  let saved: SavedImport | undefined
   let failure: unknown
   try {
     tracks = await tracksOf(request)
@@ -176,17 +182,18 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
     const imported = await stageAudiobook(uuid, tracks)
     const forBook = 'forBook' in request ? request.forBook : undefined
     saved = await saveImportedBook(imported, await bookThatTakes(imported, forBook))
-    if (saved === uuid) logger.debug(`${TAG} saved imported audiobook`, { uuid, title: imported.book.title })
+    if (saved?.bookUuid === uuid)
+      logger.debug(`${TAG} saved imported audiobook`, { uuid, title: imported.book.title })
     else logger.info(`${TAG} already in the library; opening it`)
   } catch (error) {
     if (!(error instanceof ImportCancelledError)) logger.error(`${TAG} import failed`, error)
     failure = error
   } finally {
     if (saved && tracks) await discardFiles(tracks.tracks.map(({ url }) => url))
-    await closeImportFolder(uuid, { keep: saved === uuid }).finally(release)
+    await closeImportFolder(uuid, { keep: saved?.bookUuid === uuid }).finally(release)
   }
   const urls = tracks?.tracks.map(({ url }) => url) ?? (file ? [file.url] : [])
-  if (saved) await showImportedBook(dispatch, saved, source, { isNew: saved === uuid })
+  if (saved) await showImportedBook(dispatch, saved, source)
   else await showImportFailure(failure, 'audio', { source, name }, urls)
-  return saved
+  return saved?.bookUuid
 }

@@ -6,6 +6,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { sharedValue } from '#app/ui/shared-value.ts'
 import { discardFiles } from './inbox.ts'
+import type { SavedImport } from './save-import.ts'
 import { compareNames } from './sort-into-books.ts'
 
 /*
@@ -23,7 +24,7 @@ type Refusal = {
 
 const progress = sharedValue<{ done: number; total: number } | null>(null)
 export const useBatchProgress = progress.use
-/** The uuids of the books, each with whether the library lacked it before. */
+/** The uuids of the books, each with whether the library had it already. */
 const imported = new Map<string, boolean>()
 let refusals: Refusal[] = []
 
@@ -43,9 +44,9 @@ function readScreensIn(ms: number, dispatch: AppDispatch): void {
   }, ms)
 }
 
-export function noteImported(dispatch: AppDispatch, bookUuid: string, isNew: boolean): void {
+export function noteImported(dispatch: AppDispatch, { bookUuid, isRepeat }: SavedImport): void {
   readScreensIn(imported.size ? NEXT_READS_MS : 0, dispatch)
-  imported.set(bookUuid, isNew || imported.get(bookUuid) === true)
+  imported.set(bookUuid, isRepeat && imported.get(bookUuid) !== false)
 }
 export const noteRefused = (refusal: Refusal): void => void refusals.push(refusal)
 
@@ -65,8 +66,8 @@ async function tellRefusals(all: readonly Refusal[]): Promise<void> {
 }
 
 function resultOfBatch(): string {
-  const added = [...imported.values()].filter(Boolean).length
-  const known = imported.size - added
+  const known = [...imported.values()].filter(Boolean).length
+  const added = imported.size - known
   if (!added) return `${countOf(known, 'book')} already in your library`
   return `${countOf(added, 'book')} imported${known ? `, ${known} already in your library` : ''}`
 }

@@ -18,18 +18,19 @@ import {
   UnreadableImportError,
   unreadableImportAlert,
 } from './refusals.ts'
+import type { SavedImport } from './save-import.ts'
 
 /** Opens the book's page, and only then makes the shelves load again, which takes a while in a large library. */
 export async function showImportedBook(
   dispatch: AppDispatch,
-  uuid: string,
+  saved: SavedImport,
   source: ImportSource | undefined,
-  { isNew }: { isNew: boolean },
 ): Promise<void> {
+  const { bookUuid: uuid } = saved
   // A repeated import may have restored the files that a banner reports as missing
   if (dispatch((_, getState) => getState().bookshelf.playbackIssue?.bookUuid) === uuid)
     dispatch(playbackIssueCleared())
-  if (source === 'batch') return noteImported(dispatch, uuid, isNew)
+  if (source === 'batch') return noteImported(dispatch, saved)
   if (source !== 'seed' && source !== 'store') {
     await readBook(dispatch, uuid, { refetch: true })
     const href = `/home/book/${uuid}`

@@ -58,7 +58,10 @@ test('a narrated book without recordings is an ebook, which a voice can read alo
 
 test('two copies of one file that arrive together become one book', async () => {
   const copies = [await stage('a', 'local:1'), await stage('b', 'local:1')]
-  expect(await Promise.all(copies.map((copy) => saveImportedBook(copy)))).toEqual(['a', 'a'])
+  expect(await Promise.all(copies.map((copy) => saveImportedBook(copy)))).toEqual([
+    { bookUuid: 'a', isRepeat: false },
+    { bookUuid: 'a', isRepeat: true },
+  ])
 })
 
 test('a book whose files vanished gets them back from a repeated import', async () => {
@@ -72,7 +75,7 @@ test('a book whose files vanished gets them back from a repeated import', async 
   }
   await saveImportedBook(await withCover('c'))
   await files.deleteAsync(getBookDirUrl('c'))
-  expect(await saveImportedBook(await withCover('d'))).toBe('c')
+  expect(await saveImportedBook(await withCover('d'))).toEqual({ bookUuid: 'c', isRepeat: false })
   expect(await files.exists(getLocalBookExtractedUrl('c', 'ebook'))).toBe(true)
   await files.deleteAsync(getBookDirUrl('d'))
   const { ebookCoverLocalPath } = (await getBookRow('c'))!
@@ -83,11 +86,11 @@ test('so does one whose download was reset when it failed to open', async () => 
   await saveImportedBook(await stage('e', 'local:4'))
   await files.deleteAsync(getBookDirUrl('e'))
   await removeBookDownloads('e')
-  expect(await saveImportedBook(await stage('f', 'local:4'))).toBe('e')
+  expect(await saveImportedBook(await stage('f', 'local:4'))).toEqual({ bookUuid: 'e', isRepeat: false })
   expect((await getBookRow('e'))?.ebook?.downloadStatus).toBe('DOWNLOADED')
 
   await db.deleteFrom('ebook').where('bookUuid', '=', 'e').execute()
-  expect(await saveImportedBook(await stage('g', 'local:4'))).toBe('e')
+  expect(await saveImportedBook(await stage('g', 'local:4'))).toEqual({ bookUuid: 'e', isRepeat: false })
   expect((await getBookRow('e'))?.ebook?.downloadStatus).toBe('DOWNLOADED')
 })
 
