@@ -74,7 +74,7 @@ export function startPlayFromHereListeners(): void {
           locator: fraction === null ? locator : withTotalProgression(locator, fraction),
         }
         const playNear = async () => playAt(await seekTargetNear(store, spot), pausesBefore)
-        const { target, isLate } = await findChosen(store, bookUuid, choice.bookUuid, locator, playNear)
+        const { target, isLate } = await findChosen(store, bookUuid, choice.bookUuid, spot.locator, playNear)
         if (target && isLate) await Storyteller.seekTo(target.relativeUri, target.seconds)
         else if (target) await playAt(target, pausesBefore)
       }

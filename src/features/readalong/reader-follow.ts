@@ -12,7 +12,7 @@ import type { ListenerApi } from '#app/features/transcripts/recognizer.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
 import { audioLocatorAtTrackTime } from '#app/lib/publication/locator-fractions.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
+import type { Locator, TimedLocator } from '#app/lib/publication/locator.ts'
 import {
   bookDoubleTapped,
   bookLocatorChanged,
@@ -59,6 +59,15 @@ const isOtherPlaceChosen = isAnyOf(
   playerQueued,
 )
 /**
+ * Ends the following of the spoken sentence. Without it, the reader shows the ebook's stored place, so it gets the new
+ * one before that is stored.
+ */
+function leaveSentence({ dispatch }: Store, ebookBookUuid: string, place: TimedLocator): void {
+  patchCachedPosition(dispatch, ebookBookUuid, place)
+  dispatch(linkedReadalongSentenceCleared())
+}
+
+/**
  * Returns the second at which a sentence that the listener chose is spoken. Recognises audio for it if necessary; when
  * that takes long, `playNear` is called first. Returns null when the sentence isn't found, or another position was
  * chosen first.
@@ -75,7 +84,7 @@ export async function findChosen(
   try {
     const known = await store.pause(find())
     if (known) return { target: known, isLate: false }
-    store.dispatch(linkedReadalongSentenceCleared())
+    leaveSentence(store, ebookBookUuid, { locator, timestamp: Date.now() })
     const found = find(SEARCH_MS)
     const isElsewhere = store.take(isOtherPlaceChosen).then(() => 'elsewhere' as const)
     const soon = await store.pause(Promise.race([found, isElsewhere, delay(NEAR_AFTER_MS)]))
@@ -135,11 +144,7 @@ export function startReaderFollowListeners(): void {
       const { audioBookUuid, play } = move
       // After a jump whose sentence hasn't been found yet, the page's reports and turns decide where the audio goes
       const isChosen = !isTurn || state.linkedReadalong.isSearching
-      if (!play && state.linkedReadalong.locator) {
-        // Without the sentence, the reader would go back to the stored place until this one is stored
-        patchCachedPosition(store.dispatch, bookUuid, { locator, timestamp })
-        store.dispatch(linkedReadalongSentenceCleared())
-      }
+      if (!play && state.linkedReadalong.locator) leaveSentence(store, bookUuid, { locator, timestamp })
       // Only the latest move counts: `pause` ends a cancelled effect
       store.cancelActiveListeners()
       const spot = { ebookBookUuid: bookUuid, audioBookUuid, locator }
