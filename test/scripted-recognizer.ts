@@ -62,6 +62,7 @@ export function installScriptedRecognizer(): SpeechRecognition {
     stopSpeechModelDownload: done,
     cancelTranscript: done,
     queueBookTranscript: done,
+    renameTracks: done,
     clearBookTranscript: done,
     cancel: done,
     forget: done,

@@ -1,6 +1,7 @@
-import { appendFile, mkdir, readFile } from 'node:fs/promises'
+import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { TranscriptWord } from '#app/platform/speech/recognition.ts'
+import { placeWhole } from '../files/unfinished.ts'
 import { parseJsonLines } from '../json-lines.ts'
 import type { RecognizedStretch } from './recognizer.ts'
 
@@ -57,6 +58,18 @@ export function storedMinutes(path: string) {
     dropOthers(track: string, size: number): void {
       for (const [key, line] of minutes)
         if (line.track === track && line.size !== undefined && line.size !== size) minutes.delete(key)
+    },
+    async renameTracks(names: ReadonlyMap<string, string>): Promise<void> {
+      const lines = [...minutes.values()]
+      if (isForgotten || !lines.some(({ track }) => names.has(track))) return
+      minutes.clear()
+      for (const line of lines) {
+        const track = names.get(line.track) ?? line.track
+        minutes.set(minuteKey(track, line.minute), { ...line, track })
+      }
+      const text = [...minutes.values()].map((line) => `\n${JSON.stringify(line)}`).join('')
+      await placeWhole(path, (at) => writeFile(at, text))
+      unsavedLines.clear()
     },
     /** What is added from now on isn't stored. */
     forget(): void {

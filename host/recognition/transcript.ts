@@ -102,6 +102,11 @@ function createTranscript(path: string) {
         edition++
       }
     },
+    /** `names` has the new names by the old ones. */
+    async renameTracks(names: ReadonlyMap<string, string>): Promise<void> {
+      edition++
+      await minutes.renameTracks(names)
+    },
     hasMinute: minutes.has,
     isSaved: minutes.isSaved,
     recognizedMinutes: minutes.all,

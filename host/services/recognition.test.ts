@@ -18,6 +18,7 @@ import {
   ensureRange,
   ensureTranscript,
   locate,
+  renameTracks,
   speechModelStatus,
   transcribeBook,
 } from './recognition.ts'
@@ -150,12 +151,13 @@ test('a sentence is found in a part that nobody has transcribed yet, from a few 
     ebookBookUuid: 'ebook',
     href: 'EPUB/one.xhtml',
     highlight: sentences[7]!,
+    tracks,
   }
   expect(await locate(asked)).toBeNull()
-  const found = await locate({ ...asked, tracks })
+  const found = await locate({ ...asked, searchMs: 60_000 })
   expect(found?.start).toBeCloseTo(introduction + 7 * words.length, 0)
-  const { stored } = await bookTranscriptProgress({ ...asked, tracks, origin: 'user', expiresAt: 0 })
-  expect(stored).toBe(0)
+  const progress = await bookTranscriptProgress({ ...asked, origin: 'user', expiresAt: 0 })
+  expect(progress.stored).toBe(0)
 
   // A page is played from the first sentence that begins on it
   const minute = {
@@ -173,6 +175,18 @@ test('a sentence is found in a part that nobody has transcribed yet, from a few 
     [(top! + next!) / 2, ninth!],
   ] as const)
     expect((await locate({ ...asked, highlight: undefined, progression }))?.start).toBe(clip.start)
+
+  // What was recognised of a stream is found again in its download
+  const downloaded = {
+    ...asked,
+    highlight: sentences[8]!,
+    tracks: [{ ...tracks[0]!, trackKey: 'download.wav' }],
+  }
+  expect(await locate(downloaded)).toBeNull()
+  await renameTracks(asked.mapPath, { [tracks[0]!.trackKey]: 'download.wav' })
+  expect(await locate(downloaded)).toEqual({ trackKey: 'download.wav', start: eighth!.start })
+  const stored = readFileSync(join(folder, 'long/audiobook-transcript.jsonl'), 'utf8').trim().split('\n')
+  expect(stored.map((line) => JSON.parse(line).track)).toEqual(['download.wav'])
 })
 
 test('words that can’t be stored are shown all the same, and stored later', async () => {

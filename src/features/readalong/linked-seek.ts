@@ -62,9 +62,7 @@ export async function linkedSeekTarget(
   const query = locateQueryFor(locator)
   if (!aligner || !query) return null
   if ((await findLinkedEbookFor(audioBookUuid)) !== ebookBookUuid) return null
-  const tracks = searchMs
-    ? tracksOf(getTracks(store.getState()), audioBookUuid).map(describeTrack)
-    : undefined
+  const tracks = tracksOf(getTracks(store.getState()), audioBookUuid).map(describeTrack)
   const language = searchMs ? await getSpokenLanguage(audioBookUuid) : undefined
   const fallBack = (reason: string) => {
     trail('locate.fallback', { book: anonId(audioBookUuid), reason })

@@ -60,13 +60,15 @@ export type SpeechRecognition = {
   ) => Promise<{ outcome: string; error?: string | null; stored: number; total: number }>
   queueBookTranscript: (job: BookTranscriptJob) => Promise<void>
   bookTranscriptProgress: (job: BookTranscriptJob) => Promise<{ stored: number; total: number }>
+  /** `names` has the new keys of the tracks by the old ones. */
+  renameTracks: (mapPath: string, names: Record<string, string>) => Promise<void>
   clearBookTranscript: (audioBookUuid: string, mapPath: string | null) => Promise<void>
 
   streamFileLength: (request: { audioPath: string; stream: StreamAccess }) => Promise<AudioLength>
 
   /**
-   * Finds where a sentence of the ebook is spoken, in the words that are stored. With `tracks` it then recognises a few
-   * seconds here and there until it comes upon the sentence. After `searchMs`, or for a sentence that isn't read, it
+   * Finds where a sentence of the ebook is spoken, in the words that are stored. With `searchMs` it then recognises a few
+   * seconds here and there until it comes upon the sentence. After that time, or for a sentence that isn't read, it
    * estimates the place. A later search ends an earlier one.
    */
   locate: (
@@ -76,7 +78,7 @@ export type SpeechRecognition = {
       before?: string
       progression?: number
       searchMs?: number
-    } & Partial<Pick<BookTranscriptJob, 'tracks' | 'language'>>,
+    } & Pick<BookTranscriptJob, 'tracks' | 'language'>,
   ) => Promise<{ trackKey: string; start: number } | null>
   ensureRange: (request: TranscriptRequest & AlignedBooks & { relativeUrl: string }) => Promise<
     ChunkCounts & {

@@ -16,6 +16,7 @@ import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { PLEX_MACHINE, plexTrack, startPlex } from '../../../test/servers/plex.ts'
+import { addStreamTranscript } from '../../../test/stream-transcript.ts'
 import { machineTokenKey, upsertPlexResources } from './account/resources.ts'
 import { forgetPlexAccount, restorePlexSessionOnAppLaunch } from './account/session.ts'
 import { discoverServers, restoreSession } from './account/slice.ts'
@@ -161,6 +162,12 @@ test('a stream has its discs in order and its chapters, stores no token, and fol
 test('a slow chapter pull of the stream does not replace the manifest of a finished download', async () => {
   await sync()
   const { uuid: bookUuid } = await readBook()
+  const request = {
+    server: await getServer(serverUuid),
+    book: await readBook(),
+    format: 'audiobook',
+  } as const
+  const transcribedTracks = await addStreamTranscript(bookUuid, await openPlexStream(request, dispatch))
   const slow = Promise.withResolvers<void>()
   const trackPath = `/library/metadata/${peer.albums.get('tale')!.tracks[0]!.ratingKey}`
   peer.fail(trackPath, { times: 1, until: slow.promise })
@@ -173,6 +180,7 @@ test('a slow chapter pull of the stream does not replace the manifest of a finis
   slow.resolve()
   expect(await pull).toEqual({ updated: false })
   expect(await readToc()).toMatch(/^001_/)
+  expect(await transcribedTracks()).toContainEqual(expect.stringMatching(/^001_/))
 
   await provider.beforeDelete?.(await getServer(serverUuid))
   expect((await deleteServer(serverUuid)).downloadedBooks).toEqual([])

@@ -1,8 +1,10 @@
-import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
+import { getAudiobookTranscriptUrl, getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { reportWarning, reportableError } from '#app/core/reporting/reportable-error.ts'
 import { audioEndsEarly, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'
 import { DOWNLOAD_STALL_TIMEOUT_MS, isSourceGone } from '#app/features/downloads/queue-rules.ts'
+import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
+import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { audioFiles } from '#app/platform/storage/audio-files.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { DownloadJob } from './download-job.ts'
@@ -19,6 +21,8 @@ import {
 
 export type AudioFile = {
   remoteUrl: string
+  /** Where the player streams it from, if that isn't `remoteUrl`. */
+  streamUrl?: string
   /** Made safe by `localMediaFilename`. */
   localName: string
   size: number | null
@@ -87,6 +91,17 @@ async function fetchFile<File extends AudioFile>(
   await checkAudioEndsEarly(job, destPath, source)
 }
 
+/** What was recognised while the audiobook was streamed belongs to its files from now on. */
+async function keepStreamTranscript({ bookUuid, logPrefix }: DownloadJob, list: readonly AudioFile[]) {
+  const names = list.map(({ remoteUrl, streamUrl = remoteUrl, localName }) => [
+    trackKeyOf(streamUrl),
+    trackKeyOf(getLocalBookFileUrl(bookUuid, 'audiobook', localName)),
+  ])
+  await linkedReadalongNative
+    ?.renameTracks(getAudiobookTranscriptUrl(bookUuid), Object.fromEntries(names))
+    .catch((error: unknown) => logger.warn(`${logPrefix} the stream's transcript was not kept`, error))
+}
+
 /**
  * Downloads the files one after another. After a failure, the next attempt skips the finished files and continues the
  * partial one.
@@ -112,4 +127,5 @@ export async function downloadAudioFiles<File extends AudioFile>(
     const listed = new Set(list.map(({ localName }) => localName))
     list.push(...((await options.more?.()) ?? []).filter(({ localName }) => !listed.has(localName)))
   }
+  await keepStreamTranscript(job, list)
 }

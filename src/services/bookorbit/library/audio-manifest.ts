@@ -111,7 +111,7 @@ export async function audioManifest(
 }
 
 export const audioFilename = ({ assetId, format }: Asset): string => `${assetId}.${format}`
-const audioAssetUrl = (baseUrl: string, bookId: number, assetId: string) =>
+export const audioAssetUrl = (baseUrl: string, bookId: number, assetId: string) =>
   bookOrbitUrl(baseUrl, `/audiobooks/${bookId}/assets/${encodeURIComponent(assetId)}/content`)
 
 /** With `local`, the tracks are the downloaded files, else the server's addresses. */

@@ -9,7 +9,7 @@ import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { readOrbitCache, writeOrbitCache } from '#app/services/bookorbit/state-cache.ts'
-import { audioFilename, audioManifest, readiumAudioManifest } from './audio-manifest.ts'
+import { audioAssetUrl, audioFilename, audioManifest, readiumAudioManifest } from './audio-manifest.ts'
 import { fileDownloadUrl, fileFor } from './mapping.ts'
 import { syncAfterBookOrbitMove } from './sync.ts'
 
@@ -33,6 +33,7 @@ async function fetchAudio(job: DownloadJob, client: BookOrbitClient, remoteId: n
   const manifest = await audioManifest(client, remoteId)
   const files = manifest.assets.map((asset) => ({
     remoteUrl: fileDownloadUrl(client.baseUrl, asset.fileId),
+    streamUrl: audioAssetUrl(client.baseUrl, manifest.book.id, asset.assetId),
     localName: audioFilename(asset),
     size: asset.sizeBytes,
   }))

@@ -13,6 +13,7 @@ import { signInAgain } from '#app/features/sources/add-server.ts'
 import { provider } from '#app/services/bookorbit/provider.ts'
 import { findBookOrbitMatches } from '#app/services/bookorbit/requests/fulfilment.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
+import type { StreamRequest } from '#app/services/providers.ts'
 import { store } from '#app/startup/store.ts'
 import { epub } from '../../../../test/epub.ts'
 import { openLibrary } from '../../../../test/library.ts'
@@ -20,6 +21,7 @@ import { wav } from '../../../../test/media.ts'
 import { addBookOrbitServer } from '../../../../test/servers/add-bookorbit.ts'
 import { json } from '../../../../test/servers/base.ts'
 import { type BookOrbitPeer, ORBIT_PASSWORD, startBookOrbit } from '../../../../test/servers/bookorbit.ts'
+import { addStreamTranscript } from '../../../../test/stream-transcript.ts'
 import {
   annotationRows,
   queueOrbitAnnotation,
@@ -171,10 +173,19 @@ test('details are read once in a while, and editing follows the rights', async (
   ])
 })
 
-test('an audiobook downloads across a refused token', async () => {
+test('an audiobook downloads across a refused token, and keeps the transcript of its stream', async () => {
+  const bookUuid = await uuidOf(2)
+  const request = {
+    server: await getServer(serverUuid),
+    book: (await getBook(bookUuid))!,
+    format: 'audiobook',
+  }
+  const stream = await provider.openStream!(request as StreamRequest, store.dispatch)
+  const transcribedTracks = await addStreamTranscript(bookUuid, stream)
   peer.fail('GET /api/v1/books/files/20/download', { reply: json({}, 401), times: 1 })
   const { manifest } = (await getBook(await download(2, 'audiobook')))!.audiobook!
   expect(manifest?.toc?.map(({ href }) => href)).toEqual(['a21.wav#t=0', 'a20.wav#t=0'])
+  expect(await transcribedTracks()).toEqual(['a21.wav', 'a20.wav'])
 })
 
 test('an account without the right to download is told so, and not to sign in again', async () => {
