@@ -9,6 +9,7 @@ import { defaultPreferences } from '#app/core/preferences/default-preferences.ts
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { createBooks } from '#app/database/books/books.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
+import { getBooksOnList } from '#app/database/entries/entry-lists.ts'
 import { db } from '#app/database/handles.ts'
 import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
@@ -254,6 +255,33 @@ test('a list waits for its books, keeps a file of this device, and a copy of it 
   await sync()
   expect((await read('List_l'))?.deletedAt).toBeGreaterThan(0)
   expect((await getLists()).map(({ uuid }) => uuid)).not.toContain('l')
+})
+
+test('a list shows the last added first on both devices, also after either has added a book', async () => {
+  const shown = async (list: string) => (await getBooksOnList(list)).map(({ uuid }) => uuid)
+  const list = await createList('By Date')
+  for (const [day, book] of ['c', 'a'].entries()) {
+    await addBookToList(book, list)
+    const createdAt = `2026-01-0${day + 1} 12:00:00`
+    await db.updateTable('bookToList').set({ createdAt }).where('bookUuid', '=', book).execute()
+  }
+  await sync()
+  expect(await read(`List_${list}`)).toMatchObject({ bookKeys: '["key-c","key-a"]' })
+  const added = { bookKeys: '["key-c","key-a","key-b"]', updatedAt: Date.now() + 60_000 }
+  await write(`List_${list}`, 'List', added)
+  await sync()
+  expect(await shown(list)).toEqual(['b', 'a', 'c'])
+
+  const index = JSON.parse(String((await read('ListIndex'))!.listUuids))
+  await write('ListIndex', 'ListIndex', { listUuids: JSON.stringify([...index, 'theirs']) })
+  const bookKeys = '["key-b","key-c","key-a","key-later","key-latest"]'
+  await write('List_theirs', 'List', { name: 'Theirs', bookKeys, updatedAt: 1000 })
+  await sync()
+  expect(await shown('theirs')).toEqual(['a', 'c', 'b'])
+  await addBooks('latest', 'later')
+  await sync()
+  expect(await shown('theirs')).toEqual(['latest', 'later', 'a', 'c', 'b'])
+  for (const each of [list, 'theirs']) await deleteList(each)
 })
 
 test('a list that another device deletes stands for no shelf of a reading account any more', async () => {

@@ -9,6 +9,7 @@ import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { BookFormat, Database } from '#app/database/schema.ts'
 import { forgetServerReadalouds, upsertFormatRows } from '#app/database/servers/format-rows.ts'
+import { toDbTimestamp } from '#app/database/timestamps.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
@@ -60,7 +61,7 @@ export function serverAddedAt(
 ): string | null {
   const time = typeof value === 'number' ? value * (unit === 's' ? 1000 : 1) : Date.parse(value ?? '')
   if (!(time >= EARLIEST_ADDED_AT && time <= Date.now() + DAY_MS)) return null
-  return new Date(time).toISOString().slice(0, 19).replace('T', ' ')
+  return toDbTimestamp(time)
 }
 
 const remoteBookUnchanged = (

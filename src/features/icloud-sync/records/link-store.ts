@@ -7,9 +7,9 @@ import { bookKeySql, linkKeySql } from '#app/database/links/book-keys.ts'
 import { splitVetoPairKey, vetoPairKey } from '#app/database/links/link-plans.ts'
 import { electPrimary, selfHealGroups } from '#app/database/links/primary-election.ts'
 import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
+import { parseDbTimestamp } from '#app/database/timestamps.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import type { Choices } from './link-rules.ts'
-import { parseDbTimestamp } from './pass-helpers.ts'
 
 /* Writes links from the cloud record. Unlike the user's own changes, they aren't pushed. */
 

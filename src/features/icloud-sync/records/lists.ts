@@ -6,6 +6,7 @@ import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { TBR_LIST_SLUG, TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
+import { parseDbTimestamp, toDbTimestamp } from '#app/database/timestamps.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import { unlinkDeletedList } from '#app/features/reading-accounts/queries.ts'
@@ -29,7 +30,6 @@ import {
   entryKeyMaps,
   type Notes,
   openNotes,
-  parseDbTimestamp,
   sortedUnion,
 } from './pass-helpers.ts'
 
@@ -54,11 +54,18 @@ type Pass = BookKeyMaps & {
 const selectMemberships = (listUuid: string, handle = db) =>
   handle
     .selectFrom('bookToList')
-    .select(['bookUuid', 'position'])
+    .select(['bookUuid', 'position', 'createdAt'])
     .where('listUuid', '=', listUuid)
     .orderBy('position')
     .orderBy('createdAt')
     .execute()
+
+/**
+ * Returns when each of several books counts as added that arrive together, in the order of their keys. Lists without a
+ * manual order show the last added first.
+ */
+const arrivalTimes = (count: number): string[] =>
+  Array.from({ length: count }, (_, index) => toDbTimestamp(Date.now() - (count - 1 - index) * 1000))
 
 async function readRow(uuid: string) {
   const row = await db.selectFrom('list').selectAll().where('uuid', '=', uuid).executeTakeFirst()
@@ -111,6 +118,7 @@ async function attachPendingKeys(
         .flatMap((key) => (missed.has(key) && uuidByKey.get(key)) || [])
         .filter((uuid) => !members.has(uuid))
       const next = (memberships.at(-1)?.position ?? -1) + 1
+      const times = arrivalTimes(bookUuids.length)
       await insertRows(
         db,
         'bookToList',
@@ -119,6 +127,7 @@ async function attachPendingKeys(
           listUuid,
           bookUuid,
           position: next + index,
+          createdAt: times[index],
         })),
         orSkip,
       )
@@ -149,9 +158,12 @@ async function applyList(
       )
       .execute()
     // Books without a key aren't synced, so the record doesn't contain them and they keep their positions
-    const before = (await selectMemberships(listUuid, transaction))
-      .map(({ bookUuid }) => bookUuid)
-      .filter((uuid) => keyByUuid.has(uuid))
+    const synced = (await selectMemberships(listUuid, transaction)).filter(({ bookUuid }) =>
+      keyByUuid.has(bookUuid),
+    )
+    const before = synced.map(({ bookUuid }) => bookUuid)
+    const addedAt = new Map(synced.map(({ bookUuid, createdAt }) => [keyByUuid.get(bookUuid), createdAt]))
+    const times = arrivalTimes(wanted.size)
     await transaction
       .deleteFrom('bookToList')
       .where('listUuid', '=', listUuid)
@@ -163,7 +175,15 @@ async function applyList(
       )
       .execute()
     const rows = [...wanted].flatMap(([key, position]) =>
-      uuidByKey.has(key) ? { uuid: randomUUID(), listUuid, bookUuid: uuidByKey.get(key)!, position } : [],
+      uuidByKey.has(key)
+        ? {
+            uuid: randomUUID(),
+            listUuid,
+            bookUuid: uuidByKey.get(key)!,
+            position,
+            createdAt: addedAt.get(key) ?? times[position],
+          }
+        : [],
     )
     await insertRows(transaction, 'bookToList', rows)
     return rows.filter(({ bookUuid }) => !before.includes(bookUuid))

@@ -129,12 +129,6 @@ export const encodeEntries = (entries: ReadonlyMap<string, object>): string =>
 export const sortedUnion = (...lists: Iterable<string>[]): string[] =>
   [...new Set(lists.flatMap((list) => [...list]))].toSorted()
 
-/** Parses ISO times and those of the database, which are in UTC without saying so. Returns 0 for anything else. */
-export function parseDbTimestamp(text: string | null | undefined): number {
-  if (!text) return 0
-  return Date.parse(/[TZ]|[+-]\d\d:\d\d$/.test(text) ? text : `${text.replace(' ', 'T')}Z`) || 0
-}
-
 /** Returns a text such as "pushed=1 pulled=0", for a pass's line in the log. */
 export const countsLine = (counts: Record<string, number>): string =>
   Object.entries(counts)

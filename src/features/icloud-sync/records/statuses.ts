@@ -1,18 +1,12 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { getStatuses, takeStatuses } from '#app/database/shelves/statuses.ts'
+import { parseDbTimestamp } from '#app/database/timestamps.ts'
 import { fetchRecord, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import { timeHere } from '#app/features/positions/place-rules.ts'
 import { statusesArrived } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import {
-  decodeEntries,
-  encodeEntries,
-  entryKeyMaps,
-  numberOf,
-  openNotes,
-  parseDbTimestamp,
-} from './pass-helpers.ts'
+import { decodeEntries, encodeEntries, entryKeyMaps, numberOf, openNotes } from './pass-helpers.ts'
 
 const STATUS_RECORD_NAME = 'Statuses'
 const DEFAULT_STATUS = 'Unread'
