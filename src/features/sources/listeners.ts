@@ -1,12 +1,38 @@
-import { clearServerReauth, clearServerSyncError } from '#app/features/library/slice.ts'
+import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
+import { getServers } from '#app/database/servers/servers.ts'
+import {
+  clearServerReauth,
+  clearServerSyncError,
+  markServerNeedsReauth,
+} from '#app/features/library/slice.ts'
+import { migrationsComplete } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import { startTellingOwnServers } from './own-servers.ts'
-import { deleteServerCredentials } from './server-credentials.ts'
+import { accessTokenOf, deleteServerCredentials } from './server-credentials.ts'
 import { serversEndpoints } from './server-endpoints.ts'
 import { syncServerByProvider } from './sync-dispatch.ts'
 
+/**
+ * Marks servers that came from another device and were never signed in to on this one. Without the mark, Home would be
+ * empty and not say why.
+ */
+async function markServersAwaitingFirstLogin(dispatch: AppDispatch) {
+  for (const server of await getServers()) {
+    if (!PROVIDER_FACTS[server.provider].needsLogin || server.managed === 'true') continue
+    if (server.enabled === 'false' || server.lastSyncedAt) continue
+    // A source that can't return its token reports that itself
+    const hasToken = await accessTokenOf(server).then(Boolean, () => true)
+    if (!hasToken) dispatch(markServerNeedsReauth(server.uuid))
+  }
+}
+
 export function startSourceListeners(): void {
   startTellingOwnServers()
+  startAppListening({
+    actionCreator: migrationsComplete,
+    effect: (_, { dispatch }) => markServersAwaitingFirstLogin(dispatch),
+  })
   startAppListening({
     matcher: serversEndpoints.endpoints.deleteServer.matchFulfilled,
     async effect({ meta }, { dispatch }) {

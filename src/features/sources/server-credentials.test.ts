@@ -2,12 +2,13 @@ import { expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
+import { migrationsComplete } from '#app/store/actions.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { serverCredentialEndpoints } from './server-credentials.ts'
 
 const { getServerAccessToken } = serverCredentialEndpoints.endpoints
 
-test('a server whose sign-in has ended is marked, one that never had one isn’t', async () => {
+test('a server whose sign-in has ended is marked, one that never had one only when the app starts', async () => {
   await openLibrary()
   const server = (uuid: string, provider: 'bookorbit_manual' | 'storyteller_manual') =>
     db.insertInto('server').values({ uuid, provider, name: uuid, baseUrl: 'http://server' }).execute()
@@ -18,5 +19,10 @@ test('a server whose sign-in has ended is marked, one that never had one isn’t
   const tokenOf = (serverUuid: string) =>
     store.dispatch(getServerAccessToken.initiate({ serverUuid })).unwrap()
   expect(await Promise.all(['orbit', 'teller', 'new'].map(tokenOf))).toEqual([null, 'secret', null])
-  expect(store.getState().library.serversNeedingReauth).toEqual(['orbit'])
+  const marked = () => store.getState().library.serversNeedingReauth
+  expect(marked()).toEqual(['orbit'])
+
+  // After a restart, the empty Home must say what is missing
+  store.dispatch(migrationsComplete())
+  await expect.poll(marked).toEqual(['orbit', 'new'])
 })

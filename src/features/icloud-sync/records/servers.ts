@@ -33,7 +33,6 @@ import {
 } from '#app/features/icloud-sync/cloud-records.ts'
 import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/slice.ts'
 import {
-  accessTokenOf,
   deleteServerCredentials,
   invalidateServerToken,
   readLoginScope,
@@ -222,17 +221,6 @@ async function deleteHere({ uuid }: Server, dispatch: AppDispatch): Promise<void
   await selfHealGroups()
 }
 
-/** Marks servers that need a login again after a restart; otherwise Home would be empty without a reason. */
-async function markServersAwaitingFirstLogin(servers: readonly Server[], dispatch: AppDispatch) {
-  for (const server of servers) {
-    if (!PROVIDER_FACTS[server.provider].needsLogin || server.enabled === 'false') continue
-    if (server.lastSyncedAt) continue
-    // A source that can't return its token reports that itself
-    const hasToken = await accessTokenOf(server).then(Boolean, () => true)
-    if (!hasToken) dispatch(markServerNeedsReauth(server.uuid))
-  }
-}
-
 /**
  * `beforeDeletions` is called when it is known which servers and accounts the folder has, on which the keys of books
  * depend, and before servers are deleted with their books.
@@ -247,7 +235,6 @@ export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: ()
     listAllServerConnections(),
   ])
   const servers = all.filter(isSyncableServer)
-  await markServersAwaitingFirstLogin(servers, dispatch)
   const aliasOf = (uuid: string) => [...aliases].find(([, local]) => local === uuid)?.[0]
   const counts = { pushed: 0, applied: 0, created: 0, deletedLocally: 0, tombstoned: 0, failed: 0 }
   const indexed = decodeStringArray((await fetchRecord(SERVER_INDEX_RECORD_NAME))?.serverUuids)
