@@ -189,3 +189,10 @@ test('very large text breaks no word beside a choice in settings', async () => {
   })
   expect(lines).toBeLessThanOrEqual(2)
 })
+
+test('very large text leaves the ends of settings readable', async () => {
+  await page.goto(`${host.origin}/home/settings/notifications`)
+  const title = seen(page, 'Notifications are turned off')
+  await title.waitFor()
+  expect(await title.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)
+})

@@ -7,6 +7,7 @@ import { ariaProps } from '#app/ui/accessibility.ts'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { RowChevron } from '#app/ui/platform-icons.tsx'
+import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
@@ -74,6 +75,8 @@ export function ListRow({
   ...rest
 }: ListRowProps) {
   const haptics = useHapticsSetting()
+  // The end of "Notifications are turned off" is what matters
+  const titleLines = useFontScale() > 1 ? 2 : 1
   const subtitleId = useId()
   const pressable = !!onPress || !!onLongPress
   const hasTrailing = trailing !== undefined && trailing !== null && trailing !== false
@@ -82,6 +85,8 @@ export function ListRow({
     IS_ANDROID ? 'min-h-16' : 'min-h-14',
     disabled && 'opacity-50',
     pressable && !disabled && 'hover:bg-secondary/25 active:bg-secondary/50 active:opacity-[0.96]',
+    // Around the whole line, like the press, and not only around the button in it
+    'has-[>:focus-visible]:outline-primary has-[>:focus-visible]:rounded-xl has-[>:focus-visible]:outline-2 has-[>:focus-visible]:-outline-offset-4',
     className,
   )
   const content = (
@@ -110,8 +115,14 @@ export function ListRow({
       )}
       <View className="min-w-0 flex-1 gap-0.5">
         <Text
-          numberOfLines={allowMultilineTitle ? undefined : 1}
-          className={cn(IS_ANDROID && 'font-medium', destructive && 'text-destructive', titleClassName)}
+          numberOfLines={allowMultilineTitle ? undefined : titleLines}
+          className={cn(
+            // A word that is too long ends in dots, and isn't continued in the second line
+            !allowMultilineTitle && '[overflow-wrap:normal]',
+            IS_ANDROID && 'font-medium',
+            destructive && 'text-destructive',
+            titleClassName,
+          )}
         >
           {title}
         </Text>
@@ -146,7 +157,7 @@ export function ListRow({
       )}
     </>
   )
-  const contentClass = 'min-w-0 flex-1 flex-row items-center gap-3 self-stretch'
+  const contentClass = 'min-w-0 flex-1 flex-row items-center gap-3 self-stretch outline-none'
   if (!pressable)
     return (
       <View className={line} aria-disabled={disabled || undefined}>
