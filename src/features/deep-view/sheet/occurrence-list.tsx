@@ -57,7 +57,7 @@ function OccurrenceRow({
         </Text>
       )}
       {passage ? (
-        <Text numberOfLines={8} className="text-[15px] leading-[22px]">
+        <Text numberOfLines={8} className="text-sm leading-normal">
           {shortenLead(passage.lead)}
           <Text className="font-bold">{passage.sentence}</Text>
           {passage.tail}

@@ -55,10 +55,7 @@ const ChapterRow = memo(function ChapterRow({ chapter, isCurrent, isNavigating, 
       onPress={() => !isCurrent && !isNavigating && onSelectChapter(index)}
     >
       <View className="flex-1" style={{ paddingStart: depth * 14 }}>
-        <Text
-          numberOfLines={2}
-          className={cn('text-[15px] leading-5', isCurrent ? 'font-semibold' : 'font-medium')}
-        >
+        <Text numberOfLines={2} className={cn('text-sm', isCurrent ? 'font-semibold' : 'font-medium')}>
           {title}
         </Text>
         {isCurrent && <Text className="text-muted-foreground text-xs">Current</Text>}

@@ -66,7 +66,7 @@ export function BarFrame({
             <LoopingTextTicker
               text={title}
               restMs={2000}
-              className="text-[13px] leading-[18px] font-semibold"
+              className="text-xs font-semibold"
               maxFontSizeMultiplier={MINI_PLAYER_MAX_FONT_MULTIPLIER}
             />
             <Text

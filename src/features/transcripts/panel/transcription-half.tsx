@@ -94,13 +94,13 @@ function Header({ book, onClose }: { book: EntryBook; onClose?: () => void }) {
           <Text
             accessibilityRole="header"
             numberOfLines={1}
-            className="text-[17px] font-semibold"
+            className="text-base font-semibold"
             style={{ color: palette.text }}
           >
             {book.title}
           </Text>
           {!!author && (
-            <Text numberOfLines={1} className="text-[15px]" style={{ color: palette.textSoft }}>
+            <Text numberOfLines={1} className="text-sm" style={{ color: palette.textSoft }}>
               {author}
             </Text>
           )}

@@ -97,7 +97,7 @@ function PanelButton({ title, onPress }: { title: string; onPress: () => void })
   const palette = useTranscriptPalette()
   return (
     <Pressable role="button" hitSlop={12} onPress={onPress}>
-      <Text className="text-[15px] font-semibold" style={{ color: palette.text }}>
+      <Text className="text-sm font-semibold" style={{ color: palette.text }}>
         {title}
       </Text>
     </Pressable>
@@ -130,7 +130,7 @@ export function ListenTranscriptionPanel({ audioBookUuid }: { audioBookUuid: str
   return (
     <View className="flex-1 items-center justify-center gap-3 px-8">
       {!stopped && <ActivityIndicator color={palette.textSoft} />}
-      <Text className="text-center text-[15px]" style={{ color: palette.textSoft }}>
+      <Text className="text-center text-sm" style={{ color: palette.textSoft }}>
         {stopped ? message : working}
       </Text>
       {stopped && canRetry && (
