@@ -869,6 +869,17 @@ test('pages of a fixed size fill the view, two where there is room', async () =>
   expect(await visibleText()).toContain('Page 2')
   await page.evaluate(() => view.forward())
   await soon(visibleText).toContain('lighthouse')
+
+  // The right page of the two stays the book's position, also in the other orientation
+  await page.setViewportSize(phone)
+  await set({ locator: { href: 'EPUB/page-3.xhtml', type: '' } })
+  await soon(visibleText).toContain('Page 3')
+  for (const size of [tablet, phone]) {
+    await page.evaluate(() => (said.length = 0))
+    await page.setViewportSize(size)
+    await soon(async () => (await next('onLocatorChange')).href).toBe('EPUB/page-3.xhtml')
+  }
+  expect(await visibleText()).not.toContain('Page 2')
 })
 
 test('a book laid out ahead is shown at once, and only then tells where it is', async () => {

@@ -43,7 +43,7 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
    */
   function isBookmarkOfPage(locator: Locator): boolean {
     if (isShown(locator)) return true
-    const page = reported?.pane === current() ? reported?.pane.documents[0] : undefined
+    const page = reported?.pane === current() ? reported?.pane.documentAtPlace() : undefined
     if (!page || chapterOf(book, locator) !== reported!.chapter) return false
     return charactersOf(locator, page.doc, page.text)[0] === reported!.character
   }
@@ -59,7 +59,7 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
     const pane = current()
     // A hidden view has no position
     if (!pane || closed || !root.clientWidth) return
-    const page = pane.documents[0]
+    const page = pane.documentAtPlace()
     if (!page) {
       reported = undefined
       onReport()

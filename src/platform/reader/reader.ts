@@ -176,7 +176,7 @@ export async function openReader(
     if (id !== visits || closed) return
     turner.stop()
     const page = pane.documents.find((one) => one.chapter === chapter)
-    if (page) pane.goTo(find(page))
+    if (page) pane.goTo(find(page), page)
     makeCurrent(pane)
     neighbours.closeOthers()
     reporter.reportSoon()
@@ -201,7 +201,7 @@ export async function openReader(
     if (!turnAtEdge(clientX - root.getBoundingClientRect().left)) events.middleTouch()
   }
   /** Lets keys and screen readers continue from the visible page. */
-  const focusPage = () => current?.documents[0]?.doc.defaultView?.focus()
+  const focusPage = () => current?.documentAtPlace()?.doc.defaultView?.focus()
   const pageListener = pageActions({
     root,
     book,
@@ -257,7 +257,7 @@ export async function openReader(
     knownSize = size
     if (!size.width || !size.height) return
     if (sections.rotate(isLandscape(size))) {
-      const chapter = current?.documents[0]?.chapter ?? sections.firstChapter
+      const chapter = current?.documentAtPlace()?.chapter ?? sections.firstChapter
       const character = reporter.reportedCharacter() ?? 0
       void goTo(sections.with(chapter)!, chapter, () => character)
     } else {
@@ -296,7 +296,7 @@ export async function openReader(
       const section = sections.with(chapter)
       // Published since the book was opened
       if (!section) return
-      const page = current?.documents[0]
+      const page = current?.documentAtPlace()
       const character = page?.chapter === chapter ? current!.pageStart() : 0
       const text = page && { highlight: page.text.text.slice(character, character + 60) }
       const place = locatorAt(book, chapter, page?.text, character, { text })

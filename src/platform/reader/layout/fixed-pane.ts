@@ -11,6 +11,7 @@ export async function openFixedPane(
   const loaded = await loading
   const pages = createFixedPages()
   const documents: PageDocument[] = []
+  let requested: PageDocument | undefined
   const applyStyles = ({ doc }: PageDocument, { marks }: LayoutSettings) => {
     const style = doc.getElementById('lectern-marks') ?? doc.createElement('style')
     style.id = 'lectern-marks'
@@ -49,7 +50,10 @@ export async function openFixedPane(
     canTurn: () => false,
     scroller: null,
     turn: () => false,
-    goTo() {},
+    goTo(_, document) {
+      requested = document
+    },
+    documentAtPlace: () => requested ?? documents[0],
     pageStart: () => 0,
     isShown: () => true,
     shift: null,

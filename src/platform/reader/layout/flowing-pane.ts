@@ -148,6 +148,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
       return true
     },
     goTo,
+    documentAtPlace: () => document,
     pageStart,
     isShown: (_, character) => isShown(character),
     shift:

@@ -39,8 +39,13 @@ export type Pane = {
   scroller: Scroller | null
   /** Turns one page. Returns false at the end of the section. */
   turn: (step: 1 | -1) => boolean
-  /** Shows the page with this character of the text: the first page with 0, the last one with Infinity. */
-  goTo: (character: number) => void
+  /**
+   * Shows the page with this character of the text: the first page with 0, the last one with Infinity. Of two fixed
+   * pages side by side, `document` is the requested one.
+   */
+  goTo: (character: number, document?: PageDocument) => void
+  /** Returns the document that contains the position: of two fixed pages the requested one, else the first. */
+  documentAtPlace: () => PageDocument | undefined
   /** Returns the first character of the page. From then on, it stays on the page whenever the layout changes. */
   pageStart: () => number
   /** Returns whether this character of a document is on the visible page. */
