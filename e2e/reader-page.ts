@@ -22,10 +22,14 @@ const listeners = Object.fromEntries(
 )
 
 document.body.style.margin = '0'
-const place = document.createElement('main')
-place.style.cssText = 'position:fixed;inset:0;display:flex'
-document.body.append(place)
-const root = createRoot(place)
+function rootAt(left: string) {
+  const place = document.createElement('main')
+  place.style.cssText = `position:fixed;top:0;left:${left};width:100%;height:100%;display:flex`
+  document.body.append(place)
+  return createRoot(place)
+}
+const root = rootAt('0')
+const rootBeside = rootAt('200%')
 
 let props: EPUBViewProps | undefined
 const handle: { current: EPUBViewHandle | null } = { current: null }
@@ -48,6 +52,11 @@ const view = {
     draw()
     return manifest
   },
+  /** Opens the book in a hidden view, as a book's page does. */
+  async openAhead(folder: string, more: Partial<EPUBViewProps>) {
+    await openPublication(folder, folder)
+    rootBeside.render(createElement(EPUBView, { ...listeners, ...more, prewarm: true, bookUuid: folder }))
+  },
   set(more: Partial<EPUBViewProps>) {
     props = { ...props!, ...more }
     draw()
@@ -55,6 +64,7 @@ const view = {
   close() {
     props = undefined
     draw()
+    rootBeside.render(null)
   },
   forward: () => handle.current!.goForward(),
   backward: () => handle.current!.goBackward(),

@@ -887,15 +887,23 @@ test('a book laid out ahead is shown at once, and only then tells where it is', 
   await page.evaluate(() => view.close())
   const folder = folders.get('novel')!
   const place = { href: 'EPUB/chapter-3.xhtml', type: '', locations: { progression: 0.5 } }
-  await page.evaluate(([uuid, locator]) => view.open(uuid, { prewarm: true, locator }), [
-    folder,
-    place,
-  ] as const)
-  await soon(async () => (await shown()).length).toBe(1)
-  await page.waitForTimeout(300)
-  expect(await heard('onLocatorChange')).toBe(0)
-  await set({ prewarm: false })
-  expect(await next('onLocatorChange')).toMatchObject({ href: place.href, propLocatorOnPage: true })
+  const elsewhere = { href: 'EPUB/chapter-1.xhtml', type: '', locations: { progression: 0 } }
+  for (const locator of [place, elsewhere]) {
+    await page.evaluate(([uuid, ahead]) => view.openAhead(uuid, { locator: ahead }), [folder, place] as const)
+    await soon(async () => (await shown()).length).toBe(1)
+    await page.waitForTimeout(300)
+    expect(await heard('onLocatorChange')).toBe(0)
+    const [frame] = await shown()
+    // Its font is loaded before the page is shown
+    await page.evaluate(([uuid, at]) => view.open(uuid, { locator: at, fontFamily: 'OpenDyslexic' }), [
+      folder,
+      locator,
+    ] as const)
+    expect(await next('onLocatorChange')).toMatchObject({ href: locator.href, propLocatorOnPage: true })
+    // The page that was laid out is the one that is shown
+    expect(frame!.isDetached()).toBe(locator !== place)
+    await page.evaluate(() => view.close())
+  }
 })
 
 test('a place in a chapter that only another edition has is shown at its share of the book', async () => {

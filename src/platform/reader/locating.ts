@@ -55,7 +55,8 @@ export function charactersOf(
 ): [from: number, to: number] {
   const { progression = 0, character } = locator.locations ?? {}
   const { length } = chapter.text
-  const about = Math.min(Math.max(0, length - 1), Math.round(progression * length))
+  // Rounded up, so that the start of a numbered page isn't on the one before. Fractions are not quite exact
+  const about = Math.min(Math.max(0, length - 1), Math.ceil(progression * length - 1e-6))
   // Written by `locatorAt`, unless the app has changed the progression since
   const exact = typeof character === 'number' && character === about && progression === character / length
   if (!locator.text?.highlight && exact) return [about, about + 1]
@@ -92,7 +93,7 @@ export function locatorAt(
     locations: {
       progression,
       totalProgression: (before + progression * count) / (sum(positions) || 1),
-      position: before + Math.min(count - 1, Math.floor(progression * count)) + 1,
+      position: before + Math.min(count - 1, Math.floor(progression * count + 1e-6)) + 1,
       ...(more.fragments?.length && { fragments: more.fragments }),
       ...(chapter && { character }),
     },

@@ -101,12 +101,13 @@ export function holdReader(
   else pooled.events = events
   async function takeOver(reader: Reader | null) {
     if (!reader || pooled.released) return null
-    reader.reportAgain()
     const { settings, marks, menusUp, locator } = state()
     reader.setMenusUp(menusUp)
     await reader.setSettings(settings)
     reader.setMarks(marks)
     if (locator) await reader.show(locator)
+    // Not earlier: it can have been opened at another place
+    reader.reportAgain()
     return reader
   }
   // The view waits for that, because a page that it turned before would be turned back
