@@ -111,6 +111,18 @@ test('a place behind the last letter opens the last page', async () => {
   expect((await linesOf(frame, 'b'))[0]!.right).toBeLessThan(phone.width)
 })
 
+test('no text is wider than its column, whatever the width of its box', async () => {
+  for (const [columns, size] of [phone, tablet].entries()) {
+    const frame = await show(`<div id="least">${prose}</div><div id="fixed"><div>${prose}</div></div>`, {
+      css: '#least { min-width: 900px } #fixed { width: 900px; padding: 9px }',
+      size,
+    })
+    const room = (await frame.evaluate(() => innerWidth)) / (columns + 1)
+    for (const name of ['#least p', '#fixed p'])
+      for (const { left, right } of await linesOf(frame, name)) expect(right - left).toBeLessThan(room)
+  }
+})
+
 test('a mark for a new page has none to itself', async () => {
   const mark = '<div style="page-break-before: always; page-break-after: always"><a id="p"></a></div>'
   const heading = (id: string) => `<h2 id="${id}" style="page-break-before: always">Next</h2>`

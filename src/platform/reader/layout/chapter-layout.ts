@@ -4,6 +4,7 @@ import { xhtml } from '#app/platform/reader/document/sanitize.ts'
 import { type Flow, type Page, pageIn, pageRules } from './columns.ts'
 import { breakTallBlocks, fillFirstPage, fitLines, fitTallPictures, joinBreaks } from './line-fitting.ts'
 import {
+  fitWideBoxes,
   fitWideParts,
   limitPictures,
   keepSpecialTypefaces,
@@ -105,10 +106,12 @@ export async function layOutChapter(
     if (scrolled) {
       const { paddingLeft, paddingRight } = doc.defaultView!.getComputedStyle(doc.body)
       const margins = parseFloat(paddingLeft) + parseFloat(paddingRight)
+      fitWideBoxes(doc, vertical, vertical ? page.height : page.width - parseFloat(paddingLeft))
       fitWideParts(doc, vertical ? page.height : doc.body.clientWidth - margins, Infinity)
       return fitLines(doc, vertical)
     }
     const column = page.width / page.columns - page.gap
+    fitWideBoxes(doc, vertical, vertical ? page.height : column + page.gap / 2)
     fitWideParts(doc, vertical ? page.height : column, vertical ? Infinity : page.height * 0.9)
     breakTallBlocks(doc, vertical, vertical ? column : page.height)
     fitLines(doc, vertical)

@@ -59,6 +59,17 @@ export function limitPictures(doc: Document, vertical: boolean): void {
       picture.style.setProperty(most, '100%', 'important')
 }
 
+const boxes =
+  'div, section, article, main, header, footer, aside, figure, blockquote, p, pre, ul, ol, dl, li, dd, h1, h2, h3, h4, h5, h6'
+/** Narrows boxes that are wider than the page, as the styles of websites make them. `room` ends at the page's edge. */
+export function fitWideBoxes(doc: Document, vertical: boolean, room: number): void {
+  for (const box of doc.querySelectorAll('.lectern-narrowed')) box.classList.remove('lectern-narrowed')
+  const wide = [...doc.body.querySelectorAll<HTMLElement>(boxes)].filter(
+    (box) => (vertical ? box.offsetHeight : box.offsetWidth) > room && !box.closest('table'),
+  )
+  for (const box of wide) box.classList.add('lectern-narrowed')
+}
+
 const lines = 'lectern-lines'
 const aroundLines = 'lectern-around-lines'
 /** Makes a formula on its own line break between its terms, unless it is a single fraction or matrix. */

@@ -156,6 +156,7 @@ html, :root:not(.lectern-playing) { color: ${colorTheme.foreground} }
 .lectern-unboxed { display: block !important }
 .lectern-scrolls { display: block !important; overflow: auto !important; max-inline-size: 100% !important; max-block-size: calc(90 * var(--page-vh)) }
 .lectern-new-page { break-before: column !important }
+.lectern-narrowed { box-sizing: border-box !important; min-inline-size: 0 !important; max-inline-size: 100% !important }
 math.lectern-scrolls:not(.lectern-lines, .lectern-around-lines) { display: block math !important }
 .lectern-start { break-before: auto !important; break-inside: auto !important; break-after: auto !important }
 .lectern-flush { margin-block-start: 0 !important; padding-block-start: 0 !important }
