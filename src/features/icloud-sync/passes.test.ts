@@ -126,6 +126,13 @@ test('settings: the record wins at first, device fields stay, and nonsense does 
   await sync()
   expect(await read('Settings_accentColor')).toMatchObject({ value: '"teal"' })
   expect(await read('Settings_icloudSync')).toBeNull()
+
+  // A computer that was restored from a backup writes all its settings again
+  await write('Settings_accentColor', 'Setting', { value: '"teal"', timestamp: Date.now() + 1000 })
+  await updatePreference('accentColor', 'rose')
+  await sync()
+  expect((await getPreferences()).accentColor).toBe('rose')
+  expect(await read('Settings_accentColor')).toMatchObject({ value: '"rose"' })
 })
 
 test('themes, fonts and pronunciations that were made apart are joined, and what either side removes goes', async () => {

@@ -34,7 +34,9 @@ function reconcileSetting(
   remote: Snapshot | undefined,
 ): 'push' | 'pull' | 'noop' {
   const localChanged = local !== snapshot?.value
-  const remoteChanged = !!remote && (!snapshot || remote.timestamp > snapshot.timestamp)
+  // A device that was restored from a backup writes its settings again, changed or not
+  const remoteChanged =
+    !!remote && (!snapshot || (remote.timestamp > snapshot.timestamp && remote.value !== snapshot.value))
   if (remoteChanged) return localChanged || remote.value !== local ? 'pull' : 'noop'
   return localChanged ? 'push' : 'noop'
 }
