@@ -3,7 +3,7 @@ import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
-import { downloadAudioFiles } from '#app/features/downloads/runners/audio-files.ts'
+import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import { storeAudiobookManifest } from '#app/features/downloads/runners/prepare.ts'
@@ -36,7 +36,7 @@ async function fetchBook(job: DownloadJob, auth: AbsAuth, itemId: string): Promi
     localName: localNameOf(file),
     size: file.metadata.size ?? null,
   }))
-  await downloadAudioFiles(job, transfers, transferOptions(auth))
+  await downloadAudiobook(job, transfers, transferOptions(auth))
   job.stage = 'building_manifest'
   await storeAudiobookManifest(job.bookUuid, absDownloadedManifest(item))
 }

@@ -1,7 +1,7 @@
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
-import { downloadAudioFiles } from '#app/features/downloads/runners/audio-files.ts'
+import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
@@ -35,7 +35,7 @@ export const plexDownloader: SourceDownloader = {
       const localName = plexTrackFilename(track, position)
       return { remoteUrl: plexPartUrl(client.baseUrl, part), localName, size: part.size || null }
     })
-    await downloadAudioFiles(job, files, { source: 'plex', credentials: () => ({ headers }) })
+    await downloadAudiobook(job, files, { source: 'plex', credentials: () => ({ headers }) })
 
     job.stage = 'building_manifest'
     const manifest = buildPlexManifest({ title: first.parentTitle ?? 'Unknown' }, tracks, plexTrackFilename)

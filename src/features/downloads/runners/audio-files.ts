@@ -1,4 +1,8 @@
-import { getAudiobookTranscriptUrl, getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
+import {
+  getAudiobookTranscriptUrl,
+  getLocalBookExtractedUrl,
+  getLocalBookFileUrl,
+} from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { reportWarning, reportableError } from '#app/core/reporting/reportable-error.ts'
 import { audioEndsEarly, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'
@@ -128,4 +132,23 @@ export async function downloadAudioFiles<File extends AudioFile>(
     list.push(...((await options.more?.()) ?? []).filter(({ localName }) => !listed.has(localName)))
   }
   await keepStreamTranscript(job, list)
+}
+
+/** Some disks change the case or the accents of a name. */
+const nameKey = (name: string) => name.normalize().toLowerCase()
+
+/**
+ * Downloads a whole audiobook. Then deletes what earlier attempts have left of files that the server has replaced since.
+ */
+export async function downloadAudiobook(
+  job: DownloadJob,
+  wanted: readonly AudioFile[],
+  options: Pick<Options<AudioFile>, 'source' | 'credentials'>,
+): Promise<void> {
+  await downloadAudioFiles(job, wanted, options)
+  const folder = getLocalBookExtractedUrl(job.bookUuid, 'audiobook')
+  const names = new Set(wanted.map(({ localName }) => nameKey(localName)))
+  for (const name of await files.list(folder))
+    if (!names.has(nameKey(name)))
+      await files.deleteAsync(getLocalBookFileUrl(job.bookUuid, 'audiobook', name), { idempotent: true })
 }

@@ -1,6 +1,6 @@
 import { httpStatusOfFailure, PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { deleteArchive, downloadArchive } from '#app/features/downloads/runners/archive.ts'
-import { downloadAudioFiles } from '#app/features/downloads/runners/audio-files.ts'
+import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import { storeAudiobookManifest } from '#app/features/downloads/runners/prepare.ts'
@@ -37,7 +37,7 @@ async function fetchAudio(job: DownloadJob, client: BookOrbitClient, remoteId: n
     localName: audioFilename(asset),
     size: asset.sizeBytes,
   }))
-  await downloadAudioFiles(job, files, {
+  await downloadAudiobook(job, files, {
     source: 'bookorbit',
     credentials: async () => ({ auth: await bearerAuth(client) }),
   })
