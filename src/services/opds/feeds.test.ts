@@ -5,7 +5,7 @@ import { buildSearchUrl } from './addresses.ts'
 import { OPDS_NO_FEED_FOUND_MESSAGE } from './errors.ts'
 import { fetchOpdsFeed } from './fetch-feed.ts'
 import { indexableBooks } from './indexing/remote-books.ts'
-import { isSupportedAcquisition } from './link-formats.ts'
+import { isSupportedAcquisition, otherFormatsNote } from './link-formats.ts'
 import { deliveryPlan, type IndirectAcquisition } from './loan-links.ts'
 import { borrowLoan } from './loans.ts'
 import { fetchOpenSearchTemplate } from './open-search.ts'
@@ -104,6 +104,17 @@ describe('feeds', () => {
     ['application/pdf', '/book.epub', false],
   ] as const)('%s at %s can be opened: %s', ([type, href, expected]) => {
     expect(isSupportedAcquisition({ type, href })).toBe(expected)
+  })
+  test.each([
+    [[EPUB], undefined],
+    [[EPUB, 'application/pdf'], "Also available as PDF, which Lectern Voduro can't open yet."],
+    [['audio/mpeg'], 'To listen to the MP3, download it in a browser and import the file.'],
+    [
+      ['audio/mpeg', 'application/pdf', 'audio/mp4'],
+      "Lectern Voduro can't open PDF files yet. To listen to the MP3 or M4B, download it in a browser and import the file.",
+    ],
+  ])('a book as %j has the note: %s', (types, note) => {
+    expect(otherFormatsNote(types.map((type) => ({ type, href: '/1' })))).toBe(note)
   })
   test('a shop sells one book and gives another away: its samples are no books', async () => {
     const links = (...rels: string[]) =>

@@ -1,3 +1,4 @@
+import { partition } from 'es-toolkit/array'
 import type { AcquisitionRel } from './relations.ts'
 
 export type FileLink = { type: string; href: string; rel?: AcquisitionRel }
@@ -30,18 +31,30 @@ const LABELS: [type: RegExp, label: string][] = [
   [/mobi/, 'MOBI'],
   [/cbz|comicbook\+zip/, 'CBZ'],
   [/cbr|comicbook-rar/, 'CBR'],
+  [/^audio\/(mpeg|mp3)/, 'MP3'],
+  [/^audio\/(mp4|x-m4[ab])/, 'M4B'],
 ]
 export const formatLabel = (link: FileLink): string =>
   isKepubLink(link) ? 'KEPUB' : (LABELS.find(([type]) => type.test(link.type))?.[1] ?? link.type)
 
-/** Returns a note about the links that the app can't open, or undefined when there are none. */
+const labelsOf = (links: readonly FileLink[]) => [...new Set(links.map(formatLabel))]
+
+/** Returns a note about the links that the app can't download, or undefined when there are none. */
 export function otherFormatsNote(links: readonly FileLink[]): string | undefined {
   if (links.length && links.every(({ rel }) => rel === 'sample'))
     return 'This catalog has only a sample of the book.'
-  const others = links.filter((link) => isWholeBook(link) && !isSupportedAcquisition(link))
-  const labels = [...new Set(others.map(formatLabel))]
-  if (!labels.length) return undefined
-  return links.some(isSupportedAcquisition)
-    ? `Also available as ${labels.join(', ')}, which Lectern Voduro can't open yet.`
-    : `Lectern Voduro can't open ${labels.join(' or ')} files yet.`
+  const rest = links.filter((link) => isWholeBook(link) && !isSupportedAcquisition(link))
+  const [recordings, unreadable] = partition(rest, ({ type }) => type.startsWith('audio/'))
+  const notes: string[] = []
+  if (unreadable.length)
+    notes.push(
+      links.some(isSupportedAcquisition)
+        ? `Also available as ${labelsOf(unreadable).join(', ')}, which Lectern Voduro can't open yet.`
+        : `Lectern Voduro can't open ${labelsOf(unreadable).join(' or ')} files yet.`,
+    )
+  if (recordings.length)
+    notes.push(
+      `To listen to the ${labelsOf(recordings).join(' or ')}, download it in a browser and import the file.`,
+    )
+  return notes.join(' ') || undefined
 }
