@@ -20,6 +20,7 @@ import {
   withPlayingFirst,
 } from '#app/features/shelves/shelf-books.ts'
 import { HomeShelvesScroll } from '#app/features/shelves/shelves-scroll.tsx'
+import { useSignedOutServers } from '#app/features/sources/health/use-signed-out-servers.ts'
 import { reauthBannerTarget } from '#app/features/sources/reauth-target.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { useListAllServerBooks, useScopedRefresh } from '#app/features/sources/use-refresh.ts'
@@ -116,9 +117,10 @@ function HomeShelves() {
   const { home, ready, hasBooks, shelves, lastRead, seriesCards } = useHomeShelves()
   const { showsWelcome, signals } = useWelcome(home, hasBooks)
   const { data: servers, isLoading: loadingServers } = useListServersQuery()
+  const signedOut = useSignedOutServers()
   const banner = reauthBannerTarget(
-    useAppSelector(({ library }) => library.serversNeedingReauth),
-    servers,
+    signedOut,
+    servers?.filter(({ enabled }) => enabled === 'true'),
   )
   const { dark } = useColorTheme()
   // With empty shelves there are no books whose sources could be synced, and the user pulls to load a new server
@@ -145,7 +147,7 @@ function HomeShelves() {
       header={
         (banner || showsWelcome || nowPlaying) && (
           <View className="z-10 gap-4">
-            {banner && <ServerReauthBanner {...banner} />}
+            {banner && <ServerReauthBanner {...banner} serverUuids={signedOut} />}
             {showsWelcome && <HomeWelcomeCard signals={signals} />}
             {nowPlaying && <HomeNowPlayingCard fallbackBook={nowPlaying} />}
           </View>

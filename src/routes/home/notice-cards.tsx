@@ -86,10 +86,18 @@ export function HomeWelcomeCard({ signals }: { signals?: WelcomeSignalCounts }) 
   )
 }
 
-export function ServerReauthBanner({ label, target }: { label: string; target: ReauthTarget }) {
+export function ServerReauthBanner({
+  label,
+  target,
+  serverUuids,
+}: {
+  label: string
+  target: ReauthTarget
+  serverUuids: readonly string[]
+}) {
   const router = useRouter()
   const trying = useAppSelector(({ library }) =>
-    library.serversNeedingReauth.some((uuid) => library.serversSyncing.includes(uuid)),
+    serverUuids.some((uuid) => library.serversSyncing.includes(uuid)),
   )
   return (
     <WarningCard

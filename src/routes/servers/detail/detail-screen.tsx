@@ -14,6 +14,7 @@ import {
   useListServerConnectionsQuery,
 } from '#app/features/sources/health/connection-endpoints.ts'
 import { parseHealthStatus } from '#app/features/sources/health/health-rules.ts'
+import { useSignedOutServers } from '#app/features/sources/health/use-signed-out-servers.ts'
 import { PrimarySourceSection } from '#app/features/sources/primary-source-section.tsx'
 import { hrefInTab, serverSignInTarget } from '#app/features/sources/reauth-target.ts'
 import { useSetServerEnabledMutation } from '#app/features/sources/server-endpoints.ts'
@@ -87,21 +88,13 @@ function IdentitySection({ server }: { server: Server }) {
   )
 }
 
-function ReauthenticateRow({
-  server,
-  wasRefused,
-  syncing,
-}: {
-  server: Server
-  wasRefused: boolean
-  syncing: boolean
-}) {
+function ReauthenticateRow({ server, syncing }: { server: Server; syncing: boolean }) {
   const { router, tab } = useTabRouter()
   const signInToStoryteller = useStorytellerSignIn()
-  const isFlagged = useAppSelector(({ library }) => library.serversNeedingReauth.includes(server.uuid))
+  const wasRefused = useSignedOutServers().includes(server.uuid)
   const advice =
     server.provider === 'patreon_manual' ? 'Update your Patreon session cookie if sync fails' : undefined
-  const subtitle = wasRefused || isFlagged ? 'The saved sign-in stopped working' : advice
+  const subtitle = wasRefused ? 'The saved sign-in stopped working' : advice
   const isRetrying = syncing && Boolean(subtitle)
   return (
     <ListRow
@@ -212,7 +205,7 @@ function ServerDetail({ server }: { server: Server }) {
           trailing={syncing && <ActivityIndicator accessibilityLabel="Syncing" />}
           onPress={() => void sync(false)}
         />
-        <ReauthenticateRow server={server} wasRefused={status === 'auth_failed'} syncing={syncing} />
+        <ReauthenticateRow server={server} syncing={syncing} />
         <ListRow
           title="Force Full Refresh"
           icon="arrow.clockwise"
