@@ -1,3 +1,4 @@
+import { getActiveServerConnection } from '#app/database/servers/connections.ts'
 import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { getServers } from '#app/database/servers/servers.ts'
 import {
@@ -8,6 +9,8 @@ import {
 import { migrationsComplete } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { connectionEndpoints } from './health/connection-endpoints.ts'
+import { isServerDown, parseHealthStatus } from './health/health-rules.ts'
 import { startTellingOwnServers } from './own-servers.ts'
 import { accessTokenOf, deleteServerCredentials } from './server-credentials.ts'
 import { serversEndpoints } from './server-endpoints.ts'
@@ -46,6 +49,17 @@ export function startSourceListeners(): void {
     matcher: serversEndpoints.endpoints.setServerEnabled.matchFulfilled,
     async effect({ payload: server }, { dispatch }) {
       if (server.enabled === 'true') await syncServerByProvider(dispatch, server.provider, server.uuid)
+    },
+  }) // Every source dispatches this after a successful sync, when a status from an earlier check can be outdated
+  startAppListening({
+    actionCreator: clearServerSyncError,
+    async effect({ payload: serverUuid }, { dispatch }) {
+      const connection = await getActiveServerConnection(serverUuid)
+      if (!isServerDown(parseHealthStatus(connection?.lastStatus))) return
+      const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
+      await dispatch(
+        checkServerConnectionsHealth.initiate({ serverUuid, forceActive: true }, { track: false }),
+      )
     },
   })
 }
