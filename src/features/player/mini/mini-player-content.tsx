@@ -4,7 +4,11 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
-import { NO_RECORDINGS, NOT_RECORDED_YET } from '#app/features/playback/bookshelf-slice.ts'
+import {
+  NO_RECORDINGS,
+  NOT_RECORDED_YET,
+  type PlaybackIssue,
+} from '#app/features/playback/bookshelf-slice.ts'
 import { audioChapterTiming, getChapterState } from '#app/features/playback/chapters.ts'
 import {
   getCurrentTrack,
@@ -19,6 +23,7 @@ import { PlayPause } from '#app/features/player/play-pause.tsx'
 import { type SeekBarScope, useSeekBarModel } from '#app/features/player/seek-bar-model.ts'
 import { SkipButton } from '#app/features/player/skip-button.tsx'
 import { useTallSession } from '#app/features/player/tall-session.ts'
+import { isRetractableCause } from '#app/features/sources/health/use-book-server-status.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { BAR_PLAY_BUTTON } from '#app/ui/platform-classes.ts'
 import { ProgressBar } from '#app/ui/progress-bar.tsx'
@@ -40,8 +45,11 @@ type MiniPlayerProps = {
   live?: boolean
 }
 
-/** Why nothing is heard, where the bar has no other way to say so. */
-const shownCauses = [NO_RECORDINGS, NOT_RECORDED_YET]
+/** Returns whether the issue is why nothing is heard. Audio that has arrived plays on while its server is down. */
+const silencesPlayer = ({ cause }: PlaybackIssue, isPlaying: boolean) =>
+  [NO_RECORDINGS, NOT_RECORDED_YET].includes(cause) ||
+  cause.startsWith('player-') ||
+  (!isPlaying && isRetractableCause(cause))
 
 /** The chapter being heard and the time in it; the track's, for a book without chapters. */
 function useChapterProgress(book: EntryBook, format: BookFormat, live: boolean) {
@@ -93,8 +101,8 @@ function AudioBar({ book, format, seekBar: scope = 'off', onOpen, live = true }:
   const split = useTallSession()
   const { title, time, fraction } = useChapterProgress(book, format, live)
   const seekBar = useSeekBarModel({ book, format, scope, live })
-  const issue = useAppSelector(({ bookshelf: { playbackIssue } }) =>
-    playbackIssue?.bookUuid === book.uuid && shownCauses.includes(playbackIssue.cause) ? playbackIssue : null,
+  const issue = useAppSelector(({ bookshelf: { playbackIssue, isPlaying } }) =>
+    playbackIssue?.bookUuid === book.uuid && silencesPlayer(playbackIssue, isPlaying) ? playbackIssue : null,
   )
   const lacksRecordings = issue?.cause === NO_RECORDINGS
   const hasAudio = format !== 'ebook' && !lacksRecordings

@@ -10,7 +10,8 @@ import { useServerHealthPolling } from './use-server-health-polling.ts'
 
 /** Causes of a playback issue that is over when the server answers again. */
 const RETRACTABLE_CAUSES = new Set(['offline', 'all-servers-down', 'server-unreachable', 'auth-failed'])
-const isRetractableCause = (cause: string | null | undefined): boolean => RETRACTABLE_CAUSES.has(cause ?? '')
+export const isRetractableCause = (cause: string | null | undefined): boolean =>
+  RETRACTABLE_CAUSES.has(cause ?? '')
 
 function decideBookServerIssue({
   reporting,
