@@ -72,6 +72,21 @@ export async function getPodcastEpisodes(bookUuid: string, handle = db): Promise
   return rows.map(toRecord)
 }
 
+/** Of a show that no server has any more, only the downloaded episodes can be played. The others keep their progress. */
+const canBePlayed = sql<boolean>`(download_status = 'DOWNLOADED'
+  or exists (select 1 from book where uuid = book_uuid and server_uuid is not null))`
+
+export async function getPlayableEpisodes(bookUuid: string): Promise<PodcastEpisodeRecord[]> {
+  const rows = await db
+    .selectFrom('podcastEpisode')
+    .selectAll()
+    .where('bookUuid', '=', bookUuid)
+    .where(canBePlayed)
+    .orderBy('sortIndex')
+    .execute()
+  return rows.map(toRecord)
+}
+
 /** Returns what a show's page needs. Without the descriptions, which are most of a long show's data. */
 export const listShownEpisodes = (bookUuid: string) =>
   db
@@ -87,6 +102,7 @@ export const listShownEpisodes = (bookUuid: string) =>
       'audioUrl',
     ])
     .where('bookUuid', '=', bookUuid)
+    .where(canBePlayed)
     .orderBy('sortIndex')
     .execute()
 export type ShownEpisode = Awaited<ReturnType<typeof listShownEpisodes>>[number]

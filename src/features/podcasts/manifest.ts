@@ -3,7 +3,7 @@ import { db } from '#app/database/handles.ts'
 import { createAudiobookManifest } from '#app/lib/publication/audiobook-profile.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
-import { getPodcastEpisodes, type PodcastEpisodeRecord } from './episode-queries.ts'
+import { getPlayableEpisodes, type PodcastEpisodeRecord } from './episode-queries.ts'
 import type { PodcastShowFacts } from './queries.ts'
 
 type ShowTitles = Pick<PodcastShowFacts, 'title' | 'author' | 'description' | 'language'>
@@ -44,7 +44,7 @@ export async function writePodcastManifest(
   show: ShowTitles,
   at: number,
 ): Promise<AudiobookManifest> {
-  const manifest = podcastManifest(show, await getPodcastEpisodes(bookUuid))
+  const manifest = podcastManifest(show, await getPlayableEpisodes(bookUuid))
   await db
     .updateTable('audiobook')
     .set({
@@ -55,4 +55,22 @@ export async function writePodcastManifest(
     .where('bookUuid', '=', bookUuid)
     .execute()
   return manifest
+}
+
+/**
+ * Takes the episodes that can't be played any more out of the manifests of shows without a server. Returns these shows.
+ * Their next sync lists all episodes again.
+ */
+export async function trimShowsWithoutServer(): Promise<string[]> {
+  const shows = await db
+    .selectFrom('podcast')
+    .innerJoin('book', 'book.uuid', 'podcast.bookUuid')
+    .select(['book.uuid', 'title', 'description', 'language'])
+    .where('serverUuid', 'is', null)
+    .execute()
+  for (const { uuid, ...titles } of shows) {
+    await db.updateTable('podcast').set({ episodesStamp: null }).where('bookUuid', '=', uuid).execute()
+    await writePodcastManifest(uuid, { ...titles, author: null }, Date.now())
+  }
+  return shows.map(({ uuid }) => uuid)
 }

@@ -1,8 +1,9 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { isWifiRefusal } from '#app/core/network-policy.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { openPodcastSettings } from '#app/features/book-menu/use-book-menu.ts'
+import { openPodcastSettings, removeDownload } from '#app/features/book-menu/use-book-menu.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { isDeviceOnlyBook } from '#app/features/library/downloaded-formats.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { episodesTag } from '#app/features/podcasts/cache-tags.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
@@ -67,10 +68,15 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
   }
 
   async function confirmRemoval(title: string, what: string, episodeIds: string[]) {
-    const confirmed = await showConfirmation(title, `${what} will stream from your server again.`, 'Remove', {
-      destructive: true,
-    })
-    if (confirmed) await dispatch(removePodcastEpisodeDownloads.initiate({ bookUuid, episodeIds }, untracked))
+    const isDeviceOnly = isDeviceOnlyBook(book)
+    const message = isDeviceOnly
+      ? `${what} can't be downloaded again: no server has this show any more.`
+      : `${what} will stream from your server again.`
+    if (!(await showConfirmation(title, message, 'Remove', { destructive: true }))) return
+    // Nothing of the show would be left
+    if (isDeviceOnly && episodeIds.length === episodes.length)
+      await removeDownload(dispatch, { bookUuid, format: 'audiobook', deleteRecord: true })
+    else await dispatch(removePodcastEpisodeDownloads.initiate({ bookUuid, episodeIds }, untracked))
   }
 
   async function confirmMarkAllPlayed() {
