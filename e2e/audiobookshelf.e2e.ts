@@ -138,6 +138,7 @@ test('a book streams across the end of a file, downloads meanwhile, goes on offl
   await press('Pause')
 })
 
+const serverStatus = () => valueIn(host, 'select last_status from server_connection')
 async function playChapter(title: string) {
   await find('tab', 'Chapters').click()
   await press(new RegExp(`${title}, 2:00`))
@@ -159,6 +160,7 @@ test('a stream that drops says so, and goes on from the same second when the ser
   await soon(position).toBeGreaterThan(stoppedAt)
   expect(await position()).toBeLessThan(stoppedAt + 4)
   await seen(page, /connection to the server was lost/).waitFor({ state: 'hidden' })
+  await soon(serverStatus).toBe('connected')
 })
 
 test('a file that was replaced on the server is found again in the middle of the book', async () => {
@@ -177,6 +179,8 @@ test('a token that expires in the middle of a book asks for a sign-in, after whi
   await page.waitForURL('**/server-detail/*')
   const miniPlayer = page.getByRole('region', { name: 'Mini player' })
   await miniPlayer.getByRole('button', { name: /^High Water, .*sign in .*again/i }).waitFor()
+  // A reload would cut off the check
+  await soon(serverStatus).toBe('auth_failed')
   await open('home')
   await seen(page, 'Audiobookshelf needs re-authentication').click()
   await page.locator('input[type=password]').fill(ABS_ACCOUNT.password)

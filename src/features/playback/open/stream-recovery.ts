@@ -145,10 +145,12 @@ export function startStreamRecoveryListeners(): void {
         bookshelf.isPlaying && bookshelf.playbackIssue?.cause === cause
       do {
         await store.pause(checkServer(store, serverUuid))
-        if (store.getState().bookshelf.playbackIssue?.cause !== cause) return
+        if (store.getState().bookshelf.playbackIssue?.cause !== cause) break
         if (await followNewAddresses(store, bookUuid)) return
         await store.delay(ADDRESS_CHECK_MS)
       } while (isRetrying(store.getState()))
+      // Otherwise a server whose audio goes on would still count as unreachable
+      await checkServer(store, serverUuid)
     },
   })
 
