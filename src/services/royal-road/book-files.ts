@@ -28,7 +28,14 @@ import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { chapterBody, chapterHref, placeholderBody, removedBody } from './book-plan.ts'
 import type { RoyalRoadChapter } from './chapters.ts'
-import { currentIds, type LoadState, noteLoaded, readLoadTimes, writeLoadState } from './load-state.ts'
+import {
+  currentIds,
+  type LoadState,
+  noteLoaded,
+  readLoadState,
+  readLoadTimes,
+  writeLoadState,
+} from './load-state.ts'
 import { loadChapterPage, RoyalRoadPageError } from './page-loader.ts'
 import { chapterPageUrl } from './page-script.ts'
 import type { RoyalRoadFollow } from './queries.ts'
@@ -65,13 +72,13 @@ function isRewritten(before: string, after: string): boolean {
 async function estimatePages(
   bookUuid: string,
   plan: readonly RoyalRoadChapter[],
-  times: LoadState['times'],
+  { times, isFollowed }: Pick<LoadState, 'times' | 'isFollowed'>,
 ): Promise<void> {
   const encoder = new TextEncoder()
   const sizes: PackedSizes = {}
   for (const chapter of plan)
     if (!times.has(chapter.id)) {
-      const { length } = encoder.encode(wrapInDocument(placeholderBody(chapter), chapter.title))
+      const { length } = encoder.encode(wrapInDocument(placeholderBody(chapter, isFollowed), chapter.title))
       sizes[hrefInBook(chapter.id)] = [length, USUAL_CHAPTER_BYTES]
     }
   await files.writeText(serialFolder(bookUuid) + packedSizesFile, JSON.stringify(sizes))
@@ -86,8 +93,9 @@ export const buildBook = (
   withFolderLock(bookUuid, async () => {
     await createContentFolder(bookUuid)
     const existing = await listContentFiles(bookUuid)
+    const { times, isFollowed: wasFollowed } = await readLoadState(bookUuid)
     for (const chapter of plan)
-      if (!existing.has(chapterHref(chapter.id)))
+      if (!existing.has(chapterHref(chapter.id)) || (!wasFollowed && !times.has(chapter.id)))
         await writeChapter(bookUuid, chapter, placeholderBody(chapter))
     await writePackage(bookUuid, {
       identifier: ROYAL_ROAD_IDENTIFIER_PREFIX + fictionId,
@@ -100,8 +108,7 @@ export const buildBook = (
         title: chapter.title,
       })),
     })
-    const times = await readLoadTimes(bookUuid)
-    await estimatePages(bookUuid, plan, times)
+    await estimatePages(bookUuid, plan, { times, isFollowed: true })
     const { positions, columns } = await reopenPublication(bookUuid)
     await db
       .updateTable('ebook')
@@ -109,7 +116,20 @@ export const buildBook = (
       .where('bookUuid', '=', bookUuid)
       .execute()
     await reconcileSerialProgress(bookUuid, positions)
-    await writeLoadState(bookUuid, { times, isCounted: true })
+    await writeLoadState(bookUuid, { times, isCounted: true, isFollowed: true })
+  })
+
+/** Lets the chapters that aren't loaded say that they won't be, until the story is followed again. */
+export const markUnfollowed = (bookUuid: string, chapters: readonly RoyalRoadChapter[]) =>
+  withFolderLock(bookUuid, async () => {
+    const existing = await listContentFiles(bookUuid)
+    const { times } = await readLoadState(bookUuid)
+    const state = { times, isCounted: false, isFollowed: false }
+    for (const chapter of chapters)
+      if (existing.has(chapterHref(chapter.id)) && !times.has(chapter.id))
+        await writeChapter(bookUuid, chapter, placeholderBody(chapter, false))
+    await estimatePages(bookUuid, chapters, state)
+    await writeLoadState(bookUuid, state)
   })
 
 /** Loads a chapter once, even if opening it and the reader showing it both request it. */

@@ -32,10 +32,13 @@ const authorNote = (html: string | null) =>
     ? `<blockquote class="lectern-author-note"><p><strong>Author's note</strong></p>${htmlToXhtml(html)}</blockquote>`
     : []
 
-export const placeholderBody = (chapter: RoyalRoadChapter): string =>
+/** Chapters load only while the story is followed. */
+export const placeholderBody = (chapter: RoyalRoadChapter, isFollowed = true): string =>
   [
     heading(chapter),
-    "<p>This chapter hasn't loaded yet. Go back to the story in Lectern and tap it, or keep reading: the next chapters load as you read.</p>",
+    isFollowed
+      ? "<p>This chapter hasn't loaded yet. Go back to the story in Lectern and tap it, or keep reading: the next chapters load as you read.</p>"
+      : "<p>This chapter hadn't loaded when you unfollowed the story. Follow it again in Lectern to read on here.</p>",
     `<p>${link(chapter, 'Read it on Royal Road')}</p>`,
   ].join('\n')
 

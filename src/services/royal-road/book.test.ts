@@ -18,7 +18,7 @@ import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { png } from '../../../test/media.ts'
 import { startRoyalRoad } from '../../../test/servers/royal-road.ts'
-import { openRoyalRoadChapter, updateRoyalRoadBook } from './book.ts'
+import { openRoyalRoadChapter, unfollowStory, updateRoyalRoadBook } from './book.ts'
 import { fetchFeed } from './feed.ts'
 import { parsePageMessage } from './page-script.ts'
 import { followRoyalRoadFiction, recordRoyalRoadFeed, unfollowRoyalRoadFiction } from './queries.ts'
@@ -80,9 +80,12 @@ test(
     await expect(openRoyalRoadChapter('42', '2')).rejects.toMatchObject({ reason: 'error' })
     expect(await read('rr-2.xhtml')).toContain("This chapter hasn't loaded yet")
 
-    await unfollowRoyalRoadFiction('42')
+    await unfollowStory('42')
+    expect(await read('rr-2.xhtml')).toContain('Follow it again')
+    expect(await read('rr-4.xhtml')).toContain('A &amp; B')
     await followRoyalRoadFiction('42', await fetchFeed('42'))
     expect(await openRoyalRoadChapter('42', '4')).toMatchObject({ bookUuid })
+    expect(await read('rr-2.xhtml')).toContain("This chapter hasn't loaded yet")
 
     const open = () =>
       store.dispatch(bookOpened({ bookUuid, format: 'ebook', surface: 'read', autoPlay: false }))

@@ -10,7 +10,7 @@ import { getBookPosition } from '#app/database/positions/positions.ts'
 import { withSourceLink } from '#app/features/serials/serial-kinds.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { buildBook, hasFiles, hrefInBook, loadChapter, readAhead } from './book-files.ts'
+import { buildBook, hasFiles, hrefInBook, loadChapter, markUnfollowed, readAhead } from './book-files.ts'
 import { chapterIdFromHref, chaptersToLoad, storyOrder } from './book-plan.ts'
 import { fictionUrl } from './fiction.ts'
 import { currentIds, readLoadState, readLoadTimes } from './load-state.ts'
@@ -23,6 +23,7 @@ import {
   recordRoyalRoadStory,
   type RoyalRoadFollow,
   setRoyalRoadBook,
+  unfollowRoyalRoadFiction,
 } from './queries.ts'
 
 /** How long a book that is on the device waits for its story's page. Chapters found later come when it is opened next. */
@@ -114,6 +115,14 @@ export async function openRoyalRoadChapter(fictionId: string, chapterId: string 
     if (!target || !(await readLoadTimes(bookUuid)).has(target) || !(await hasFiles(bookUuid))) throw error
     return { bookUuid, href: hrefInBook(target), resume: !chapterId }
   }
+}
+
+/** The story's book stays in the library. */
+export async function unfollowStory(fictionId: string): Promise<void> {
+  const follow = await getRoyalRoadFollow(fictionId)
+  await unfollowRoyalRoadFiction(fictionId)
+  if (follow?.bookUuid && (await hasFiles(follow.bookUuid)))
+    await markUnfollowed(follow.bookUuid, follow.chapters)
 }
 
 /** Returns whether the book has changed. */

@@ -10,7 +10,6 @@ import {
   markRoyalRoadFictionRead,
   type RoyalRoadFollow,
   setRoyalRoadNotify,
-  unfollowRoyalRoadFiction,
 } from './queries.ts'
 
 export const ROYAL_ROAD_LIST_TAG = { type: 'RoyalRoad', id: 'LIST' } as const
@@ -43,7 +42,7 @@ export const royalRoadEndpoints = localApi.injectEndpoints({
       invalidatesTags: [ROYAL_ROAD_LIST_TAG, 'Books'],
     }),
     unfollowRoyalRoadFiction: build.mutation<null, string>({
-      queryFn: (fictionId) => attemptWrite(() => unfollowRoyalRoadFiction(fictionId)),
+      queryFn: (fictionId) => attemptWrite(async () => (await import('./book.ts')).unfollowStory(fictionId)),
       // Its book is no longer a serial
       invalidatesTags: [ROYAL_ROAD_LIST_TAG, 'Books'],
     }),

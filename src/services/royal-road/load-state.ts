@@ -16,27 +16,33 @@ export type LoadState = {
   times: Map<string, number>
   /** Whether the texts have the same length as when the book's pages were last counted. */
   isCounted: boolean
+  /** What the placeholders say. */
+  isFollowed: boolean
 }
 export async function readLoadState(bookUuid: string): Promise<LoadState> {
-  const { loaded, loadedAt, isCounted } = (await readStateFile(bookUuid, STATE_FILE)) ?? {}
+  const { loaded, loadedAt, isCounted, isFollowed } = (await readStateFile(bookUuid, STATE_FILE)) ?? {}
   const times = isRecord(loadedAt) ? loadedAt : {}
   const ids = Array.isArray(loaded) ? loaded.filter((id) => typeof id === 'string') : []
-  return { times: new Map(ids.map((id) => [id, Number(times[id]) || 0])), isCounted: isCounted === true }
+  return {
+    times: new Map(ids.map((id) => [id, Number(times[id]) || 0])),
+    isCounted: isCounted === true,
+    isFollowed: isFollowed !== false,
+  }
 }
 export const readLoadTimes = async (bookUuid: string) => (await readLoadState(bookUuid)).times
-export const writeLoadState = (bookUuid: string, { times, isCounted }: LoadState) =>
+export const writeLoadState = (bookUuid: string, { times, ...flags }: LoadState) =>
   files.writeText(
     contentFile(bookUuid, STATE_FILE),
-    JSON.stringify({ loaded: [...times.keys()], loadedAt: Object.fromEntries(times), isCounted }),
+    JSON.stringify({ loaded: [...times.keys()], loadedAt: Object.fromEntries(times), ...flags }),
   )
 export async function noteLoaded(
   bookUuid: string,
   chapterId: string,
   { hasNewText = false } = {},
 ): Promise<void> {
-  const { times, isCounted } = await readLoadState(bookUuid)
-  times.set(chapterId, Date.now())
-  await writeLoadState(bookUuid, { times, isCounted: isCounted && !hasNewText })
+  const state = await readLoadState(bookUuid)
+  state.times.set(chapterId, Date.now())
+  await writeLoadState(bookUuid, { ...state, isCounted: state.isCounted && !hasNewText })
 }
 /** Returns the chapters that need not be read again. */
 export const currentIds = (times: ReadonlyMap<string, number>): Set<string> =>

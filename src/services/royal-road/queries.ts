@@ -94,7 +94,6 @@ export async function linkEarlierBook(fictionId: string): Promise<string | null>
   return book?.uuid ?? null
 }
 
-/** The story's book stays in the library. */
 export async function unfollowRoyalRoadFiction(fictionId: string): Promise<void> {
   await db.deleteFrom('royalRoadFiction').where('fictionId', '=', fictionId).execute()
 }
