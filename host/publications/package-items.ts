@@ -11,9 +11,12 @@ export const words = (text = '') => text.split(/\s+/).filter(Boolean)
 
 export function readItems(files: BookFiles, packageHref: string, list: Tag): Items {
   const items: Items = new Map()
+  const listed = new Set<string>()
   for (const { attributes } of all(list, 'item')) {
     const target = attributes.href ? files.resolve(packageHref, attributes.href) : null
-    if (!target) continue
+    // Some books also list the sections of their files. Each would be a chapter that repeats the whole file
+    if (!target || (target.fragment && listed.has(target.href))) continue
+    listed.add(target.href)
     const id = attributes.id ?? target.href
     items.set(id, {
       id,

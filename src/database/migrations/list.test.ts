@@ -355,6 +355,16 @@ const cases: Case[] = [
     asked: 'select local_content_key from book order by title',
     answer: [[tracksContentKeyFor('Tale', 2000, [9.048, 7])], [null]],
   },
+  {
+    step: '1864400000000_repeated_chapters',
+    what: 'the pages of a book that repeated its chapters are counted again',
+    given: `${book('once')} ${book('repeated')}
+      insert into ebook (uuid, book_uuid, positions, manifest) values
+        ('a', 'once', '[]', '{"readingOrder":[{"href":"a"},{"href":"b"}]}'),
+        ('b', 'repeated', '[]', '{"readingOrder":[{"href":"a"},{"href":"a"}]}');`,
+    asked: 'select positions from ebook order by uuid',
+    answer: [['[]'], [null]],
+  },
 ]
 
 describe('what a library held is carried along', () => {

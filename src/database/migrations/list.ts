@@ -162,6 +162,7 @@ import { replacedFilesDown, replacedFilesUp } from './steps/1864000000000_replac
 import { firstAuthorDown, firstAuthorUp } from './steps/1864100000000_first_author.ts'
 import { audioFileNamesUp } from './steps/1864200000000_audio_file_names.ts'
 import { keysOfTracksUp } from './steps/1864300000000_keys_of_tracks.ts'
+import { repeatedChaptersUp } from './steps/1864400000000_repeated_chapters.ts'
 
 // Migrations that no longer do anything, but are recorded by name in existing libraries
 const nothing: Migration = { up: async () => {}, down: async () => {} }
@@ -321,5 +322,6 @@ export const migrations: Record<MigrationName, Migration> = {
   '1864100000000_first_author': { up: firstAuthorUp, down: firstAuthorDown },
   '1864200000000_audio_file_names': { up: audioFileNamesUp },
   '1864300000000_keys_of_tracks': { up: keysOfTracksUp },
+  '1864400000000_repeated_chapters': { up: repeatedChaptersUp },
   '1757893743063_init': init,
 }

@@ -130,5 +130,6 @@ export const migrationNames = [
   '1864100000000_first_author',
   '1864200000000_audio_file_names',
   '1864300000000_keys_of_tracks',
+  '1864400000000_repeated_chapters',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]

@@ -326,6 +326,17 @@ test('a spine that names nothing gives way to the pages that are there', async (
   ])
 })
 
+test('a file is one chapter, also when the sections in it are listed too', async () => {
+  const files = novel(2, 1)
+  files['EPUB/package.opf'] = String(files['EPUB/package.opf'])
+    .replace('</manifest>', '<item id="part" href="chapter-1.xhtml#part" media-type="text/html"/></manifest>')
+    .replace(/<itemref [^>]*>/, '$&<itemref idref="part"/>')
+  expect((await open(files)).manifest.readingOrder.map(({ href }) => href)).toEqual([
+    'EPUB/chapter-1.xhtml',
+    'EPUB/chapter-2.xhtml',
+  ])
+})
+
 test('what is no book is refused in words that callers know', async () => {
   await expect(open({ 'readme.txt': 'Hello' })).rejects.toThrow('book_error_publicationIsNotValid')
   const nested = '<x>'.repeat(100_000)
