@@ -245,6 +245,7 @@ test('a show that left its server keeps its episodes, though its last download f
 test('playing an episode downloads it, records its progress and remembers the sleep timer', async () => {
   const show = await publish('played', 1, 2)
   const [first, second] = await generateTracks((await getBook(show))!, 'audiobook')
+  expect(first?.isEpisode).toBe(true)
   const progress = async () =>
     (await getPodcastEpisodes(show)).map(({ positionSeconds, finishedAt }) =>
       finishedAt ? 'played' : positionSeconds,

@@ -17,6 +17,8 @@ export type PlayerTrack = {
   relativeUri: string
   mimeType: string
   chapters?: TrackChapter[]
+  /** The track is an episode of a podcast, and the one before it has nothing to do with it. */
+  isEpisode?: boolean
   /** The token to send to the server. */
   streamAuth?: { kind: TokenKind; serverUuid: string }
 }

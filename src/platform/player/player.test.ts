@@ -134,6 +134,21 @@ test('goes back a little after a long break, into the track before if need be', 
   await player.unload()
 })
 
+test('going back in a podcast ends at the start of the episode', async () => {
+  await player.loadTracks(tracks.map((one) => ({ ...one, isEpisode: true })))
+  await player.setAutomaticRewind({ enabled: true, afterInterruption: 3, afterBreak: 10 })
+  await player.seekTo('2.mp3', 5)
+  await player.play()
+  await player.pause()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10 * 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await player.play(true)
+  expect(await where()).toEqual(['2.mp3', 0, true])
+  await player.seekBy(-15)
+  expect(await where()).toEqual(['2.mp3', 0, true])
+  await player.unload()
+})
+
 test('a book that plays as the computer goes to sleep is silent on waking, and was heard last in the evening', async () => {
   await player.loadTracks(tracks)
   await player.seekTo('2.mp3', 5)

@@ -121,12 +121,19 @@ function reportPosition() {
   emitNativeEvent('seeked', { position })
 }
 
+/** Going back ends at the start of a podcast's episode. */
+function placeFromHere(seconds: number): Place {
+  const here = trackPlayer.currentPlace()
+  return seconds < 0 && trackPlayer.tracks[here.index]?.isEpisode
+    ? { ...here, seconds: Math.max(0, here.seconds + seconds) }
+    : placeAfter(trackPlayer.tracks, here, seconds)
+}
+
 /** With `rewinds`, playback may begin a little earlier than it stopped: see `rewinding.ts`. */
 export const play = operation(async (rewinds: boolean = false) => {
   const { at, interrupted } = trackPlayer.lastStop
   const back = rewinds && at ? rewindAfter(automaticRewind, { ms: Date.now() - at, interrupted }) : 0
-  if (back && !trackPlayer.isPlaying)
-    await trackPlayer.moveTo(placeAfter(trackPlayer.tracks, trackPlayer.currentPlace(), -back))
+  if (back && !trackPlayer.isPlaying) await trackPlayer.moveTo(placeFromHere(-back))
   findMissingClips()
   trackPlayer.play()
 })
@@ -160,8 +167,7 @@ export const anchorTo = operation(async (relativeUri: string, seconds: number) =
   recordSessionPosition()
 })
 export const seekBy = operation(async (seconds: number) => {
-  if (trackPlayer.tracks.length)
-    await seekToPlace(placeAfter(trackPlayer.tracks, trackPlayer.currentPlace(), seconds))
+  if (trackPlayer.tracks.length) await seekToPlace(placeFromHere(seconds))
 })
 /** Seeks to a second of the current track. */
 export const skip = operation(async (seconds: number) => {

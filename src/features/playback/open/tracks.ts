@@ -100,6 +100,7 @@ export async function generateTracks(
       relativeUri: href,
       mimeType: type?.split(/;\s*codecs=/)[0] || 'audio/mpeg',
       ...(chapters && { chapters }),
+      ...(book.podcast && { isEpisode: true }),
       ...(streamAuth && { streamAuth }),
     }
   }
