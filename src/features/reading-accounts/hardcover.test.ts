@@ -288,6 +288,33 @@ test("Hardcover's place is offered, and taken only when the user agrees", async 
   expect(await ask('Go There')).toEqual(['Progress on Hardcover', 0.75])
 })
 
+test("Hardcover's place in an ebook is the page at that share of the text, however long its chapters are", async () => {
+  const book = await addBook({ asin: ASIN, ebook: 'DOWNLOADED', progress: 0.1 })
+  await matchBook(book)
+  state.entries.push({ id: 1, book_id: 1 })
+  state.reads.push({ id: 2, user_book_id: 1, progress_pages: 150 })
+  const type = 'application/xhtml+xml'
+  const manifest = {
+    metadata: {},
+    readingOrder: ['cover', 'title', 'tale', 'notes'].map((href) => ({ href, type })),
+  }
+  const positions = [0, 0.01, 0.02, 0.4, 0.7, 0.9].map((totalProgression, at) => ({
+    href: ['cover', 'title', 'tale', 'tale', 'tale', 'notes'][at],
+    type,
+    locations: { totalProgression, position: at + 1 },
+  }))
+  await db
+    .updateTable('ebook')
+    .set({ manifest: JSON.stringify(manifest), positions: JSON.stringify(positions) })
+    .where('bookUuid', '=', book)
+    .execute()
+  const asking = getProgressFromHardcover(book, store.dispatch)
+  const dialog = await vi.waitUntil(currentDialog, 10_000)
+  if (dialog.kind === 'alert') dialog.answer('Go There')
+  await asking
+  expect(parseLocator((await getBookPosition(book))?.locator)).toMatchObject(positions[4]!)
+})
+
 test('the finish sheet is saved whole or not at all', async () => {
   const book = await addBook({ asin: ASIN, progress: 0.5 })
   const form = { rating: 4, sendProgress: true, text: ' Salty. ', hasSpoilers: true, asReview: true }

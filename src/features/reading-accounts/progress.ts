@@ -5,6 +5,7 @@ import { getBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { settlePlace } from '#app/features/positions/places.ts'
+import { onTargetScale } from '#app/features/positions/project-spot.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
@@ -94,7 +95,9 @@ export async function getProgressFromHardcover(bookUuid: string, dispatch: AppDi
   }
   const book = await getBook(bookUuid)
   const format = (['audiobook', 'readaloud'] as const).find((each) => book?.[each]) ?? 'ebook'
-  const next = book && locatorAtFraction(book, format, place.progression)
+  const byChapters = book && locatorAtFraction(book, format, place.progression)
+  // Chapters differ in length, so the text's own pages say where the fraction lies
+  const next = byChapters && (await onTargetScale(book, format, byChapters, place.progression))
   const title = 'Progress on Hardcover'
   const message = `Hardcover has you at ${describeRemote(place.progression, place.read)}.`
   // The place can't be found before the book's chapters are known
