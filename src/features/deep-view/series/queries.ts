@@ -1,4 +1,3 @@
-import { maxBy } from 'es-toolkit/array'
 import { clamp } from 'es-toolkit/math'
 import { sql } from 'kysely'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
@@ -7,10 +6,12 @@ import { hasStatus } from '#app/database/entries/library-filter.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { entryPositionProgress, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
+import { getSeedTimes } from '#app/database/positions/position-seeds.ts'
 import { getPositionsForBooks, settledOrLive } from '#app/database/positions/positions.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import type { SeriesEntryFacts } from '#app/features/history/series-run.ts'
+import { findLastPlace } from '#app/features/positions/place-rules.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { RecapPayload } from './recap.ts'
 
@@ -105,12 +106,14 @@ export const listChapterNames = (bookUuid: string, first: number, last: number):
     .groupBy(['entity.uuid', 'occurrence.chapterIndex'])
     .execute()
 
+/** Returns the place in the copy that was read last. The others only have that place carried over to them. */
 export async function getLatestPosition(bookUuids: readonly string[]): Promise<LatestPosition | null> {
-  const positions = (await getPositionsForBooks(bookUuids)).flatMap((row) => {
-    const { locator, timestamp } = settledOrLive(row)
-    return locator ? { bookUuid: row.bookUuid, locator, at: timestamp } : []
-  })
-  return maxBy(positions, ({ at }) => at) ?? null
+  const [rows, seedTimes] = await Promise.all([getPositionsForBooks(bookUuids), getSeedTimes(bookUuids)])
+  const bookUuid = findLastPlace(rows, seedTimes)?.bookUuid
+  const row = rows.find((each) => each.bookUuid === bookUuid)
+  if (!row) return null
+  const { locator, timestamp } = settledOrLive(row)
+  return locator && { bookUuid: row.bookUuid, locator, at: timestamp }
 }
 
 export const getStoredRecap = async (seriesKey: string): Promise<TableRow<'storyRecap'> | null> =>

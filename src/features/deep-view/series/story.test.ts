@@ -2,10 +2,11 @@ import { range } from 'es-toolkit/math'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
-import { upsertBookPosition } from '#app/database/positions/positions.ts'
+import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { EntityAggregator, type EntityKind } from '#app/features/deep-view/indexing/entity-names.ts'
 import { DEEP_VIEW_ENGINE_VERSION } from '#app/features/deep-view/planning.ts'
 import { replaceBookEntities } from '#app/features/deep-view/queries.ts'
+import { settlePlace } from '#app/features/positions/places.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
@@ -127,6 +128,13 @@ test('within a book the recap covers the three chapters before the reader’s', 
 
   await readTo('heard', 0.75, { href: 'track.mp3', type: 'audio/mpeg' })
   expect((await refreshedRecap())?.chapters.map(({ title }) => title)).toEqual(['two 4', 'two 5', 'two 6'])
+})
+
+test('a linked copy that was never opened leaves the recap at the chapter that was read', async () => {
+  await readTo('two', 0.9, locatorIn(5))
+  await settlePlace({ bookUuid: 'two', reason: 'switch' })
+  expect(await getBookPosition('heard')).not.toBeNull()
+  expect((await refreshedRecap())?.chapters.map(({ title }) => title)).toEqual(['two 2', 'two 3', 'two 4'])
 })
 
 test.each([
