@@ -76,7 +76,13 @@ export function HomeWelcomeCard({ signals }: { signals?: WelcomeSignalCounts }) 
             className="bg-foreground/5 flex-1 items-center rounded-xl px-2 py-2.5"
           >
             <Text className="text-xl font-semibold tabular-nums">{value ?? NOT_KNOWN_YET}</Text>
-            <Text variant="muted" numberOfLines={1} className="text-xs">
+            <Text
+              variant="muted"
+              numberOfLines={1}
+              adjustsFontSizeToFit
+              minimumFontScale={0.7}
+              className="text-xs"
+            >
               {label}
             </Text>
           </View>
