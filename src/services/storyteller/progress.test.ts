@@ -239,7 +239,8 @@ test('a book shares its place with a copy that is linked later, unless versions 
 })
 
 test('a place in an imported ebook reaches the server of a linked copy that was never downloaded', async () => {
-  const pages = ['one', 'two', 'three', 'four'].map((name) => ({ name, body: name }))
+  const pages = ['one', 'long', 'three', 'four'].map((name) => ({ name, body: name }))
+  pages[1]!.body = '<p>The tide went out.</p>'.repeat(1000)
   const { uuid } = peer.addBook({ title: 'Tale', ebook: epub({ title: 'Tale', pages }) })
   await addBooks({
     imported: { ebook: 'DOWNLOADED' },
@@ -250,7 +251,7 @@ test('a place in an imported ebook reaches the server of a linked copy that was 
   await settlePlace({ bookUuid: 'imported', reason: 'close' })
   await sendUnsentPlaces()
   expect(peer.positions.get(uuid)?.locator).toMatchObject({
-    href: 'EPUB/three.xhtml',
+    href: 'EPUB/long.xhtml',
     locations: { totalProgression: 0.6 },
   })
 })

@@ -4,10 +4,10 @@ import { isSameSpot } from '#app/features/positions/place-rules.ts'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import { isPortableLocator, type SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
-import { copyLocatorAtFraction, textLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
+import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { deviceFetch } from '#app/platform/network.ts'
-import { loadRemoteChapters } from './remote-chapters.ts'
+import { remoteLocatorAtFraction } from './remote-chapters.ts'
 import { ensureStorytellerStreamManifest } from './stream-manifest.ts'
 import { bookPath, getDownloadUrl, storytellerApiUrl } from './urls.ts'
 
@@ -45,7 +45,7 @@ export const storytellerProgress: ProgressSource = async ({
     // The chapters and tracks of a book that was never opened are only known to the server
     if (!row.audiobook) {
       const epub = getDownloadUrl(server.baseUrl, serverBookUuid, row.ebook ? 'ebook' : 'readaloud')
-      return textLocatorAtFraction(fraction, await loadRemoteChapters(epub, authorization))
+      return remoteLocatorAtFraction(fraction, epub, authorization)
     }
     const { uuid: serverUuid, baseUrl } = server
     const stream = await ensureStorytellerStreamManifest({

@@ -1,7 +1,8 @@
 import { attempt } from 'es-toolkit/util'
 import { contentOf, directoryOf } from '#app/core/files/zip-reader.ts'
 import { spinePaths } from '#app/lib/publication/epub-spine.ts'
-import type { Resource } from '#app/lib/publication/locator-fractions.ts'
+import { type Locator, withTotalProgression } from '#app/lib/publication/locator.ts'
+import { placesIn } from '#app/lib/publication/places.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 
 /* Reads the chapters of an EPUB that is only on the server. Of its archive, just the necessary parts are downloaded. */
@@ -22,7 +23,7 @@ async function loadPart(url: string, headers: Record<string, string>, range: str
   return null
 }
 
-async function loadChapters(url: string, headers: Record<string, string>): Promise<Resource[]> {
+async function loadPlaces(url: string, headers: Record<string, string>) {
   const end = await loadPart(url, headers, `-${END_BYTES}`)
   const [, listed] = attempt(() => (end ? [...directoryOf(end.bytes, end.first)] : []))
   const paths = await spinePaths(async (path) => {
@@ -33,14 +34,27 @@ async function loadChapters(url: string, headers: Record<string, string>): Promi
     const [, content] = attempt(() => part && contentOf(part.bytes, { ...entry, start: 0 }))
     return content ? new TextDecoder().decode(content) : null
   })
-  return paths.map((href) => ({ href, type: 'application/xhtml+xml' }))
+  if (!paths.length) return null
+  const packedSizes = new Map(listed?.map(({ name, packed }) => [name, packed]))
+  const readingOrder = paths.map((href) => ({ href, type: 'application/xhtml+xml' }))
+  return placesIn({ metadata: { presentation: {} }, readingOrder }, (href) => packedSizes.get(href) ?? 0)
 }
 
-const loaded = new Map<string, Promise<Resource[]>>()
-/** Loads them once in a run. Empty when the server has no such file or sends it only as a whole. */
-export function loadRemoteChapters(url: string, headers: Record<string, string>): Promise<Resource[]> {
-  const chapters = loaded.get(url) ?? loadChapters(url, headers)
-  loaded.set(url, chapters)
-  chapters.catch(() => loaded.delete(url))
-  return chapters
+const loaded = new Map<string, ReturnType<typeof loadPlaces>>()
+/**
+ * Returns the place at a fraction of the book, where a download of it would open. Null when the server has no such file
+ * or sends it only as a whole. The chapters are loaded once in a run.
+ */
+export async function remoteLocatorAtFraction(
+  fraction: number,
+  url: string,
+  headers: Record<string, string>,
+): Promise<Locator | null> {
+  const loading = loaded.get(url) ?? loadPlaces(url, headers)
+  loaded.set(url, loading)
+  loading.catch(() => loaded.delete(url))
+  const places = await loading
+  if (!places) return null
+  const { chapter, progression } = places.atShare(fraction)
+  return withTotalProgression(places.at(chapter, progression), fraction)
 }

@@ -1,5 +1,8 @@
-import type { Locator } from '#app/lib/publication/locator.ts'
-import type { Chapter, Manifest } from './manifest.ts'
+import type { Locator } from './locator.ts'
+
+type Layout = { layout?: string }
+type Chapter = { href: string; type: string; title?: string; properties?: Layout }
+type Contents = { metadata: { presentation: Layout }; readingOrder: readonly Chapter[] }
 
 /**
  * The number of compressed bytes per position. Positions don't depend on the text size, so they are the same for
@@ -10,14 +13,11 @@ const positionsAtMost = 20_000
 /** Corrects rounding errors: 15 / 22 * 22 is less than 15. */
 const rounding = 1e-6
 
-const isFlowing = ({ type, properties }: Chapter, { metadata }: Pick<Manifest, 'metadata'>) =>
+const isFlowing = ({ type, properties }: Chapter, { metadata }: Contents) =>
   /html/.test(type) && (properties?.layout ?? metadata.presentation.layout) !== 'fixed'
 
 /** Computes the book's positions, and locators between them. */
-export function placesIn(
-  manifest: Pick<Manifest, 'metadata' | 'readingOrder'>,
-  packedSizeOf: (href: string) => number,
-) {
+export function placesIn(manifest: Contents, packedSizeOf: (href: string) => number) {
   const chapters = manifest.readingOrder
   const counts = chapters.map((chapter) =>
     isFlowing(chapter, manifest)
