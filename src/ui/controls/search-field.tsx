@@ -60,7 +60,7 @@ const MaterialSearchField = ({
 )
 
 const StandardSearchField = ({ clearLabel, ...field }: FieldProps & { clearLabel: string }) => (
-  <View className="bg-secondary h-11 min-w-0 flex-1 flex-row items-center rounded-xl ps-3">
+  <View className="bg-secondary has-[input:focus]:outline-link h-11 min-w-0 flex-1 flex-row items-center rounded-xl ps-3 has-[input:focus]:outline-2">
     <Icon name="magnifyingglass" size={16} className="text-muted-foreground" />
     <QueryInput
       {...field}
@@ -91,7 +91,7 @@ export const AndroidSearchField = ({
   children?: ReactNode
 }) => <MaterialSearchField {...field} className={cn('mx-4', className)} />
 
-/** The search field at the top of a sheet. */
+/** The search field at the top of a sheet, or of a page whose header has none. */
 export const SheetSearchField = ({
   clearLabel = 'Clear search text',
   onCancel,

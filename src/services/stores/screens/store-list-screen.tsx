@@ -15,6 +15,7 @@ import {
   STOREFRONT_FORMATS_NOTE,
   STOREFRONT_LINKS_NOTE,
 } from '#app/services/stores/store-table.ts'
+import { SheetSearchField } from '#app/ui/controls/search-field.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -61,15 +62,9 @@ export function StorefrontScreen() {
   const stores = findStores(search)
   return (
     <SettingsScreen keyboardShouldPersistTaps="handled">
-      <Input
-        placeholder="Find a storefront"
-        accessibilityLabel="Find a storefront"
-        autoCorrect={false}
-        clearButtonMode="while-editing"
-        className="mb-4"
-        value={search}
-        onChangeText={setSearch}
-      />
+      <View className="mb-4 flex-row">
+        <SheetSearchField placeholder="Find a storefront" value={search} onChangeText={setSearch} />
+      </View>
       <ListSection footer="External purchases appear in Lectern after you download and import supported files. This is not a synchronized store-account library.">
         <ListRow
           title="My Books"
