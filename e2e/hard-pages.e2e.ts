@@ -113,14 +113,29 @@ test('a place behind the last letter opens the last page', async () => {
 
 test('no text is wider than its column, whatever the width of its box', async () => {
   for (const [columns, size] of [phone, tablet].entries()) {
-    const frame = await show(`<div id="least">${prose}</div><div id="fixed"><div>${prose}</div></div>`, {
-      css: '#least { min-width: 900px } #fixed { width: 900px; padding: 9px }',
-      size,
-    })
+    const frame = await show(
+      `<div id="least">${prose}</div><div id="fixed"><div>${prose}</div></div><div id="own">${prose.repeat(5)}</div>`,
+      {
+        css: '#least { min-width: 900px } #fixed { width: 900px; padding: 9px } #own { max-width: 200px }',
+        size,
+      },
+    )
     const room = (await frame.evaluate(() => innerWidth)) / (columns + 1)
     for (const name of ['#least p', '#fixed p'])
       for (const { left, right } of await linesOf(frame, name)) expect(right - left).toBeLessThan(room)
+    expect(await styleOf(frame, '#own', 'max-width')).toBe('200px')
   }
+})
+
+test('a page is divided the same way again after the device was turned and back', async () => {
+  const listing = `<pre style="overflow: auto">${'a line\n'.repeat(24)}</pre>`
+  const frame = await show(`${prose}${listing.repeat(6)}<b>end</b>`)
+  const ends = () => linesOf(frame, 'b')
+  const before = await ends()
+  await page.setViewportSize({ width: 844, height: 390 })
+  await expect.poll(ends).not.toEqual(before)
+  await page.setViewportSize(phone)
+  await expect.poll(ends).toEqual(before)
 })
 
 test('a mark for a new page has none to itself', async () => {

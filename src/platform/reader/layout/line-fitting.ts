@@ -142,6 +142,7 @@ export function fitLines(doc: Document, vertical: boolean): void {
  * inline blocks.
  */
 export function breakTallBlocks(doc: Document, vertical: boolean, page: number): void {
+  for (const name of ['lectern-breakable', 'lectern-unboxed']) removeClass(doc, name)
   const repairs: [Element, string][] = []
   const visit = (parent: Element) => {
     for (const child of parent.children) {

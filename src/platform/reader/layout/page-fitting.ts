@@ -64,9 +64,13 @@ const boxes =
 /** Narrows boxes that are wider than the page, as the styles of websites make them. `room` ends at the page's edge. */
 export function fitWideBoxes(doc: Document, vertical: boolean, room: number): void {
   for (const box of doc.querySelectorAll('.lectern-narrowed')) box.classList.remove('lectern-narrowed')
-  const wide = [...doc.body.querySelectorAll<HTMLElement>(boxes)].filter(
-    (box) => (vertical ? box.offsetHeight : box.offsetWidth) > room && !box.closest('table'),
-  )
+  const isWide = (box: HTMLElement) => {
+    if ((vertical ? box.offsetHeight : box.offsetWidth) <= room || box.closest('table')) return false
+    // A box that continues on the next page is measured across both
+    const [part] = box.getClientRects()
+    return part !== undefined && (vertical ? part.height : part.width) > room
+  }
+  const wide = [...doc.body.querySelectorAll<HTMLElement>(boxes)].filter(isWide)
   for (const box of wide) box.classList.add('lectern-narrowed')
 }
 
