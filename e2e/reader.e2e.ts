@@ -870,11 +870,12 @@ test('pages of a fixed size fill the view, two where there is room', async () =>
   await page.evaluate(() => view.forward())
   await soon(visibleText).toContain('lighthouse')
 
-  // The right page of the two stays the book's position, also in the other orientation
-  await page.setViewportSize(phone)
-  await set({ locator: { href: 'EPUB/page-3.xhtml', type: '' } })
-  await soon(visibleText).toContain('Page 3')
-  for (const size of [tablet, phone]) {
+  // Either page of the two can be the book's position, and stays it in the other orientation
+  for (const name of ['page-2', 'page-3']) {
+    await set({ locator: { href: `EPUB/${name}.xhtml`, type: '' } })
+    await soon(async () => (await next('onLocatorChange')).href).toBe(`EPUB/${name}.xhtml`)
+  }
+  for (const size of [phone, tablet, phone]) {
     await page.evaluate(() => (said.length = 0))
     await page.setViewportSize(size)
     await soon(async () => (await next('onLocatorChange')).href).toBe('EPUB/page-3.xhtml')

@@ -287,7 +287,9 @@ export async function openReader(
     async show(locator: Locator) {
       const place = fitToBook(book, locator)
       reporter.request(place)
-      if (!reporter.isShown(place)) await goToLocator(place)
+      // Of two fixed pages side by side, the position is on one
+      const isAtPlace = current?.documentAtPlace()?.chapter === chapterOf(book, place)
+      if (!isAtPlace || !reporter.isShown(place)) await goToLocator(place)
     },
     /** Reads a chapter's file again. If the chapter is visible, the same words stay on the page. */
     async reload(href: string, newFiles: readonly string[]) {
