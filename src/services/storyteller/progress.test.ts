@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { maxBy } from 'es-toolkit/array'
 import { delay } from 'es-toolkit/promise'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import {
   getPositionsForBooks,
@@ -384,3 +385,25 @@ test(
     }
   },
 )
+
+test('a place from the server opens a linked ebook at its page, however long the chapters are', async () => {
+  await addBook('read elsewhere')
+  await addBooks({ 'read here': { ebook: 'DOWNLOADED' } })
+  await addChapters([1000, 1000])
+  const pages = [0, 0.3, 0.6, 0.9].map((totalProgression, at) => ({
+    href: at < 3 ? '1.xhtml' : '2.xhtml',
+    type: 'application/xhtml+xml',
+    locations: { progression: at < 3 ? at / 3 : 0, totalProgression, position: at + 1 },
+  }))
+  await db
+    .updateTable('ebook')
+    .set({ positions: JSON.stringify(pages) })
+    .where('bookUuid', '=', 'read here')
+    .execute()
+  await linkBooks('read here', 'read elsewhere')
+  peer.positions.set('read elsewhere', { locator: text(0.7), timestamp: Date.now() })
+  expect((await syncServerProgress('read here', { openBookUuid: 'read here' }))?.next).toMatchObject({
+    href: '1.xhtml',
+    locations: { position: 3, totalProgression: 0.7 },
+  })
+})

@@ -1,6 +1,7 @@
 import { omit } from 'es-toolkit/object'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { isSameSpot } from '#app/features/positions/place-rules.ts'
+import { placeAtFraction } from '#app/features/positions/project-spot.ts'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import { isPortableLocator, type SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
@@ -40,7 +41,7 @@ export const storytellerProgress: ProgressSource = async ({
   let storedAt = 0
   async function locate(fraction: number) {
     const row = await book()
-    const place = copyLocatorAtFraction(row, current, fraction)
+    const place = await placeAtFraction(row, current, fraction)
     if (place) return place
     // The chapters and tracks of a book that was never opened are only known to the server
     if (!row.audiobook) {

@@ -20,6 +20,7 @@ import { findServer } from '#app/database/servers/servers.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { timeHere } from '#app/features/positions/place-rules.ts'
 import { takePlaces } from '#app/features/positions/places.ts'
+import { placeAtFraction } from '#app/features/positions/project-spot.ts'
 import {
   decideServerSync,
   entryKey,
@@ -36,7 +37,6 @@ import {
   asBeforeGoingOn,
 } from '#app/features/positions/server-sync/server-rules.ts'
 import { errorText, syncErrorMessage } from '#app/lib/error-text.ts'
-import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
@@ -199,7 +199,7 @@ async function applyPull(
   const locate = async (bookUuid: string) => {
     if (bookUuid === copy.bookUuid && isPortableLocator(remote.locator)) return remote.locator
     const row = await bookRow(bookUuid)
-    return row && copyLocatorAtFraction(row, live.get(bookUuid) ?? null, fraction)
+    return row && placeAtFraction(row, live.get(bookUuid) ?? null, fraction)
   }
   const located = await Promise.all(uuids.map(locate))
   const base = located[uuids.indexOf(copy.bookUuid)] ?? located.find((locator) => locator)
