@@ -56,6 +56,14 @@ test('what is searched in a tab is still there after a look at a page', async ()
   await expect.poll(() => field.inputValue()).toBe('Emma')
 })
 
+test('a button that is disabled while it works has the focus again after its message', async () => {
+  await open('/library')
+  await button('Connect Hardcover').press('Enter')
+  await seen(page, 'Could not connect').waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(focused).toBe('Connect Hardcover')
+})
+
 test('by keyboard, the outline surrounds the whole row that Enter opens', async () => {
   await open('/home/settings/appearance')
   await find('link', 'Shelf order').press('Shift')

@@ -1,6 +1,7 @@
 import { useNavigationContainerRef } from 'expo-router'
 import { useEffect } from 'react'
 import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
+import { returnFocusToBusyControls } from './busy-focus.ts'
 import { resetNavigationGuard } from './navigation-guard.ts'
 
 const canFocus = (element: HTMLElement | undefined) => element?.isConnected && !element.closest('[inert]')
@@ -40,7 +41,9 @@ export function useScreenFocus(): void {
     const stop = container.addListener('state', follow)
     if (!DRAWN_BY_BROWSER) return stop
     document.addEventListener('focusin', note)
+    const stopReturning = returnFocusToBusyControls()
     return () => {
+      stopReturning()
       document.removeEventListener('focusin', note)
       stop()
     }
