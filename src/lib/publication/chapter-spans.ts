@@ -125,11 +125,15 @@ function numberingIsTrackOrder(spans: Spans): boolean {
   )
 }
 
+/** One file without chapters, often named like the book, as a title page is too. */
+const isUndivided = (spans: Spans) => spans.filter(({ content }) => content).length === 1
+
 export function mapFractionAcrossFormats(
   fraction: number,
   source: Spans,
   target: Spans,
 ): MappedFraction | null {
+  if (isUndivided(source) !== isUndivided(target)) return null
   const generic = numberingIsTrackOrder(source) || numberingIsTrackOrder(target)
   const byKey = generic ? null : mapFractionByChapters(fraction, source, target)
   return byKey === null

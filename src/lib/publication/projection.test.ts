@@ -65,6 +65,17 @@ test.each([
   expect(place?.fraction).toBeCloseTo(0.5)
 })
 
+test('an audiobook in one piece isn’t taken for the title page that is named like it', () => {
+  const place = projectFraction({
+    fraction: 0.9,
+    source: audiobook([['The Tale', 1000]]),
+    sourceLocator: { href: '0.mp3', type: '', locations: { totalProgression: 0.9, fragments: ['t=900'] } },
+    target: ebook(['The Tale', ...Array.from({ length: 9 }, (_, at) => `${at + 1}. Title`)]),
+    format: 'ebook',
+  })
+  expect(place).toMatchObject({ mapped: null, fraction: 0.9, locator: { href: '9.xhtml' } })
+})
+
 test('an edition with one chapter more keeps the place in the chapter of the same number', () => {
   const chapters = (count: number) => ebook(Array.from({ length: count }, (_, at) => `Chapter ${at + 1}`))
   const place = projectFraction({
