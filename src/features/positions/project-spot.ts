@@ -43,9 +43,15 @@ export async function projectSpotInto({
 
 /**
  * The book's place as a place in this format. A book with text and audio stores only the one that was last read or
- * heard. The other is projected by chapters each time.
+ * heard. The other is projected by chapters each time. If they don't match, a place in the text is the one of its `pages`
+ * at the same share of the book.
  */
-export function placeIn(book: BookManifests, place: Locator, format: BookFormat): Locator {
+export function placeIn(
+  book: BookManifests,
+  place: Locator,
+  format: BookFormat,
+  pages?: readonly Locator[] | null,
+): Locator {
   const kind = format === 'ebook' ? 'text' : 'audio'
   const isFitting =
     // A readaloud's text and audio correspond exactly
@@ -54,9 +60,9 @@ export function placeIn(book: BookManifests, place: Locator, format: BookFormat)
     (kind === 'audio' && place.locations?.fragments?.some(isAudioCoordinate))
   const fraction = isFitting ? null : locatorFraction(place)
   if (fraction === null) return place
-  return (
-    projectFraction({ fraction, source: book, sourceLocator: place, target: book, format })?.locator ?? place
-  )
+  const projected = projectFraction({ fraction, source: book, sourceLocator: place, target: book, format })
+  const page = kind === 'text' && projected?.mapped === null ? pageAtShare(fraction, pages) : null
+  return page ?? projected?.locator ?? place
 }
 
 /**

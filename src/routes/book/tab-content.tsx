@@ -141,7 +141,8 @@ function useCurrentChapter(
   return useMemo(() => {
     const stored = book?.position?.locator
     // A book with text and audio may have been played last
-    const place = stored && format ? onVoduroScale(placeIn(book, stored, format), positions) : stored
+    const place =
+      stored && format ? onVoduroScale(placeIn(book, stored, format, positions), positions) : stored
     return locateCurrentChapter(list, place, pages)
   }, [book, format, list, pages, positions])
 }

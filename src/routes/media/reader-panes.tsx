@@ -150,7 +150,7 @@ export function LinkedEbookVoduro({
   const rowLocator = useMemo(() => {
     const place = book?.position ? placeToShow(book.position, openedAt, pages) : pages?.[0]
     // A book with both formats may have been played last
-    return book && place && placeIn(book, place, 'ebook')
+    return book && place && placeIn(book, place, 'ebook', pages)
   }, [book, openedAt, pages])
   const locator = useAppSelector(({ linkedReadalong: sync }) =>
     linkedVoduroLocator({ sync, ebookUuid, rowLocator }),

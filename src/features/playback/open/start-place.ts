@@ -105,7 +105,7 @@ export async function seedTextPlace({ dispatch, bookUuid }: OpenContext, book: E
   const pages = await readBookPositions(dispatch, { bookUuid, format: 'ebook' })
   if (!isHere && !isAtEnd(stored))
     return refinePlace(bookUuid, placeInEdition(edition, stored, pages), row.timestamp)
-  const place = isAtEnd(stored) ? pages[0] : placeIn(book, stored, 'ebook')
+  const place = isAtEnd(stored) ? pages[0] : placeIn(book, stored, 'ebook', pages)
   if (place && place !== stored)
     dispatch(voduroSeedResolved({ bookUuid, locator: onVoduroScale(place, pages) }))
 }

@@ -44,9 +44,9 @@ function useMarkRows(marks: Marks) {
   const places = useMemo(
     () =>
       marks?.map(({ locator }) => ({
-        locator: book && isAudioLocator(locator) ? placeIn(book, locator, 'ebook') : locator,
+        locator: book && isAudioLocator(locator) ? placeIn(book, locator, 'ebook', positions) : locator,
       })),
-    [book, marks],
+    [book, marks, positions],
   )
   const titles = useLocatorChapterTitles(book, places)
   return (index: number) => {
