@@ -41,7 +41,7 @@ import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
 import { placesSettled } from './places.ts'
-import { placeIn } from './project-spot.ts'
+import { placeIn, projectSpotInto } from './project-spot.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 import { sendUnsentPlaces } from './server-sync/sync-engine.ts'
 import { loadSpotRows } from './spot-rows.ts'
@@ -280,7 +280,7 @@ test('a book with text and audio has one place, which either finds', async () =>
   })
 })
 
-test('beside a recording in one piece, the text opens on the page at the same share of it', () => {
+test('beside a recording in one piece, the text opens on the page at the same share of it', async () => {
   const files = ['short', 'long', 'notes'].map((name) => ({ href: `${name}.xhtml`, title: `About ${name}` }))
   const track = { href: 'tale.mp3', title: 'Tale', duration: 1000 }
   const pages = [0, 0.1, 0.4, 0.7, 0.9].map((totalProgression, at) => ({
@@ -298,6 +298,13 @@ test('beside a recording in one piece, the text opens on the page at the same sh
     locations: { fragments: ['t=800'], totalProgression: 0.8 },
   }
   expect(placeIn(book, heard, 'ebook', pages)).toEqual(pages[3])
+
+  // Also when the reader goes there from the history
+  await addBooks({ tale: { ebook: 'DOWNLOADED' } })
+  const positions = JSON.stringify(pages)
+  await db.updateTable('ebook').set({ positions }).where('bookUuid', '=', 'tale').execute()
+  const spot = { sourceBookUuid: 'tale', sourceLocator: heard, target: { uuid: 'tale', ...book } }
+  expect(await projectSpotInto({ ...spot, kind: 'text', format: 'ebook' })).toMatchObject(pages[3]!)
 })
 
 test('unlinking takes a jump back from which nobody has read on', async () => {
