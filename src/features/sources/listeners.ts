@@ -50,7 +50,8 @@ export function startSourceListeners(): void {
     async effect({ payload: server }, { dispatch }) {
       if (server.enabled === 'true') await syncServerByProvider(dispatch, server.provider, server.uuid)
     },
-  }) // Every source dispatches this after a successful sync, when a status from an earlier check can be outdated
+  })
+  // Every source dispatches this after a successful sync, when a status from an earlier check can be outdated
   startAppListening({
     actionCreator: clearServerSyncError,
     async effect({ payload: serverUuid }, { dispatch }) {
