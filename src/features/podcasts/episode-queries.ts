@@ -72,9 +72,9 @@ export async function getPodcastEpisodes(bookUuid: string, handle = db): Promise
   return rows.map(toRecord)
 }
 
+const hasServer = sql<boolean>`exists (select 1 from book where uuid = book_uuid and server_uuid is not null)`
 /** Of a show that no server has any more, only the downloaded episodes can be played. The others keep their progress. */
-const canBePlayed = sql<boolean>`(download_status = 'DOWNLOADED'
-  or exists (select 1 from book where uuid = book_uuid and server_uuid is not null))`
+const canBePlayed = sql<boolean>`(download_status = 'DOWNLOADED' or ${hasServer})`
 
 export async function getPlayableEpisodes(bookUuid: string): Promise<PodcastEpisodeRecord[]> {
   const rows = await db
@@ -286,7 +286,7 @@ export async function setEpisodeDownloadStatus(
     .execute()
 }
 
-/** Returns the downloaded episodes that were only played, to their end. */
+/** Returns the downloaded episodes that were only played, to their end, and that can be streamed again. */
 export const listHeardStreams = () =>
   db
     .selectFrom('podcastEpisode')
@@ -294,6 +294,7 @@ export const listHeardStreams = () =>
     .where('streamed', '=', 1)
     .where('downloadStatus', '=', 'DOWNLOADED')
     .where('finishedAt', 'is not', null)
+    .where(hasServer)
     .execute()
 
 export async function countDownloadedEpisodes(bookUuid: string): Promise<number> {

@@ -39,6 +39,7 @@ import {
 } from '#app/features/sources/server-credentials.ts'
 import { hasHiddenKey } from '#app/lib/address-keys.ts'
 import { randomUUID } from '#app/platform/random.ts'
+import { serverDeletedElsewhere } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
   countsLine,
@@ -219,6 +220,7 @@ async function deleteHere({ uuid }: Server, dispatch: AppDispatch): Promise<void
   invalidateServerToken(uuid, dispatch)
   dispatch(clearServerReauth(uuid))
   await selfHealGroups()
+  dispatch(serverDeletedElsewhere({ serverUuid: uuid }))
 }
 
 /**
