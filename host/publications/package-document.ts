@@ -59,12 +59,17 @@ function readingOrderOf(
   navigation: string | undefined,
 ): Chapter[] {
   const isThere = ({ href }: Resource) => files.sizes.has(href)
+  const ids = new Map<Item, string>()
   const stated = [...all(spine, 'itemref')].flatMap(({ attributes }) => {
-    const item = items.get(attributes.idref ?? '')
-    return item ? [chapterOf(item, items, attributes)] : []
+    const id = attributes.idref ?? ''
+    const item = items.get(id)
+    // Another section of the same file would be a chapter that repeats all of it
+    if (!item || (ids.get(item) ?? id) !== id) return []
+    ids.set(item, id)
+    return [chapterOf(item, items, attributes)]
   })
   if (stated.some(isThere)) return stated
-  const listed = [...items.values()].filter(
+  const listed = [...new Set(items.values())].filter(
     (item) => /html/.test(item.type) && isThere(item) && item.href !== navigation,
   )
   if (listed.length) return listed.map((item) => chapterOf(item, items))
@@ -76,7 +81,7 @@ function readingOrderOf(
 
 function resourcesOf(items: Items, readingOrder: Chapter[], navigation?: string, cover?: string): Resource[] {
   const chapters = new Set(readingOrder.map(({ href }) => href))
-  const resources = [...items.values()]
+  const resources = [...new Set(items.values())]
     .filter(({ href }) => !chapters.has(href) || href === cover || href === navigation)
     .map((item): Resource => {
       const { href, type } = item
@@ -101,7 +106,7 @@ export function readPackage(files: BookFiles): PackageDocument {
   const spine = first(packageTag, 'spine') ?? packageTag
 
   const items = readItems(files, href, first(packageTag, 'manifest') ?? packageTag)
-  const listed = [...items.values()]
+  const listed = [...new Set(items.values())]
   const navigation = listed.find(({ properties }) => properties.includes('nav'))?.href
   const ncx =
     items.get(spine.attributes.toc ?? '') ?? listed.find(({ type }) => type === 'application/x-dtbncx+xml')

@@ -11,21 +11,23 @@ export const words = (text = '') => text.split(/\s+/).filter(Boolean)
 
 export function readItems(files: BookFiles, packageHref: string, list: Tag): Items {
   const items: Items = new Map()
-  const listed = new Set<string>()
+  const listed = new Map<string, Item>()
   for (const { attributes } of all(list, 'item')) {
     const target = attributes.href ? files.resolve(packageHref, attributes.href) : null
-    // Some books also list the sections of their files. Each would be a chapter that repeats the whole file
-    if (!target || (target.fragment && listed.has(target.href))) continue
-    listed.add(target.href)
+    if (!target) continue
     const id = attributes.id ?? target.href
-    items.set(id, {
+    // Some books also list the sections of their files, and may name only those in the spine
+    const file = target.fragment ? listed.get(target.href) : undefined
+    const item = file ?? {
       id,
       href: target.href,
       type: mediaTypeOf(target.href, attributes['media-type']),
       properties: words(attributes.properties),
       fallbackId: attributes.fallback,
       overlayId: attributes['media-overlay'],
-    })
+    }
+    items.set(id, item)
+    listed.set(target.href, item)
   }
   return items
 }

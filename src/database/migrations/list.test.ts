@@ -357,13 +357,19 @@ const cases: Case[] = [
   },
   {
     step: '1864400000000_repeated_chapters',
-    what: 'the pages of a book that repeated its chapters are counted again',
+    what: 'a book that repeated its chapters lists them once, and its pages are counted again',
     given: `${book('once')} ${book('repeated')}
       insert into ebook (uuid, book_uuid, positions, manifest) values
-        ('a', 'once', '[]', '{"readingOrder":[{"href":"a"},{"href":"b"}]}'),
-        ('b', 'repeated', '[]', '{"readingOrder":[{"href":"a"},{"href":"a"}]}');`,
-    asked: 'select positions from ebook order by uuid',
-    answer: [['[]'], [null]],
+        ('a', 'once', '[]', '{"readingOrder":[{"href":"b"},{"href":"a"}]}'),
+        ('b', 'repeated', '[]', '{"toc":[],"readingOrder":[{"href":"b"},{"href":"b"},{"href":"a"}]}');
+      insert into readaloud (uuid, book_uuid, status, positions, epub_manifest) values
+        ('c', 'repeated', 'ALIGNED', '[]', '{"readingOrder":[{"href":"a"},{"href":"a"}]}');`,
+    asked: `select positions, manifest from ebook union all select positions, epub_manifest from readaloud`,
+    answer: [
+      ['[]', '{"readingOrder":[{"href":"b"},{"href":"a"}]}'],
+      [null, '{"toc":[],"readingOrder":[{"href":"b"},{"href":"a"}]}'],
+      [null, '{"readingOrder":[{"href":"a"}]}'],
+    ],
   },
 ]
 

@@ -326,11 +326,17 @@ test('a spine that names nothing gives way to the pages that are there', async (
   ])
 })
 
-test('a file is one chapter, also when the sections in it are listed too', async () => {
+test.each([
+  ['after the file', '$&<itemref idref="part"/><itemref idref="end"/>'],
+  ['in place of the file', '<itemref idref="part"/><itemref idref="end"/>'],
+])('a file is one chapter, also when sections of it are listed %s', async (_, spine) => {
   const files = novel(2, 1)
+  const sections = ['part', 'end'].map(
+    (id) => `<item id="${id}" href="chapter-1.xhtml#${id}" media-type="text/html"/>`,
+  )
   files['EPUB/package.opf'] = String(files['EPUB/package.opf'])
-    .replace('</manifest>', '<item id="part" href="chapter-1.xhtml#part" media-type="text/html"/></manifest>')
-    .replace(/<itemref [^>]*>/, '$&<itemref idref="part"/>')
+    .replace('</manifest>', `${sections.join('')}</manifest>`)
+    .replace(/<itemref [^>]*>/, spine)
   expect((await open(files)).manifest.readingOrder.map(({ href }) => href)).toEqual([
     'EPUB/chapter-1.xhtml',
     'EPUB/chapter-2.xhtml',
