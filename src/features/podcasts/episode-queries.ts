@@ -10,7 +10,7 @@ import { type DownloadWish, storedOrigin } from '#app/database/storage/download-
 import { valueList } from '#app/database/value-list.ts'
 import { keyByUnique } from '#app/lib/key-by-unique.ts'
 import { episodeLocalFilename } from './episode-rules.ts'
-import { refreshPodcastSummary } from './queries.ts'
+import { canBePlayed, hasServer, refreshPodcastSummary } from './queries.ts'
 
 /** How many episodes to write at a time: one statement for a long show would block the screen. */
 const WRITE_BATCH = 200
@@ -71,10 +71,6 @@ export async function getPodcastEpisodes(bookUuid: string, handle = db): Promise
     .execute()
   return rows.map(toRecord)
 }
-
-const hasServer = sql<boolean>`exists (select 1 from book where uuid = book_uuid and server_uuid is not null)`
-/** Of a show that no server has any more, only the downloaded episodes can be played. The others keep their progress. */
-const canBePlayed = sql<boolean>`(download_status = 'DOWNLOADED' or ${hasServer})`
 
 export async function getPlayableEpisodes(bookUuid: string): Promise<PodcastEpisodeRecord[]> {
   const rows = await db

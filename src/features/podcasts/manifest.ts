@@ -4,7 +4,7 @@ import { createAudiobookManifest } from '#app/lib/publication/audiobook-profile.
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { getPlayableEpisodes, type PodcastEpisodeRecord } from './episode-queries.ts'
-import type { PodcastShowFacts } from './queries.ts'
+import { type PodcastShowFacts, refreshPodcastSummary } from './queries.ts'
 
 type ShowTitles = Pick<PodcastShowFacts, 'title' | 'author' | 'description' | 'language'>
 
@@ -58,8 +58,8 @@ export async function writePodcastManifest(
 }
 
 /**
- * Takes the episodes that can't be played any more out of the manifests of shows without a server. Returns these shows.
- * Their next sync lists all episodes again.
+ * Takes the episodes that can't be played any more out of the manifests and counts of shows without a server. Returns
+ * these shows. Their next sync lists all episodes again.
  */
 export async function trimShowsWithoutServer(): Promise<string[]> {
   const shows = await db
@@ -71,6 +71,7 @@ export async function trimShowsWithoutServer(): Promise<string[]> {
   for (const { uuid, ...titles } of shows) {
     await db.updateTable('podcast').set({ episodesStamp: null }).where('bookUuid', '=', uuid).execute()
     await writePodcastManifest(uuid, { ...titles, author: null }, Date.now())
+    await refreshPodcastSummary(uuid, Date.now())
   }
   return shows.map(({ uuid }) => uuid)
 }

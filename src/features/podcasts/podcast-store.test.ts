@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { loadBudgetState } from '#app/database/storage/download-budget.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { addBooks } from '../../../test/small-library.ts'
+import { addBooks, addServer } from '../../../test/small-library.ts'
 import {
   getPodcastEpisodes,
   type PodcastEpisodeFacts,
@@ -44,7 +44,8 @@ const show = {
 beforeAll(openLibrary)
 
 test('a new episode list keeps progress and downloads, and writes only what changed', async () => {
-  await addBooks({ show: { audiobook: 'NONE' } })
+  await addServer('home', 'audiobookshelf_manual')
+  await addBooks({ show: { on: 'home', audiobook: 'NONE' } })
   await writePodcastShow('show', show, 100)
   await replacePodcastEpisodes(
     'show',

@@ -97,6 +97,10 @@ export async function listShowsWithNewEpisodes(now: number, limit: number): Prom
   return rows.map(({ bookUuid }) => bookUuid)
 }
 
+export const hasServer = sql<boolean>`exists (select 1 from book where uuid = book_uuid and server_uuid is not null)`
+/** Of a show that no server has any more, only the downloaded episodes can be played. The others keep their progress. */
+export const canBePlayed = sql<boolean>`(download_status = 'DOWNLOADED' or ${hasServer})`
+
 /** Updates the summary columns, so that shelves can show the podcast without reading its episodes. */
 export async function refreshPodcastSummary(bookUuid: string, now: number): Promise<void> {
   const show = await getPodcast(bookUuid)
@@ -105,6 +109,7 @@ export async function refreshPodcastSummary(bookUuid: string, now: number): Prom
     .selectFrom('podcastEpisode')
     .select(['positionSeconds', 'finishedAt', 'publishedAt', 'addedAt'])
     .where('bookUuid', '=', bookUuid)
+    .where(canBePlayed)
     .execute()
   const { newCount: _, ...summary } = summarizeShow(episodes, show.addedAt, now)
   await db.updateTable('podcast').set(summary).where('bookUuid', '=', bookUuid).execute()
