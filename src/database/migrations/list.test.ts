@@ -350,7 +350,7 @@ const cases: Case[] = [
     what: 'an imported audiobook of several files is known when it is imported again',
     given: `${book('renamed since')} ${book('with one file')}
       insert into audiobook (uuid, book_uuid, file_size_bytes, manifest) values
-        ('a', 'renamed since', 2000, '{"metadata":{"title":"Tale"},"readingOrder":[{"duration":9.048},{"duration":7}]}'),
+        ('a', 'renamed since', 2000, '{"metadata":{"title":"Tale"},"readingOrder":[{"duration":9.048},null,{"duration":7}]}'),
         ('b', 'with one file', 1000, '{"metadata":{"title":"Tale"},"readingOrder":[{"duration":9.048}]}');`,
     asked: 'select local_content_key from book order by title',
     answer: [[tracksContentKeyFor('Tale', 2000, [9.048, 7])], [null]],

@@ -17,7 +17,7 @@ export async function keysOfTracksUp(db: Handle) {
       and file_size_bytes > 0 and json_valid(manifest) and json_array_length(manifest, '$.readingOrder') > 1
   `.execute(db)
   for (const { uuid, bytes, manifest } of rows) {
-    const seconds = manifest.readingOrder!.map(({ duration }) => duration)
+    const seconds = manifest.readingOrder!.filter(Boolean).map(({ duration }) => duration)
     const facts = JSON.stringify([manifest.metadata?.title, bytes, seconds])
     const key = `local:${bytesToHex(sha256(utf8ToBytes(facts)))}`
     await sql`update book set local_content_key = ${key} where uuid = ${uuid}`.execute(db)
