@@ -89,6 +89,17 @@ describe('indexing', () => {
     expect(await titles()).toBe('Birch Cedar Damson Elm Fir')
   })
 
+  test('a catalog that refused the sign-in for a while counts as connected again', async () => {
+    const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
+    const status = async () => (await listServerConnections(catalog.serverUuid))[0]?.lastStatus
+    const accept = peer.fail('GET /opds', { reply: { status: 403 } })
+    await dispatch(checkServerConnectionsHealth.initiate({ serverUuid: catalog.serverUuid }))
+    expect(await status()).toBe('auth_failed')
+    accept()
+    await index()
+    await expect.poll(status).toBe('connected')
+  })
+
   test.each([{ full: true }, { full: false }])(
     'a book that was added to the catalog again under another id stays the same book (%o)',
     async (how) => {

@@ -1,5 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
+import { clearServerSyncError } from '#app/features/library/slice.ts'
 import {
   filterKnownServerBookIds,
   type RemoteBook,
@@ -120,6 +121,7 @@ async function run(request: RunRequest, signal: AbortSignal, dispatch: AppDispat
       return
     }
     await indexCatalog(request, bindStore(request, signal, counts), signal)
+    dispatch(clearServerSyncError(serverUuid))
     if (counts.written) {
       await reattachOrphanedLinks()
       dispatch(sourceSynced({ serverUuid, provider: 'opds_manual' }))
