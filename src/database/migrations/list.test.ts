@@ -360,13 +360,13 @@ const cases: Case[] = [
     what: 'a book that repeated its chapters lists them once, and its pages are counted again',
     given: `${book('once')} ${book('repeated')}
       insert into ebook (uuid, book_uuid, positions, manifest) values
-        ('a', 'once', '[]', '{"readingOrder":[{"href":"b"},{"href":"a"}]}'),
+        ('a', 'once', '[]', '{"readingOrder":["x",{"href":"b"},{"href":"a"}]}'),
         ('b', 'repeated', '[]', '{"toc":[],"readingOrder":[{"href":"b"},{"href":"b"},{"href":"a"}]}');
       insert into readaloud (uuid, book_uuid, status, positions, epub_manifest) values
         ('c', 'repeated', 'ALIGNED', '[]', '{"readingOrder":[{"href":"a"},{"href":"a"}]}');`,
     asked: `select positions, manifest from ebook union all select positions, epub_manifest from readaloud`,
     answer: [
-      ['[]', '{"readingOrder":[{"href":"b"},{"href":"a"}]}'],
+      ['[]', '{"readingOrder":["x",{"href":"b"},{"href":"a"}]}'],
       [null, '{"toc":[],"readingOrder":[{"href":"b"},{"href":"a"}]}'],
       [null, '{"readingOrder":[{"href":"a"}]}'],
     ],

@@ -11,7 +11,7 @@ export async function repeatedChaptersUp(db: Handle): Promise<void> {
     ['readaloud', 'epub_manifest'],
   ] as const) {
     const manifest = sql.ref(column)
-    const chapters = sql`json_each(${manifest}, '$.readingOrder')`
+    const chapters = sql`json_each(${manifest}, '$.readingOrder') where type = 'object'`
     await sql`update ${sql.table(table)} set positions = null, ${manifest} = json_set(${manifest}, '$.readingOrder', json((
       select json_group_array(json(chapter)) from (
         select value as chapter, min(key) as place from ${chapters} group by value ->> 'href' order by place
