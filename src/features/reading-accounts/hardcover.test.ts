@@ -308,11 +308,16 @@ test("Hardcover's place in an ebook is the page at that share of the text, howev
     .set({ manifest: JSON.stringify(manifest), positions: JSON.stringify(positions) })
     .where('bookUuid', '=', book)
     .execute()
-  const asking = getProgressFromHardcover(book, store.dispatch)
-  const dialog = await vi.waitUntil(currentDialog, 10_000)
-  if (dialog.kind === 'alert') dialog.answer('Go There')
-  await asking
-  expect(parseLocator((await getBookPosition(book))?.locator)).toMatchObject(positions[4]!)
+  async function goThere() {
+    const asking = getProgressFromHardcover(book, store.dispatch)
+    const dialog = await vi.waitUntil(currentDialog, 10_000)
+    if (dialog.kind === 'alert') dialog.answer('Go There')
+    await asking
+    return parseLocator((await getBookPosition(book))?.locator)
+  }
+  expect(await goThere()).toMatchObject(positions[4]!)
+  state.reads[0]!.progress_pages = 200
+  expect(await goThere()).toMatchObject({ href: 'notes', locations: { totalProgression: 1 } })
 })
 
 test('the finish sheet is saved whole or not at all', async () => {
