@@ -62,26 +62,14 @@ function toRecord(row: EpisodeRow): PodcastEpisodeRecord {
   }
 }
 
-export async function getPodcastEpisodes(bookUuid: string, handle = db): Promise<PodcastEpisodeRecord[]> {
-  const rows = await handle
-    .selectFrom('podcastEpisode')
-    .selectAll()
-    .where('bookUuid', '=', bookUuid)
-    .orderBy('sortIndex')
-    .execute()
-  return rows.map(toRecord)
-}
+const selectEpisodes = (bookUuid: string, handle = db) =>
+  handle.selectFrom('podcastEpisode').selectAll().where('bookUuid', '=', bookUuid).orderBy('sortIndex')
 
-export async function getPlayableEpisodes(bookUuid: string): Promise<PodcastEpisodeRecord[]> {
-  const rows = await db
-    .selectFrom('podcastEpisode')
-    .selectAll()
-    .where('bookUuid', '=', bookUuid)
-    .where(canBePlayed)
-    .orderBy('sortIndex')
-    .execute()
-  return rows.map(toRecord)
-}
+export const getPodcastEpisodes = async (bookUuid: string, handle = db): Promise<PodcastEpisodeRecord[]> =>
+  (await selectEpisodes(bookUuid, handle).execute()).map(toRecord)
+
+export const getPlayableEpisodes = async (bookUuid: string): Promise<PodcastEpisodeRecord[]> =>
+  (await selectEpisodes(bookUuid).where(canBePlayed).execute()).map(toRecord)
 
 /** Returns what a show's page needs. Without the descriptions, which are most of a long show's data. */
 export const listShownEpisodes = (bookUuid: string) =>

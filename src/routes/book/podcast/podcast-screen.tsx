@@ -117,9 +117,7 @@ export function PodcastDetailScreen({ book }: { book: EntryBook }) {
           {showSummaryLine({
             showType: podcast?.showType ?? 'episodic',
             episodeCount: episodes.length || (podcast?.episodeCount ?? 0),
-            unplayedCount: episodes.length
-              ? episodes.filter(isUnplayed).length
-              : (podcast?.unplayedCount ?? 0),
+            unplayedCount: podcast?.unplayedCount ?? 0,
           })}
         </Text>
         <Button
