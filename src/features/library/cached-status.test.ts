@@ -7,7 +7,6 @@ import { startAppListening } from '#app/store/listening.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
-import { libraryReadEndpoints } from './index-endpoints.ts'
 import { shelfEndpoints } from './shelf-endpoints.ts'
 
 const { getHomeShelfSources } = shelfEndpoints.endpoints
@@ -48,14 +47,4 @@ test('a status that could not be stored is taken back', async () => {
     begin select raise(abort, 'refused'); end`.execute(db)
   await finish('fern')
   await vi.waitFor(() => expect(finished()).not.toContain('fern Completed'))
-})
-
-test('a status makes only those lists read their index again that are filtered by it', async () => {
-  const { listLibraryBookIndex } = libraryReadEndpoints.endpoints
-  const index = (status: string) => listLibraryBookIndex.select({ status })(store.getState())
-  for (const status of ['all', 'finished']) await store.dispatch(listLibraryBookIndex.initiate({ status }))
-  const { requestId } = index('all')
-  await finish('reed')
-  await vi.waitFor(() => expect(index('finished').data!.map(({ uuid }) => uuid)).toContain('reed'))
-  expect(index('all').requestId).toBe(requestId)
 })

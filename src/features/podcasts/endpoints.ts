@@ -16,7 +16,6 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { attempt, attemptWrite, freezeResult } from '#app/store/attempts.ts'
 import { type EndpointError, localApi } from '#app/store/local-api.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
-import { episodesTag, showDownloadTags } from './cache-tags.ts'
 import { removeEpisodeFiles } from './episode-files.ts'
 import {
   getPodcastEpisodes,
@@ -73,7 +72,6 @@ export async function requestEpisodeDownloads(
   const ids = episodes.map(({ episodeId }) => episodeId)
   async function mark(status: 'WANTED' | 'NONE') {
     await setEpisodeDownloadStatus(bookUuid, ids, status, origin)
-    dispatch(localApi.util.invalidateTags([episodesTag(bookUuid)]))
   }
   await mark('WANTED')
   if (isDownloadInFlight(bookUuid, 'audiobook')) return null
@@ -90,16 +88,15 @@ export const podcastEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getPodcastEpisodes: build.query<ShownEpisode[], { bookUuid: string }>({
       queryFn: ({ bookUuid }) => attempt(async () => freezeResult(await listShownEpisodes(bookUuid))),
-      providesTags: (_episodes, _error, { bookUuid }) => [episodesTag(bookUuid)],
+      providesTags: ['Book'],
     }),
     getServerPodcastShowCount: build.query<number, { serverUuid: string }>({
       queryFn: ({ serverUuid }) => attempt(() => countPodcastShowsOnServer(serverUuid)),
-      providesTags: (_count, _error, { serverUuid }) => [{ type: 'Servers', id: serverUuid }],
+      providesTags: ['Library'],
     }),
     setPodcastEpisodesPlayed: build.mutation<null, OfEpisodes & { played: boolean }>({
       queryFn: ({ bookUuid, episodeIds, played }) =>
         attemptWrite(() => setEpisodePlayed(bookUuid, episodeIds, played, Date.now())),
-      invalidatesTags: (_result, _error, { bookUuid }) => [episodesTag(bookUuid), 'Books'],
     }),
     downloadPodcastEpisodes: build.mutation<null, OfEpisodes>({
       async queryFn(episodes, { dispatch, getState }) {
@@ -108,11 +105,9 @@ export const podcastEndpoints = localApi.injectEndpoints({
         const error = answer.error ?? answer.data
         return error ? { error } : { data: null }
       },
-      invalidatesTags: (_result, _error, { bookUuid }) => showDownloadTags(bookUuid),
     }),
     removePodcastEpisodeDownloads: build.mutation<null, OfEpisodes>({
       queryFn: ({ bookUuid, episodeIds }) => attemptWrite(() => removeEpisodeFiles(bookUuid, episodeIds)),
-      invalidatesTags: (_result, _error, { bookUuid }) => [...showDownloadTags(bookUuid), 'Books'],
     }),
     setPodcastAutoDownload: build.mutation<null, { bookUuid: string; count: number }>({
       queryFn: ({ bookUuid, count }) =>

@@ -30,7 +30,6 @@ import { planReadaloudCreate, type UploadFormat } from './create-plan.ts'
 import {
   cancelProcessing,
   finish,
-  invalidateJobs,
   linkServerCopy,
   requestProcessing,
   runUpload,
@@ -101,7 +100,6 @@ async function step(dispatch: AppDispatch, job: CreateJob): Promise<boolean> {
   if (Object.keys(change).length) {
     const asDecidedOn = { state: job.state, paused: job.paused }
     if (!(await updateCreateJobIf(asDecidedOn, job.uuid, change))) return true
-    invalidateJobs(dispatch)
   }
   if (job.state === 'registering' && (state === 'aligning' || state === 'uploaded'))
     await linkServerCopy(dispatch, job)
@@ -119,7 +117,6 @@ async function step(dispatch: AppDispatch, job: CreateJob): Promise<boolean> {
     const refusal = await requestDownloads(dispatch, job, local?.pending ?? [])
     if (refusal) {
       await updateCreateJobIf({ state }, job.uuid, { state: 'failed', error: refusal })
-      invalidateJobs(dispatch)
       return false
     }
     scheduleTick(dispatch, POLL_DELAYS_MS[state] ?? DEFAULT_POLL_DELAY_MS)
@@ -131,7 +128,6 @@ async function step(dispatch: AppDispatch, job: CreateJob): Promise<boolean> {
     runner.uploads.set(job.uuid, controller)
     await runUpload(dispatch, job, controller.signal).finally(() => runner.uploads.delete(job.uuid))
   } else await (action === 'process' ? requestProcessing : finish)(dispatch, job)
-  invalidateJobs(dispatch)
   return action !== 'notify'
 }
 
@@ -200,7 +196,6 @@ export async function startCreateJob(dispatch: AppDispatch, request: CreateReque
   // One at a time, so that a double tap doesn't create two jobs
   const job = await serialized('create', () => createJob(request))
   if (typeof job === 'string') return void dispatch(prepareNoticeToast(job))
-  invalidateJobs(dispatch)
   await advance(dispatch, job.uuid)
 }
 
@@ -242,7 +237,6 @@ export async function actOnCreateJob(
     const isDone = await serverQueueAction(dispatch, job, action)
     if (action === (isDone ? 'resume' : 'pause')) await updateCreateJob(jobUuid, { paused: 0 })
   }
-  invalidateJobs(dispatch)
   const pass = runner.running.get(jobUuid)
   if (pass) pass.again = true
   else await advance(dispatch, jobUuid)

@@ -1,6 +1,5 @@
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { attemptWrite } from '#app/store/attempts.ts'
-import { bookTags } from '#app/store/cache-tags.ts'
 import { type EndpointError, localApi } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { setReadaloudSwapRequested } from './swap.ts'
@@ -19,7 +18,6 @@ export const readaloudSwapEndpoints = localApi.injectEndpoints({
         if (begun.error) return { error: begun.error as EndpointError }
         return attemptWrite(() => setReadaloudSwapRequested(bookUuid, Date.now()))
       },
-      invalidatesTags: (_result, _error, { holderUuid }) => bookTags([holderUuid]),
     }),
   }),
 })

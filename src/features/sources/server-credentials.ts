@@ -167,7 +167,6 @@ export async function saveServerSession(
   await saveServerToken(serverUuid, sessionToken.access_token, [serverUrl])
   invalidateServerToken(serverUuid, dispatch)
   dispatch(clearServerReauth(serverUuid))
-  dispatch(localApi.util.invalidateTags(['Servers', 'ServerHealth', 'Books']))
 }
 
 export const serverCredentialEndpoints = localApi.injectEndpoints({

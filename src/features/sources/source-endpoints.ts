@@ -69,7 +69,6 @@ export const sourcesEndpoints = localApi.injectEndpoints({
           return { error: { ...logFailure('[refreshBookMetadata] failed', error), code } }
         }
       },
-      invalidatesTags: ['Books', 'Creators'],
     }),
     reindexServerLibrary: build.mutation<{ ok: true }, { serverUuid: string }>({
       async queryFn({ serverUuid }, { dispatch }) {
@@ -82,7 +81,6 @@ export const sourcesEndpoints = localApi.injectEndpoints({
           return { error: logFailure('[reindexServerLibrary] failed', error) }
         }
       },
-      invalidatesTags: ['Books', 'Creators', 'Servers'],
     }),
     /**
      * Finds an author's picture and biography: from an author of the same name in the library, or from the servers of
@@ -98,7 +96,6 @@ export const sourcesEndpoints = localApi.injectEndpoints({
           return { error: logFailure('[enrichAuthorInfo] error', error) }
         }
       },
-      invalidatesTags: (_info, _error, { creatorUuid }) => [{ type: 'Creators', id: creatorUuid }],
     }),
     hydrateAudioManifest: build.mutation<
       { updated: boolean },

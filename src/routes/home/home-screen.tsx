@@ -34,7 +34,6 @@ import { HomeEmptyLibraryCard, HomeWelcomeCard, ServerReauthBanner } from './not
 import { HomeSearchResultsList } from './search-results.tsx'
 import { SeriesShelf } from './series-shelf.tsx'
 import { HomeSpineShelf } from './spine-shelf.tsx'
-import { useHomeShelvesProgressRefresh } from './use-progress-refresh.ts'
 import { useUnavailableShelves } from './use-unavailable-shelves.ts'
 import { useWelcome } from './use-welcome.ts'
 
@@ -67,11 +66,6 @@ function useHomeShelves() {
   const unavailable = useUnavailableShelves()
   const home = preferences.data?.home
   const ready = homeShelvesReady([sources, series, lists, listShelves, preferences])
-  useHomeShelvesProgressRefresh({
-    shelvesReadAt: sources.fulfilledTimeStamp,
-    refetch: () => Promise.all([sources.refetch(), series.refetch(), listShelves.refetch()]),
-    listeningBookUuid,
-  })
 
   const hasSources = sources.data !== undefined
   useEffect(() => {

@@ -22,9 +22,6 @@ const LISTED_PROVIDERS = PROVIDERS.filter((provider) => provider !== 'lectern_cl
 
 const latest = (times: (number | null)[]) => Math.max(0, ...times.map((time) => time || 0)) || null
 
-export const isIndexWorking = ({ enabled, status }: OpdsIndex): boolean =>
-  enabled === 'true' && status !== 'READY' && status !== 'ERROR'
-
 function opdsStatus(allIndexes: readonly OpdsIndex[]): Partial<SyncStatusRow> {
   const indexes = allIndexes.filter(({ enabled }) => enabled === 'true')
   if (!indexes.length) return { browseOnly: true }

@@ -97,7 +97,6 @@ export const absBrowseEndpoints = localApi.injectEndpoints({
     /** Adds an item to the library, if it isn't there yet, and queues the download of its audio. */
     downloadAbsBook: build.mutation<{ bookUuid: string }, AbsDownload>({
       queryFn: (download, { dispatch }) => downloadItem(download, dispatch),
-      invalidatesTags: ['Books'],
     }),
   }),
 })

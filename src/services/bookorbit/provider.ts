@@ -47,7 +47,7 @@ export const provider: Provider = {
   openStream: openBookOrbitStream,
   async afterAudioOpen({ uuid, serverUuid }, dispatch) {
     if (serverUuid) keepStreamSignedIn(serverUuid, dispatch)
-    await syncHighlights(uuid, dispatch)
+    await syncHighlights(uuid)
   },
   afterOpenFailure(error, { uuid }, dispatch) {
     syncAfterBookOrbitMove(dispatch, uuid, error)

@@ -77,7 +77,6 @@ export const opdsDownloadEndpoints = localApi.injectEndpoints({
         )
         return begun.error ? { error: begun.error as EndpointError } : { data: { bookUuid: taken.data } }
       },
-      invalidatesTags: ['Books'],
     }),
   }),
 })

@@ -12,19 +12,16 @@ import {
   setRoyalRoadNotify,
 } from './queries.ts'
 
-export const ROYAL_ROAD_LIST_TAG = { type: 'RoyalRoad', id: 'LIST' } as const
-const invalidatesTags = [ROYAL_ROAD_LIST_TAG]
-
 /** The stories that the reader follows on Royal Road. */
 export const royalRoadEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     listRoyalRoadFollows: build.query<RoyalRoadFollow[], void>({
       queryFn: () => attempt(listRoyalRoadFollows),
-      providesTags: [ROYAL_ROAD_LIST_TAG],
+      providesTags: ['Library'],
     }),
     getRoyalRoadFollow: build.query<RoyalRoadFollow | null, string>({
       queryFn: (fictionId) => attempt(() => getRoyalRoadFollow(fictionId)),
-      providesTags: (_follow, _error, id) => [ROYAL_ROAD_LIST_TAG, { type: 'RoyalRoad', id }],
+      providesTags: ['Library'],
     }),
     /** Takes a link or the story's number. */
     followRoyalRoadFiction: build.mutation<{ fictionId: string }, string>({
@@ -38,26 +35,19 @@ export const royalRoadEndpoints = localApi.injectEndpoints({
           return { fictionId }
         })
       },
-      // An earlier book of the story is a serial again
-      invalidatesTags: [ROYAL_ROAD_LIST_TAG, 'Books'],
     }),
     unfollowRoyalRoadFiction: build.mutation<null, string>({
       queryFn: (fictionId) => attemptWrite(async () => (await import('./book.ts')).unfollowStory(fictionId)),
-      // Its book is no longer a serial
-      invalidatesTags: [ROYAL_ROAD_LIST_TAG, 'Books'],
     }),
     markRoyalRoadChapterOpened: build.mutation<null, { fictionId: string; chapterId: string }>({
       queryFn: ({ fictionId, chapterId }) =>
         attemptWrite(() => markRoyalRoadChapterOpened(fictionId, chapterId)),
-      invalidatesTags,
     }),
     setRoyalRoadNotify: build.mutation<null, { fictionId: string; notify: boolean }>({
       queryFn: ({ fictionId, notify }) => attemptWrite(() => setRoyalRoadNotify(fictionId, notify)),
-      invalidatesTags,
     }),
     markRoyalRoadFictionRead: build.mutation<null, string>({
       queryFn: (fictionId) => attemptWrite(() => markRoyalRoadFictionRead(fictionId)),
-      invalidatesTags,
     }),
   }),
 })

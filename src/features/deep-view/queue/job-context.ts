@@ -8,7 +8,6 @@ import { canOpenNow, type Transcription } from './decisions.ts'
 export type DeepViewQueueHooks = {
   isInUse: (bookUuid: string) => boolean
   isVoduroOrTextAudioLive: () => boolean
-  onBookDone: (bookUuid: string) => void
   transcribe: (audioBookUuid: string, tracks: readonly DeepViewTrack[]) => Promise<Transcription>
   stopTranscribing: (audioBookUuid: string) => void
 }

@@ -71,7 +71,6 @@ async function workJob(job: QueuedJob): Promise<JobOutcome> {
   if (outcome !== 'done')
     queue.jobs.unshift({ ...job, attempts: job.attempts + (outcome === 'requeue' ? 1 : 0) })
   publish({ current: null })
-  if (outcome !== 'wait') job.hooks.onBookDone(bookUuid)
   return outcome
 }
 

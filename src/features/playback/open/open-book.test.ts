@@ -58,7 +58,6 @@ import { addSignedInServer } from '../../../../test/servers/add-server.ts'
 import { absFile, startAudiobookshelf } from '../../../../test/servers/audiobookshelf.ts'
 import { startStoryteller } from '../../../../test/servers/storyteller.ts'
 import { addBooks, addServer, linkBooks } from '../../../../test/small-library.ts'
-import { invalidateBook } from './open-context.ts'
 import { storeAudioManifest } from './queries.ts'
 
 const { dispatch } = store
@@ -252,7 +251,6 @@ test('an episode goes on where the listener moved to while the show’s new list
   await expect.poll(() => bookshelf().isPlaying).toBe(true)
   const newest = { href: 'https://example.com/three.mp3', type: 'audio/mpeg', duration: 600 }
   await storeAudioManifest('daily', 'audiobook', { readingOrder: [newest, ...readingOrder], toc })
-  invalidateBook(dispatch, 'daily')
   const pauses = vi.fn()
   onTestFinished(onNativeEvent('isPlayingChanged', pauses).remove)
   // As a press on the episode does

@@ -21,7 +21,7 @@ export const { useGetAudioFormatLabelsQuery } = localApi.injectEndpoints({
     /** Returns the file type of every downloaded audiobook, such as "M4B" or "MP3", by book uuid. */
     getAudioFormatLabels: build.query<Record<string, string>, void>({
       queryFn: () => attempt(readAudioFormatLabels),
-      providesTags: ['Books', 'Downloads'],
+      providesTags: ['Library'],
       keepUnusedDataFor: 0,
     }),
   }),

@@ -24,8 +24,6 @@ import { bookOrbitSyncCompleted } from '#app/services/bookorbit/listeners.ts'
 import type { BookOrbitBook } from '#app/services/bookorbit/records.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { bookOrbitSyncRequested, sourceSynced } from '#app/store/actions.ts'
-import { syncedBookTags } from '#app/store/cache-tags.ts'
-import { localApi, type Tag } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { booksWithPendingAnnotations } from './annotation-rows.ts'
 import { syncOrbitAnnotations } from './annotation-sync.ts'
@@ -42,18 +40,6 @@ export type BookOrbitSyncResult = { report: ImportReport; removed: number; acces
 
 const bookOrbitSyncChanged = ({ report, removed }: BookOrbitSyncResult) =>
   report.created.length + report.updated.length + removed > 0
-
-function bookOrbitSyncTags(serverUuid: string, result: BookOrbitSyncResult): Tag[] {
-  const { report, removed, accessChanged } = result
-  return [
-    'ServerLibraries',
-    ...syncedBookTags(serverUuid, {
-      changed: accessChanged || bookOrbitSyncChanged(result),
-      membershipChanged: accessChanged || report.created.length + removed > 0,
-      updatedUuids: report.updated,
-    }),
-  ]
-}
 
 async function pushPendingAnnotations(serverUuid: string): Promise<void> {
   for (const bookUuid of await booksWithPendingAnnotations(serverUuid)) await syncOrbitAnnotations(bookUuid)
@@ -143,7 +129,6 @@ export async function runBookOrbitSync(
     const result = await syncBookOrbit(serverUuid, force)
     dispatch(clearServerSyncError(serverUuid))
     dispatch(clearServerReauth(serverUuid))
-    dispatch(localApi.util.invalidateTags(bookOrbitSyncTags(serverUuid, result)))
     dispatch(bookOrbitSyncCompleted({ serverUuid, changed: bookOrbitSyncChanged(result) }))
     dispatch(sourceSynced({ serverUuid, provider: 'bookorbit_manual' }))
     void warmBookOrbitCovers(serverUuid, [...result.report.created, ...result.report.updated])
@@ -151,13 +136,10 @@ export async function runBookOrbitSync(
   } catch (error) {
     const message = syncErrorMessage(error)
     logger.warn(`[BookOrbit] Library sync failed for ${obfuscateId(serverUuid)}: ${message}`)
-    // The pages before the failure were written
-    dispatch(localApi.util.invalidateTags(['Books', 'Creators']))
     if (bookOrbitNeedsSignIn(error)) dispatch(markServerNeedsReauth(serverUuid))
     showSyncFailure(serverUuid, message, dispatch)
     return false
   } finally {
-    dispatch(localApi.util.invalidateTags(['ServerLibraries', { type: 'ServerHealth', id: 'LIST' }]))
     dispatch(serverSyncFinished(serverUuid))
   }
 }
