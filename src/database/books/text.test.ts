@@ -16,6 +16,7 @@ test.each([
   ['Series', 'series'],
   ['Élan – Vital!', 'elan vital'],
   ['…', ''],
+  ['ผี', 'ผี'],
 ])('%s is the series "%s"', (name, key) => expect(seriesKey(name)).toBe(key))
 
 test('the name that most sources use is shown, and of equals the longest', () => {

@@ -131,5 +131,6 @@ export const migrationNames = [
   '1864200000000_audio_file_names',
   '1864300000000_keys_of_tracks',
   '1864400000000_repeated_chapters',
+  '1864500000000_series_keys',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]

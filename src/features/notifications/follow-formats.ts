@@ -22,12 +22,3 @@ export const notificationFormatLabel = (format: string | null | undefined): stri
 /** A readaloud has both text and narration, so it passes every filter. */
 export const bookMatchesFormat = (formats: FormatFlags, format: NotificationFormat): boolean =>
   format === null || formats[format] || formats.readaloud
-
-/** Names that differ only in case, accents or spacing are one author. */
-export const normalizeAuthorName = (name: string): string =>
-  name
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .trim()
-    .replace(/\s+/g, ' ')
-    .toLowerCase()
