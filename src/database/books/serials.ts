@@ -2,8 +2,8 @@ import { type RawBuilder, type SqlBool, sql } from 'kysely'
 
 /* Stories that go on, chapter by chapter, as conditions and values of a query over `book`. */
 
-export const bookIsRoyalRoad = (): RawBuilder<SqlBool> =>
-  sql`(book.uuid in (select book_uuid from royal_road_fiction where book_uuid is not null))`
+export const bookIsRoyalRoad = (book = 'book'): RawBuilder<SqlBool> =>
+  sql`(${sql.ref(`${book}.uuid`)} in (select book_uuid from royal_road_fiction where book_uuid is not null))`
 export const bookIsSerial = (): RawBuilder<SqlBool> =>
   sql`((book.server_uuid in (select uuid from server where provider = 'patreon_manual')) is true
     or ${bookIsRoyalRoad()})`

@@ -1,6 +1,7 @@
 import { expressionBuilder, sql } from 'kysely'
 import { jsonArrayFrom } from 'kysely/helpers/sqlite'
 import { type BookRow, bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
+import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
 import { entryDisplayTitle, entryUuid } from '#app/database/links/entry-name.ts'
 import type { Bit, Database } from '#app/database/schema.ts'
@@ -23,6 +24,7 @@ export const entrySources = () =>
         'bookLink.preferredFormats',
         'server.preferredFormats as serverPreferredFormats',
         'copy.serverUuid',
+        sql<Bit>`${bookIsRoyalRoad('copy')}`.as('isRoyalRoad'),
         'server.name as serverName',
         'server.provider',
         'server.color as serverColor',

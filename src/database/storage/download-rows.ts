@@ -1,7 +1,7 @@
 import { type Kysely, sql } from 'kysely'
 import { clampConcurrentDownloads } from '#app/core/preferences/concurrent-downloads.ts'
 import { withDecodedTitle } from '#app/database/books/book-query.ts'
-import { bookIsSerial, bookIsShow } from '#app/database/books/serials.ts'
+import { bookIsRoyalRoad, bookIsSerial, bookIsShow } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
@@ -164,6 +164,20 @@ export const removeBookDownloads = (bookUuid: string, format?: BookFormat): Prom
     await resetDownloadRows(transaction, bookUuid, format)
     await reelectGroupOfBook(bookUuid, transaction)
   })
+
+/** Removes a format from a book without a server, which can't provide it again. */
+export const forgetImportedFormat = (bookUuid: string, format: BookFormat): Promise<unknown> =>
+  db
+    .deleteFrom(rowOf(format))
+    .where('bookUuid', 'in', (is) =>
+      is
+        .selectFrom('book')
+        .select('uuid')
+        .where('uuid', '=', bookUuid)
+        .where('serverUuid', 'is', null)
+        .where((book) => book.not(bookIsRoyalRoad())),
+    )
+    .execute()
 
 /**
  * Marks the format as downloaded on the copy that its files were moved to, and no longer on the other. Returns false, and

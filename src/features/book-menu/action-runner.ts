@@ -2,7 +2,6 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { isDownloadActive } from '#app/features/library/download-status.ts'
-import { isDeviceOnlyBook, isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
 import { getFormatLabel, isBookFormat } from '#app/features/library/format-texts.ts'
 import { getProgressionLocator } from '#app/features/library/progression-locator.ts'
 import { buildBookShareLink } from '#app/features/navigation/share-links.ts'
@@ -11,7 +10,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareLink } from '#app/platform/share.ts'
 import {
-  deleteImportConfirmation,
+  deletionConfirmation,
   removalLosesRecording,
   showDestructiveConfirmation,
   withRecordingWarning,
@@ -35,7 +34,6 @@ export type BookActionRunnerInputs = {
   logPrefix: string
   onDownload: (format: BookFormat) => void
   onCancelDownload: (format: BookFormat) => void
-  /** Removes a download. For a book without a server, this deletes the whole book. */
   onDeleteDownload: (format: BookFormat) => void
   onSiblingDownload?: (bookUuid: string, format: BookFormat) => void
   onSiblingCancelDownload?: (bookUuid: string, format: BookFormat) => void
@@ -71,15 +69,13 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
   function runDownloadAction(format: BookFormat) {
     if (isDownloadActive(book[format]?.downloadStatus)) return inputs.onCancelDownload(format)
     if (!inputs.downloadedFormats.includes(format)) return inputs.onDownload(format)
-    const texts = !isDeviceOnlyBook(book)
-      ? {
-          title: `Remove ${getFormatLabel(format)}`,
-          message: withRecordingWarning(
-            `Are you sure you want to remove the ${format} from "${book.title}"?`,
-            removalLosesRecording(book, bookUuid, format),
-          ),
-        }
-      : deleteImportConfirmation(book, format)
+    const texts = deletionConfirmation(book, bookUuid, format) ?? {
+      title: `Remove ${getFormatLabel(format)}`,
+      message: withRecordingWarning(
+        `Are you sure you want to remove the ${format} from "${book.title}"?`,
+        removalLosesRecording(book, bookUuid, format),
+      ),
+    }
     void showDestructiveConfirmation('removeDownload', () => inputs.onDeleteDownload(format), texts)
   }
 
@@ -96,15 +92,13 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
     }
     if (action === 'download') return inputs.onSiblingDownload?.(holder, format)
     if (action === 'cancel') return inputs.onSiblingCancelDownload?.(holder, format)
-    const texts = isDeviceOnlyCopy(book, holder)
-      ? deleteImportConfirmation(book, format)
-      : {
-          title: `Remove ${getFormatLabel(format)}`,
-          message: withRecordingWarning(
-            `Remove the ${format} of "${book.title}" from this device? It stays on its server.`,
-            removalLosesRecording(book, holder, format),
-          ),
-        }
+    const texts = deletionConfirmation(book, holder, format) ?? {
+      title: `Remove ${getFormatLabel(format)}`,
+      message: withRecordingWarning(
+        `Remove the ${format} of "${book.title}" from this device? It stays on its server.`,
+        removalLosesRecording(book, holder, format),
+      ),
+    }
     void showDestructiveConfirmation(
       'removeDownload',
       () => inputs.onSiblingDeleteDownload?.(holder, format),

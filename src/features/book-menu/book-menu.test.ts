@@ -2,10 +2,11 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { type EntryBook, getEntryBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { getAvailableFormats } from '#app/features/library/action-model.ts'
-import { getDownloadedFormats } from '#app/features/library/downloaded-formats.ts'
+import { getDownloadedFormats, removalOf } from '#app/features/library/downloaded-formats.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
+import type { SmallBook } from '../../../test/small-library.ts'
 import { type BookActionRunnerInputs, createBookActionRunner } from './action-runner.ts'
 import { buildBookMenuModel, listMenuItems } from './menu-model.ts'
 import type { BookMenuInput } from './menu-types.ts'
@@ -144,11 +145,19 @@ test.each([
   expect(calls).toEqual(['delete ebook'])
 })
 
-test('a linked copy that was imported is not said to stay on a server', async () => {
-  const book = await addEntry({ on: 'Shelf', ebook: 'NONE' }, { audiobook: 'DOWNLOADED' })
-  const copy = book.sources.find(({ serverUuid }) => !serverUuid)!
-  runnerOf(book).runAction(`download:audiobook@${copy.bookUuid}:remove`)
-  expect(currentDialog()?.message).toContain('no server to restore it from')
+const linked = { on: 'Shelf', ebook: 'NONE' } as const
+test.each<[SmallBook[], 'files' | 'format' | 'copy', string]>([
+  [[linked, { ebook: 'DOWNLOADED' }], 'copy', 'this version and its files'],
+  [[linked, { ebook: 'DOWNLOADED', audiobook: 'DOWNLOADED' }], 'format', "the ebook's files"],
+  [[linked, { ebook: 'DOWNLOADED', audiobook: 'NONE' }], 'copy', 'this version and its files'],
+  [[linked, { on: 'Tales', ebook: 'DOWNLOADED', audiobook: 'DOWNLOADED' }], 'files', 'stays on its server'],
+  [[{ ebook: 'DOWNLOADED', audiobook: 'DOWNLOADED' }], 'copy', 'removes the book and its files'],
+])('removing the last ebook of %j deletes its %s', async (copies, removal, question) => {
+  const book = await addEntry(...copies)
+  const { bookUuid } = book.sources.at(-1)!
+  expect(removalOf(book, bookUuid, 'ebook')).toBe(removal)
+  runnerOf(book).runAction(`download:ebook@${bookUuid}:remove`)
+  expect(currentDialog()?.message).toContain(question)
   await answer('Cancel')
 })
 

@@ -1,4 +1,6 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { removalOf } from '#app/features/library/downloaded-formats.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 
 type Confirmation = { title: string; message: string; confirmText: string; cancelText?: string }
@@ -63,18 +65,30 @@ const deleteBookConfirmation = (title: string): Confirmation => ({
   confirmText: 'Delete',
 })
 
-/** The question for a linked copy that no server has. The other copies stay. */
-const deleteCopyConfirmation = (title: string, format: string): Confirmation => ({
+/** The question for a format that no server has, of a linked copy. The other copies stay. */
+const deleteFormatConfirmation = (title: string, format: BookFormat, what: string): Confirmation => ({
   title: `Delete ${format}`,
-  message: `This ${format} of "${title}" was imported on this device. There's no server to restore it from. Deleting it removes this version and its files entirely.`,
+  message: `This ${format} of "${title}" is only on this device. There's no server to restore it from. Deleting it removes ${what}.`,
   confirmText: 'Delete',
 })
 
-export const deleteImportConfirmation = (
-  { title, sources }: Pick<EntryBook, 'title' | 'sources'>,
-  format: string,
-): Confirmation =>
-  sources.length > 1 ? deleteCopyConfirmation(title, format) : deleteBookConfirmation(title)
+/** The question before a format that is only on this device is removed. Null if it can be downloaded again. */
+export function deletionConfirmation(
+  book: EntryBook,
+  copyUuid: string,
+  format: BookFormat,
+): Confirmation | null {
+  const { title, sources } = book
+  const removal = removalOf(book, copyUuid, format)
+  if (removal === 'files') return null
+  if (sources.length < 2) return deleteBookConfirmation(title)
+  const what = removal === 'copy' ? 'this version and its files entirely' : `the ${format}'s files entirely`
+  const question = deleteFormatConfirmation(title, format, what)
+  return {
+    ...question,
+    message: withRecordingWarning(question.message, removalLosesRecording(book, copyUuid, format)),
+  }
+}
 
 export const DELETE_NARRATION_CONFIRMATION: Confirmation = {
   title: 'Delete Generated Audio?',

@@ -5,7 +5,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { useAvailableFormats, useDownloadedFormats } from '#app/features/library/action-model.ts'
 import { bookRecordEndpoints, useListStatusesQuery } from '#app/features/library/book-endpoints.ts'
-import { isDeviceOnlyBook, isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
+import { removalOf } from '#app/features/library/downloaded-formats.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { listEndpoints, useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { claimNavigation } from '#app/features/navigation/navigation-guard.ts'
@@ -61,6 +61,15 @@ export async function removeDownload(
   const { error } = await dispatch(bookDownloadEndpoints.endpoints.deleteBook.initiate(removal, untracked))
   if (error) alertRemoveDownloadFailed()
 }
+
+/** Removes a format that the user was asked about with `deletionConfirmation`. */
+export const removeFormat = (
+  dispatch: AppDispatch,
+  book: EntryBook,
+  bookUuid: string,
+  format: BookFormat,
+): Promise<void> =>
+  removeDownload(dispatch, { bookUuid, format, deleteRecord: removalOf(book, bookUuid, format) === 'copy' })
 
 function builtInHandlers({ uuid, narrationJob, sources }: EntryBook, dispatch: AppDispatch): ActionHandlers {
   const removeNarration = async () => {
@@ -143,12 +152,10 @@ export function useBookMenu(
       logPrefix,
       onDownload: (format) => download(book.uuid, format),
       onCancelDownload: (format) => cancel(book.uuid, format),
-      onDeleteDownload: (format) =>
-        void removeDownload(dispatch, { bookUuid: book.uuid, format, deleteRecord: isDeviceOnlyBook(book) }),
+      onDeleteDownload: (format) => void removeFormat(dispatch, book, book.uuid, format),
       onSiblingDownload: download,
       onSiblingCancelDownload: cancel,
-      onSiblingDeleteDownload: (bookUuid, format) =>
-        void removeDownload(dispatch, { bookUuid, format, deleteRecord: isDeviceOnlyCopy(book, bookUuid) }),
+      onSiblingDeleteDownload: (bookUuid, format) => void removeFormat(dispatch, book, bookUuid, format),
       ...versions,
       trackingRemoval: tracking.trackingRemoval,
       onTrackingState: tracking.onTrackingState,

@@ -8,6 +8,7 @@ import { deleteBook } from '#app/database/books/book-removal.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import {
+  forgetImportedFormat,
   removeBookDownloads,
   resetDownloadFailedAttempts,
   setDownloadOrigin,
@@ -85,6 +86,7 @@ async function remove({ bookUuid, format, deleteRecord }: Removal, dispatch: App
     return deleteLocalBookFiles(bookUuid)
   }
   await removeBookDownloads(bookUuid, format)
+  if (format) await forgetImportedFormat(bookUuid, format)
   await deleteFiles(bookUuid, formats)
   await cleanupAfterDownloadRemoved(bookUuid, dispatch)
 }

@@ -22,14 +22,25 @@ export const isDeviceOnlyBook = ({
   isRoyalRoad,
 }: Pick<EntryBook, 'serverUuid' | 'isRoyalRoad'>): boolean => !serverUuid && !isRoyalRoad
 
-/** The same for the book itself or one of its linked copies. */
-export const isDeviceOnlyCopy = (
+/**
+ * Returns what goes when the user removes a format of a copy: its files, which can be downloaded again, or what is only
+ * here. That is the format alone while the linked copy has another one on the device, else the whole copy.
+ */
+export function removalOf(
   book: Pick<EntryBook, 'uuid' | 'serverUuid' | 'isRoyalRoad' | 'sources'>,
   copyUuid: string,
-): boolean =>
-  copyUuid === book.uuid
-    ? isDeviceOnlyBook(book)
-    : book.sources.some((copy) => copy.bookUuid === copyUuid && !copy.serverUuid)
+  format: BookFormat,
+): 'files' | 'format' | 'copy' {
+  const copy = book.sources.find(({ bookUuid }) => bookUuid === copyUuid)
+  const holder = copyUuid === book.uuid ? book : copy
+  if (!holder || !isDeviceOnlyBook(holder)) return 'files'
+  // Generated audio can't be played without its ebook
+  const goesToo = format === 'ebook' && copy?.readaloudGenerated === 'true' ? 'readaloud' : format
+  const keepsOther = FORMAT_ORDER.some(
+    (each) => each !== format && each !== goesToo && copy?.[`${each}DownloadStatus`] === 'DOWNLOADED',
+  )
+  return keepsOther && book.sources.length > 1 ? 'format' : 'copy'
+}
 
 export const entryHoldsCopy = (
   entry: { uuid: string; sources?: readonly { bookUuid: string }[] },

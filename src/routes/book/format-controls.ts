@@ -6,14 +6,13 @@ import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import {
   confirmDestructive,
-  deleteImportConfirmation,
+  deletionConfirmation,
   removalLosesRecording,
   withRecordingWarning,
 } from '#app/features/book-menu/confirmations.ts'
-import { removeDownload } from '#app/features/book-menu/use-book-menu.ts'
+import { removeFormat } from '#app/features/book-menu/use-book-menu.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
 import { useCancelDownloadMutation } from '#app/features/downloads/endpoints.ts'
-import { isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
 import type { CreationInput, EntryFormatRow } from '#app/features/library/format-rows.ts'
 import { useSetPreferredCopyMutation } from '#app/features/linking/endpoints.ts'
 import { useGetCreateJobForEntryQuery } from '#app/features/readalouds/create-endpoints.ts'
@@ -96,20 +95,18 @@ export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
 
   async function remove({ holderUuid, format, title, sourceName }: EntryFormatRow) {
     if (!holderUuid) return
-    const deleteRecord = isDeviceOnlyCopy(book, holderUuid)
-    const home = book.isRoyalRoad && holderUuid === book.uuid ? 'Royal Road' : sourceName
-    const confirmation = deleteRecord
-      ? deleteImportConfirmation(book, format)
-      : {
-          title: `Remove ${title}`,
-          message: withRecordingWarning(
-            `Remove the ${format} from this device? It stays on ${home}.`,
-            removalLosesRecording(book, holderUuid, format),
-          ),
-          confirmText: 'Remove',
-        }
-    if (await confirmDestructive(confirmation))
-      await removeDownload(dispatch, { bookUuid: holderUuid, format, deleteRecord })
+    const home = book.sources.some((copy) => copy.bookUuid === holderUuid && copy.isRoyalRoad)
+      ? 'Royal Road'
+      : sourceName
+    const confirmation = deletionConfirmation(book, holderUuid, format) ?? {
+      title: `Remove ${title}`,
+      message: withRecordingWarning(
+        `Remove the ${format} from this device? It stays on ${home}.`,
+        removalLosesRecording(book, holderUuid, format),
+      ),
+      confirmText: 'Remove',
+    }
+    if (await confirmDestructive(confirmation)) await removeFormat(dispatch, book, holderUuid, format)
   }
 
   async function actOnOrbitJob(action: CreationActionKey) {

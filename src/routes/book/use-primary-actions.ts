@@ -59,7 +59,8 @@ export function usePrimaryActions(
     pending.current = asked
     if (plan.open === 'now') open(mode)
     if (!plan.fetch) return
-    void startDownload({ bookUuid: plan.fetch.holderUuid, format: plan.fetch.format }).then((accepted) => {
+    const { holderUuid, format } = plan.fetch
+    void startDownload({ bookUuid: holderUuid, format, origin: 'needed' }).then((accepted) => {
       // During the request, the user may have chosen the book's file and pressed again
       if (!accepted && pending.current === asked) pending.current = null
     })

@@ -30,7 +30,7 @@ export function useTranscribeEbookChoice(book: EntryBook, enabled: boolean) {
     [book, enabled],
   )
   const download = useCallback(() => {
-    if (ebook) void startDownload({ bookUuid: ebook.bookUuid, format: 'ebook' })
+    if (ebook) void startDownload({ bookUuid: ebook.bookUuid, format: 'ebook', origin: 'needed' })
   }, [ebook, startDownload])
   return { ebook, download }
 }
