@@ -81,3 +81,17 @@ export function mp3(bitrates: number[], { kept = bitrates.length, before = '' } 
   note.writeUInt32BE(Buffer.concat([note, ...frames]).length, 33)
   return Buffer.concat([Buffer.from(before, 'latin1'), note, ...frames.slice(0, kept)])
 }
+
+/**
+ * Returns the tags of an MP3 file, for its start: `mp3([64], { before: id3({ TALB: 'Emma' }) })`. Texts that are given
+ * as bytes count as Western European, whatever they are.
+ */
+export function id3(frames: Record<string, string | Uint8Array>): string {
+  const sizeOf = (bytes: Uint8Array) => [21, 14, 7, 0].map((shift) => (bytes.length >> shift) & 127)
+  const written = Object.entries(frames).map(([id, text]) => {
+    const bytes = Buffer.concat([Buffer.of(typeof text === 'string' ? 3 : 0), Buffer.from(text)])
+    return Buffer.concat([Buffer.from(id), Buffer.from([...sizeOf(bytes), 0, 0]), bytes])
+  })
+  const all = Buffer.concat(written)
+  return Buffer.concat([Buffer.from('ID3\x04\0\0'), Buffer.from(sizeOf(all)), all]).toString('latin1')
+}

@@ -1,11 +1,57 @@
 import type { IAudioMetadata } from 'music-metadata'
 
+/*
+ * Older MP3s have texts in the encoding of their maker's computer, which are read as Western European: "Чайка" is then
+ * "×àéêà".
+ */
+const bytesOf = (text: string) => Uint8Array.from(text, (sign) => sign.charCodeAt(0))
+const isOneByteEach = (text: string) => /^[\0-\xff]*$/.test(text)
+/** Western European texts have fewer letters that aren't ASCII. */
+function isMisread(text: string): boolean {
+  const foreign = text.match(/[\x80-\xff]/g)?.length ?? 0
+  return isOneByteEach(text) && foreign > 2 && foreign > text.replace(/[\s\d]/g, '').length * 0.4
+}
+const isRussian = (text: string) =>
+  text.match(/\p{L}+/gu)?.every((word) => /^(?:[А-ЯЁ]?[а-яё]+|[А-ЯЁ]+|[A-Za-z]+)$/.test(word)) ?? false
+const ENCODINGS: { name: string; bytes: RegExp; fits: (text: string) => boolean }[] = [
+  { name: 'utf-8', bytes: /./, fits: (text) => text !== '' },
+  { name: 'windows-1251', bytes: /^[^\x80-\x9f]*$/, fits: isRussian },
+  { name: 'gbk', bytes: /^(?:[\xa1-\xfe]{2}|[\0-\x7f])*$/, fits: (text) => /\p{Script=Han}/u.test(text) },
+  {
+    name: 'shift_jis',
+    bytes: /[\x80-\x9f]/,
+    fits: (text) => /[\p{scx=Han}\p{scx=Hiragana}]/u.test(text) && !/[\uff61-\uff9f]/.test(text),
+  },
+]
+function decodeAs(encoding: string, text: string): string | null {
+  try {
+    return new TextDecoder(encoding, { fatal: true }).decode(bytesOf(text))
+  } catch {
+    return null
+  }
+}
+
+/** Returns a function that makes this file's texts readable. Its result is null for those that can't be. */
+export function textReader({ common }: IAudioMetadata) {
+  const misread = [common.title, common.album, common.artist]
+    .filter((text) => text && isMisread(text))
+    .join(' ')
+  const encoding = ENCODINGS.find(
+    ({ name, bytes, fits }) => bytes.test(misread) && fits(decodeAs(name, misread) ?? ''),
+  )
+  return (text: string | null | undefined): string | null => {
+    if (!text || !isOneByteEach(text)) return text?.normalize() ?? null
+    if (!isMisread(text)) return decodeAs('windows-1252', text)
+    return encoding ? decodeAs(encoding.name, text) : /[\x80-\x9f]/.test(text) ? null : text
+  }
+}
+
 const tagsOf = ({ native }: IAudioMetadata) => Object.values(native).flat()
 
 /** Audiobooks name their narrator in a tag of its own, or else as the composer. */
 export function narratorOf(audio: IAudioMetadata): string | null {
   const own = tagsOf(audio).find(({ id }) => /(^|:)(narrator|©nrt)$/i.test(id))?.value
-  return typeof own === 'string' ? own : (audio.common.composer?.join(', ') ?? null)
+  return textReader(audio)(typeof own === 'string' ? own : audio.common.composer?.join(', '))
 }
 
 type Chapter = { start: number; title: string }
@@ -22,9 +68,10 @@ function plainChaptersOf(audio: IAudioMetadata): Chapter[] {
 
 /** The chapters in order, with their starts in seconds. A chapter without a name has an empty title. */
 export function chaptersOf(audio: IAudioMetadata): Chapter[] {
+  const read = textReader(audio)
   const named = audio.format.chapters?.map(({ start, timeScale = 1, title }) => ({
     start: start / timeScale,
-    title: title ?? '',
+    title: read(title) ?? '',
   }))
   return (named ?? plainChaptersOf(audio)).toSorted((a, b) => a.start - b.start)
 }

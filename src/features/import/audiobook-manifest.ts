@@ -10,7 +10,7 @@ type TrackTags = {
   chapters?: readonly { start: number; title: string }[]
 }
 
-/** Builds the manifest. A single file has its own chapters; otherwise every track is a chapter. */
+/** Builds the manifest. A track without chapters of its own is one. */
 export function buildManifest(
   names: readonly string[],
   tags: readonly TrackTags[],
@@ -23,16 +23,16 @@ export function buildManifest(
     // The stored file name has no spaces
     title: tags[index]?.title || (names.length === 1 ? book.title : withoutExtension(href)),
   }))
-  const chapters = names.length === 1 ? (tags[0]?.chapters ?? []) : []
+  const chapters = readingOrder.flatMap(({ href, title }, index) => {
+    const own = tags[index]?.chapters ?? []
+    return own.length > (names.length > 1 ? 1 : 0)
+      ? own.map((chapter) => ({ href: `${href}#t=${chapter.start}`, title: chapter.title }))
+      : [{ href: `${href}#t=0`, title }]
+  })
   return createAudiobookManifest(
     { ...book, duration: sumBy(readingOrder, ({ duration }) => duration) },
     readingOrder,
-    chapters.length
-      ? chapters.map(({ start, title }, index) => ({
-          href: `${names[0]}#t=${start}`,
-          title: title || `Chapter ${index + 1}`,
-        }))
-      : readingOrder.map(({ href, title }) => ({ href: `${href}#t=0`, title })),
+    chapters.map(({ href, title }, index) => ({ href, title: title || `Chapter ${index + 1}` })),
   )
 }
 

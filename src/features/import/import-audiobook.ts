@@ -21,6 +21,7 @@ import { leaveImportScreen, showImportedBook, showImportFailure } from './import
 import { discardFiles, type IncomingFile, keepDownload, keepDownloads, sendFiles } from './inbox.ts'
 import { bookThatTakes, ImportCancelledError } from './missing-file.ts'
 import { createImportGuard } from './opened-files.ts'
+import { SilentTracksError, UnreadableImportError } from './refusals.ts'
 import {
   importKeyFor,
   localContentKeyFor,
@@ -28,7 +29,7 @@ import {
   saveImportedBook,
   tracksContentKeyFor,
 } from './save-import.ts'
-import { inTrackOrder, isHidden } from './sort-into-books.ts'
+import { inTrackOrder, isHidden, withoutPart } from './sort-into-books.ts'
 import { closeImportFolder, nameImportFolder } from './unfinished-imports.ts'
 
 type Request =
@@ -103,21 +104,23 @@ async function stageAudiobook(uuid: string, { folderName, tracks }: Tracks): Pro
 
   const fileKey = tracks.length === 1 ? localContentKeyFor(urlOf(names[0]!)) : null
   const coverUrl = getLocalAudioBookCoverUrl(uuid)
-  const tags = []
+  const tags: Awaited<ReturnType<typeof audioFiles.readAudioMetadata>>[] = []
   let hasCover = false
   for (const name of names) {
-    const read: Awaited<ReturnType<typeof audioFiles.readAudioMetadata>> = await audioFiles.readAudioMetadata(
-      urlOf(name),
-      hasCover ? null : coverUrl,
-    )
+    const read = await audioFiles.readAudioMetadata(urlOf(name), hasCover ? null : coverUrl)
     hasCover ||= read.hasCover
     tags.push(read)
   }
-  if (!tags.some(({ duration }) => duration > 0)) throw new Error('The files hold no sound')
+  if (tags.some(({ isLocked }) => isLocked)) throw new UnreadableImportError('drm-audio')
+  const silent = names.filter((_, index) => !tags[index]!.duration)
+  if (silent.length === names.length) throw new Error('The files hold no sound')
+  if (silent.length) throw new SilentTracksError(silent)
 
   const first = tags[0]!
+  const albums = new Set(tags.map(({ albumTitle }) => albumTitle))
+  const album = first.albumTitle && albums.size > 1 ? withoutPart(first.albumTitle) : first.albumTitle
   // A book with many tracks isn't named after the first one
-  const title = first.albumTitle || (tracks.length > 1 && folderName) || first.title || fallbackTitle
+  const title = album || (tracks.length > 1 && folderName) || first.title || fallbackTitle
   const author = first.artist || undefined
   const narrator = first.narrator || undefined
   const credit = (name: string, role: string) => ({ uuid: randomUUID(), name, fileAs: name, role })

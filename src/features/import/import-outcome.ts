@@ -3,6 +3,7 @@ import { openInTabTree } from '#app/features/navigation/tab-navigator.ts'
 import { playbackIssueCleared } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { isDiskFull } from '#app/lib/error-text.ts'
+import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { ImportedFile, ImportSource } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -13,6 +14,7 @@ import { ImportCancelledError } from './missing-file.ts'
 import {
   DISK_FULL_MESSAGE,
   importFailureMessage,
+  SilentTracksError,
   UnreadableImportError,
   unreadableImportAlert,
 } from './refusals.ts'
@@ -54,9 +56,19 @@ export async function showImportFailure(
       ? unreadableImportAlert(error.reason)
       : {
           title: 'Import failed',
-          message: isDiskFull(error) ? DISK_FULL_MESSAGE : importFailureMessage(kind),
+          message: isDiskFull(error)
+            ? DISK_FULL_MESSAGE
+            : error instanceof SilentTracksError
+              ? error.message
+              : importFailureMessage(kind),
         }
-  if (source === 'batch') return noteRefused({ name: name || 'A file without a name', title, message, urls })
+  if (source === 'batch')
+    return noteRefused({
+      name: name || lastSegmentOf(urls[0] ?? '') || 'A file without a name',
+      title,
+      message,
+      urls,
+    })
   await discardFiles(urls)
   // With several books, the user must see which one failed
   void showAlert(title, source === 'store' && name ? `${name}\n\n${message}` : message)

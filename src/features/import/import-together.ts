@@ -11,10 +11,17 @@ import { importAudiobook } from './import-audiobook.ts'
 import { countInBatch, noteRefused } from './import-batch.ts'
 import { importEbook } from './import-ebook.ts'
 import { arrivalProblem, type IncomingFile, sendFiles, sendSingleFile } from './inbox.ts'
+import { refusalByName } from './refusals.ts'
 import { describe, importActionFor } from './route-import.ts'
-import { commonName, isWanted, sortIntoAlbums, sortIntoBooks } from './sort-into-books.ts'
-
-const nameOf = ({ path }: IncomingFile) => path.split('/').at(-1)!
+import {
+  type Book,
+  divideIntoBooks,
+  groupFiles,
+  nameOf,
+  sortOut,
+  type TrackGroup,
+  type TrackTags,
+} from './sort-into-books.ts'
 
 /**
  * Returns whether all files have arrived. Otherwise none is imported, because an incomplete audiobook would look
@@ -44,56 +51,55 @@ async function importArrived(file: IncomingFile, dispatch: AppDispatch): Promise
   else await audiobooks(() => importAudiobook(action.payload, dispatch))
 }
 
-const importTracks = (name: string, tracks: readonly IncomingFile[], dispatch: AppDispatch) =>
-  audiobooks(() => importAudiobook({ mode: 'tracks', name, tracks, source: 'batch' }, dispatch))
-
-const albumOf = async ({ uri }: IncomingFile) => {
+const NO_TAGS: TrackTags = { album: null, seconds: 0, hasChapters: false }
+async function readTags({ uri, arrival }: IncomingFile): Promise<TrackTags> {
+  if (await arrival) return NO_TAGS
   try {
-    return (await audioFiles.readAudioMetadata(uri, null)).albumTitle?.trim().toLowerCase() ?? ''
+    return await audioFiles.readAudioTags(uri)
   } catch (error) {
     logger.warn('[import] could not read the tags of a track', errorText(error))
-    return ''
+    return NO_TAGS
   }
 }
-async function importLooseTracks(tracks: readonly IncomingFile[], dispatch: AppDispatch): Promise<void> {
+async function importBook({ name, isSingle, tracks }: Book<IncomingFile>, dispatch: AppDispatch) {
   if (!(await haveArrived(tracks))) return
-  const tagged = []
-  for (const track of tracks) tagged.push({ track, name: nameOf(track), album: await albumOf(track) })
-  const importBook = (book: IncomingFile[]) =>
-    book.length > 1
-      ? importTracks(commonName(book.map(nameOf)), book, dispatch)
-      : importArrived(book[0]!, dispatch)
+  if (isSingle) await importArrived(tracks[0]!, dispatch)
+  else await audiobooks(() => importAudiobook({ mode: 'tracks', name, tracks, source: 'batch' }, dispatch))
+}
+async function importGroup(group: TrackGroup<IncomingFile>, dispatch: AppDispatch): Promise<void> {
+  const tags = new Map<IncomingFile, TrackTags>()
+  for (const track of group.tracks) tags.set(track, await readTags(track))
+  const [first, ...others] = divideIntoBooks(group, (track) => tags.get(track)!)
   // The first one is already counted
-  await Promise.all(
-    sortIntoAlbums(tagged).map((album, index) => {
-      const book = album.map(({ track }) => track)
-      return index ? countInBatch(dispatch, () => importBook(book)) : importBook(book)
-    }),
-  )
+  await Promise.all([
+    importBook(first!, dispatch),
+    ...others.map((book) => countInBatch(dispatch, () => importBook(book, dispatch))),
+  ])
 }
 
 /** Imports files that arrive together in the background, each as soon as it is complete. */
 async function importIncoming(files: readonly IncomingFile[], dispatch: AppDispatch): Promise<void> {
-  const { single, folders, loose } = sortIntoBooks(files)
+  const { single, groups } = groupFiles(files)
   await Promise.all([
     ...single.map((file) =>
       countInBatch(dispatch, async () => {
         if (await haveArrived([file])) await importArrived(file, dispatch)
       }),
     ),
-    ...folders.map(({ name, tracks }) =>
-      countInBatch(dispatch, async () => {
-        if (await haveArrived(tracks)) await importTracks(name, tracks, dispatch)
-      }),
-    ),
-    loose.length && countInBatch(dispatch, () => importLooseTracks(loose, dispatch)),
+    ...groups.map((group) => countInBatch(dispatch, () => importGroup(group, dispatch))),
   ])
 }
 
 async function importTogether(found: readonly LocalFile[], dispatch: AppDispatch): Promise<void> {
-  const wanted = found.filter(isWanted)
-  if (wanted.length) return importIncoming(await sendFiles(wanted), dispatch)
-  void showAlert('No books found', "That folder doesn't contain any EPUB or audio files (m4b, m4a, mp3, …).")
+  const { wanted, unreadable } = sortOut(found)
+  if (!wanted.length && !unreadable.length)
+    return void showAlert(
+      'No books found',
+      "That folder doesn't contain any EPUB or audio files (m4b, m4a, mp3, …).",
+    )
+  const incoming = wanted.length ? await sendFiles(wanted) : []
+  for (const file of unreadable) noteRefused({ name: nameOf(file), ...refusalByName(nameOf(file)), urls: [] })
+  await (wanted.length ? importIncoming(incoming, dispatch) : countInBatch(dispatch, () => Promise.resolve()))
 }
 
 /**

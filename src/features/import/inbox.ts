@@ -44,11 +44,18 @@ export const arrivalProblem = (error: unknown): string =>
 
 /** Sends files to the inbox. Until all have arrived, the browser asks before it leaves the page. */
 export async function sendFiles(found: readonly LocalFile[]): Promise<IncomingFile[]> {
-  const uris = await imports.announceFiles(found.map(({ path }) => path))
+  // A Mac takes letters with accents apart
+  const paths = found.map(({ path }) => path.normalize())
+  const uris = await imports.announceFiles(paths)
   const askToStay = (leaving: Event) => leaving.preventDefault()
   addEventListener('beforeunload', askToStay)
   // Read once, because the browser looks at the disk for it each time, and the page waits
-  const sized = found.map(({ file, path }, index) => ({ file, size: file.size, path, uri: uris[index]! }))
+  const sized = found.map(({ file }, index) => ({
+    file,
+    size: file.size,
+    path: paths[index]!,
+    uri: uris[index]!,
+  }))
   const incoming = inSendingOrder(sized).map(({ file, size, path, uri }) => ({
     uri,
     path,

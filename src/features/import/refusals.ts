@@ -9,7 +9,7 @@ import {
   sniffHeader,
 } from './file-kinds.ts'
 
-type BlockedKind = 'pdf' | 'acsm' | 'zip'
+type BlockedKind = 'pdf' | 'acsm' | 'zip' | 'drm-audio'
 export type UnreadableReason = BlockedKind | Protection
 
 export class UnreadableImportError extends Error {
@@ -21,10 +21,20 @@ export class UnreadableImportError extends Error {
   }
 }
 
+/** Some tracks of an audiobook are empty or damaged. Without them, it would only look complete. */
+export class SilentTracksError extends Error {
+  override name = 'SilentTracksError'
+  constructor(tracks: readonly string[]) {
+    super(`There is no sound in ${tracks.join(', ')}. Replace or remove it, then add the audiobook again.`)
+  }
+}
+
 const blockedExtensions = new Map<string | null, BlockedKind>([
   ['.pdf', 'pdf'],
   ['.acsm', 'acsm'],
   ['.zip', 'zip'],
+  // Audible, and old iTunes
+  ...['.aax', '.aaxc', '.aa', '.m4p'].map((extension) => [extension, 'drm-audio'] as const),
 ])
 const blockedMimeTypes = new Map<string, BlockedKind>([
   ['application/pdf', 'pdf'],
@@ -51,6 +61,14 @@ const failureMessages: Record<ImportKind, string> = {
 }
 export const importFailureMessage = (kind: ImportKind): string => failureMessages[kind]
 
+/** Returns why a file that only its name describes isn't imported. */
+export function refusalByName(name: string): { title: string; message: string } {
+  const reason = blockedFileReason({ uri: '', name })
+  return reason
+    ? unreadableImportAlert(reason)
+    : { title: 'Import failed', message: importFailureMessage('unknown') }
+}
+
 const drmAlert = (lock: string) => ({
   title: 'This EPUB is DRM-protected',
   message: `${lock} Lectern only opens DRM-free EPUBs and never removes DRM. If the store offers a DRM-free download of this edition, import that file instead.`,
@@ -72,6 +90,11 @@ export function unreadableImportAlert(reason: UnreadableReason) {
       message: CAN_PICK_FOLDERS
         ? `Lectern can't import a ZIP as one file. ${IN_BROWSER ? 'Extract it' : 'Tap it in Files to extract it'}. For an audiobook's MP3s, choose Library → + → Import a Multi-File Audiobook and pick the extracted folder.`
         : "Lectern can't import a ZIP as one file. Extract it in your Files app, then import the EPUB or a single m4b, m4a or mp3 file from it.",
+    },
+    'drm-audio': {
+      title: 'This audiobook is DRM-protected',
+      message:
+        "It only plays in the store's own app, such as Audible. Lectern only opens DRM-free audiobooks and never removes DRM. If the store offers a DRM-free download, import that file instead.",
     },
     'drm-adobe': drmAlert("It's locked with Adobe DRM."),
     'drm-lcp': drmAlert("It's locked with Readium LCP, which Lectern can't open."),

@@ -77,8 +77,16 @@ test('a stored order comes first, without repeats, unknown keys and lists that l
 
 test('titles and chapter lines', () => {
   expect(
-    ['Harbor: Tide', 'Engine (Unabridged)', '  A — B  ', 'Re:Start', ': Prelude'].map(mainTitle),
-  ).toEqual(['Harbor', 'Engine', 'A', 'Re:Start', ': Prelude'])
+    [
+      'Harbor: Tide',
+      'Engine (Unabridged)',
+      '  A — B  ',
+      'Re:Start',
+      ': Prelude',
+      '01 - Tide: A Novel',
+      '1984 (Classics)',
+    ].map(mainTitle),
+  ).toEqual(['Harbor', 'Engine', 'A', 'Re:Start', ': Prelude', '01 - Tide', '1984'])
   expect([
     wrappedLineCount('The Gardens of the Long Night', 10),
     wrappedLineCount('x'.repeat(20), 8),

@@ -1,7 +1,11 @@
 import { sanitizeForFilename } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { importKindFor, withoutExtension } from '#app/features/import/file-kinds.ts'
-import { blockedFileReason, unreadableImportAlert } from '#app/features/import/refusals.ts'
+import {
+  blockedFileReason,
+  unreadableImportAlert,
+  type UnreadableReason,
+} from '#app/features/import/refusals.ts'
 import { importActionFor } from '#app/features/import/route-import.ts'
 import { extensionOf, isAudioExtension, lastSegmentOf, normalizeMimeType } from '#app/lib/file-extensions.ts'
 import { isRecord } from '#app/lib/is-record.ts'
@@ -41,9 +45,9 @@ const REFUSALS = {
   },
 }
 
-const refused = (reason: 'zip' | 'pdf' | 'acsm' | 'unknown'): DownloadOutcome => ({
+const refused = (reason: UnreadableReason | 'unknown'): DownloadOutcome => ({
   kind: 'refused',
-  ...(reason === 'pdf' || reason === 'acsm' ? unreadableImportAlert(reason) : REFUSALS[reason]),
+  ...(reason === 'zip' || reason === 'unknown' ? REFUSALS[reason] : unreadableImportAlert(reason)),
 })
 const failed = (message: string): DownloadOutcome => ({
   kind: 'failed',
