@@ -118,6 +118,10 @@ export async function closePublication(bookUuid: string): Promise<void> {
   located.delete(bookUuid)
   emitNativeEvent('publicationClosed', { bookUuid })
 }
+/** Closes the book if it is open from that folder, whose files have been replaced or deleted. */
+export async function closePublicationIn(bookUuid: string, folder: string): Promise<void> {
+  if (isPublicationOpen(bookUuid, folder)) await closePublication(bookUuid)
+}
 /** No reader is kept warm by the native side. */
 export const getCachedNavigatorBookId = (): null => null
 

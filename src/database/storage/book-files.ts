@@ -19,6 +19,7 @@ import {
   storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { closePublicationIn } from '#app/core/native/storyteller.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -113,8 +114,10 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
     // Includes the files of an unfinished download
     const archives = [archive, `${archive}.part`, earlierArchiveUrl(archive)]
     const recordings = format === 'readaloud' ? [getReplacedRecordingUrl(bookUuid)] : []
-    const paths = [getLocalBookExtractedUrl(bookUuid, format), ...recordings, ...archives]
-    const removed = await Promise.allSettled(paths.map(remove))
+    const folder = getLocalBookExtractedUrl(bookUuid, format)
+    const removed = await Promise.allSettled([folder, ...recordings, ...archives].map(remove))
+    // Another format may still be here, and must be opened from its own folder
+    await closePublicationIn(bookUuid, folder)
     const failed = removed.find((one) => one.status === 'rejected')
     if (failed) throw failed.reason
     return
@@ -143,7 +146,9 @@ export async function deleteDownloadedFiles(bookUuid: string): Promise<void> {
 export async function moveBookFormatFiles(from: string, to: string, format: BookFormat): Promise<boolean> {
   // In this order, because a book that was just imported is unpacked when its folder is requested, and needs its
   // archive for that
-  const extracted = await move(getLocalBookExtractedUrl(from, format), getLocalBookExtractedUrl(to, format))
+  const folder = getLocalBookExtractedUrl(from, format)
+  const extracted = await move(folder, getLocalBookExtractedUrl(to, format))
+  if (extracted) await closePublicationIn(from, folder)
   // The transcript took hours, and belongs to these tracks
   if (format === 'audiobook' && extracted)
     await move(getAudiobookTranscriptUrl(from), getAudiobookTranscriptUrl(to))

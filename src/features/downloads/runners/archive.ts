@@ -7,7 +7,7 @@ import {
   hasBookStorageInfo,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { closePublication, isPublicationOpen } from '#app/core/native/storyteller.ts'
+import { closePublicationIn } from '#app/core/native/storyteller.ts'
 import { type DownloadTarget, getFormatSizes, targetKey } from '#app/database/storage/download-budget.ts'
 import { markRestored } from '#app/features/downloads/queries.ts'
 import { getRecording } from '#app/features/narration/queries.ts'
@@ -120,7 +120,7 @@ export async function installArchive(job: DownloadJob): Promise<void> {
       ? prepareAudiobook(job, folder)
       : preparePublication(job, folder, { salvaged: extractor === 'script' }))
     // The book's page may hold the earlier edition open
-    if (isPublicationOpen(job.bookUuid, folder)) await closePublication(job.bookUuid)
+    await closePublicationIn(job.bookUuid, folder)
     await files.deleteAsync(earlierArchiveUrl(archiveOf(job)), { idempotent: true })
     if (job.format === 'readaloud') await files.deleteAsync(aside, { idempotent: true })
   } catch (error) {

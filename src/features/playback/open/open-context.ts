@@ -1,5 +1,5 @@
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
-import { closePublication, isPublicationOpen, openPublication } from '#app/core/native/storyteller.ts'
+import { closePublicationIn, isPublicationOpen, openPublication } from '#app/core/native/storyteller.ts'
 import { perfSince } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -56,9 +56,7 @@ export const findServer = async (book: EntryBook | null): Promise<Server | null>
 
 export async function ensurePublicationOpen(bookUuid: string, format: BookFormat): Promise<void> {
   // The book's page may have opened its plain ebook before the readaloud arrived
-  const holdsEbook =
-    format === 'readaloud' && isPublicationOpen(bookUuid, getLocalBookExtractedUrl(bookUuid, 'ebook'))
-  if (holdsEbook) await closePublication(bookUuid)
+  if (format === 'readaloud') await closePublicationIn(bookUuid, getLocalBookExtractedUrl(bookUuid, 'ebook'))
   if (!isPublicationOpen(bookUuid))
     await openPublication(bookUuid, getLocalBookExtractedUrl(bookUuid, format))
 }
