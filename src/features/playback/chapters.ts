@@ -1,7 +1,7 @@
 import { clamp } from 'es-toolkit/math'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
-import { parseTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import { parseTimeFragment, stripTimeFragment } from '#app/lib/publication/time-fragments.ts'
 
 /** Progressions are fractions of the whole book; seconds count from its start. Ebook chapters have no seconds. */
 export type PlayerChapter = {
@@ -77,11 +77,19 @@ export function resolveChaptersFromTracks(
   }
 }
 
-/** For a book of one track. A table without time links gives no chapters. */
-export function buildChaptersFromToc(toc: Toc, total: number): PlayerChapter[] {
-  const starts = flattenTocEntries(toc).flatMap(({ href, title }) =>
-    href ? [{ title, start: parseTimeFragment(href) }] : [],
-  )
+/**
+ * `offsetOf` returns the second of the book at which a file starts, and nothing for other files. A table whose entries all
+ * start at 0 gives no chapters.
+ */
+export function buildChaptersFromToc(
+  toc: Toc,
+  total: number,
+  offsetOf: (file: string) => number | undefined = () => 0,
+): PlayerChapter[] {
+  const starts = flattenTocEntries(toc).flatMap(({ href = '', title }) => {
+    const offset = href ? offsetOf(stripTimeFragment(href)) : undefined
+    return offset === undefined ? [] : [{ title, start: offset + parseTimeFragment(href) }]
+  })
   if (!starts.some(({ start }) => start > 0)) return []
   const spans = starts.map(({ title, start }, index) => ({
     title: title || `Chapter ${index + 1}`,
@@ -89,6 +97,21 @@ export function buildChaptersFromToc(toc: Toc, total: number): PlayerChapter[] {
     endSeconds: starts[index + 1]?.start ?? total,
   }))
   return buildAudioChapters(spans, total)
+}
+
+/** The chapters of the table of contents, which can span several tracks, else those of the tracks. */
+export function resolveBookChapters(
+  tracks: readonly Pick<PlayerTrack, 'title' | 'duration' | 'chapters' | 'relativeUri'>[],
+  toc: Toc,
+): ResolvedChapters {
+  const resolved = resolveChaptersFromTracks(tracks)
+  const { totalDurationSeconds: total, cumulativeTrackOffsets: offsets } = resolved
+  const offsetByFile = new Map(tracks.map(({ relativeUri }, index) => [relativeUri, offsets[index]]))
+  const chapters =
+    tracks.length === 1
+      ? buildChaptersFromToc(toc, total)
+      : buildChaptersFromToc(toc, total, (file) => offsetByFile.get(file))
+  return chapters.length ? { ...resolved, chapters } : resolved
 }
 
 export function getChapterState(

@@ -8,6 +8,7 @@ import {
   mapTocToPositionIndices,
   type PlayerChapter,
   remainingSecondsInChapters,
+  resolveBookChapters,
   resolveChaptersFromTracks,
   resolveTrackSeek,
 } from './chapters.ts'
@@ -57,6 +58,27 @@ describe('chapters', () => {
       ['Start', 0, 120],
       ['Chapter 2', 120, 600],
     ])
+  })
+
+  test('a chapter can span several tracks', () => {
+    const tracks = ['a', 'b', 'c', 'd'].map((relativeUri) => ({
+      relativeUri,
+      title: relativeUri,
+      duration: 600,
+    }))
+    const spans = (...hrefs: string[]) =>
+      titlesAndSpans(
+        resolveBookChapters(
+          tracks,
+          hrefs.map((href) => ({ href, title: href })),
+        ).chapters,
+      )
+    expect(spans('a#t=0', 'c#t=60')).toEqual([
+      ['a#t=0', 0, 1260],
+      ['c#t=60', 1260, 2400],
+    ])
+    // The table belongs to other files
+    expect(spans('x#t=0', 'y#t=60')).toHaveLength(4)
   })
 
   test('a place is found in chapters and tracks, also beyond their ends', () => {

@@ -7,11 +7,10 @@ import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { RootState } from '#app/store/types.ts'
 import { podcastAudioLayer, resolveEffectiveAudio, type EffectiveAudio } from './audio-preferences.ts'
 import {
-  buildChaptersFromToc,
   getChapterState,
   remainingSecondsInChapters,
+  resolveBookChapters,
   resolveChaptersFromTracks,
-  type ResolvedChapters,
 } from './chapters.ts'
 import { playbackClock } from './playback-clock.ts'
 import { sleepTimerRemainingMs } from './sleep-timer.ts'
@@ -113,15 +112,7 @@ function getOpenAudioToc(state: RootState) {
   const isReadaloud = getTracks(state)[0]?.format === 'readaloud'
   return (isReadaloud ? book?.readaloud?.audioManifest : book?.audiobook?.manifest)?.toc
 }
-/** A book of one track takes its chapters from its table of contents, when that has time links. */
-export const getCurrentBookChapters = createSelector(
-  [getResolvedChapters, getOpenAudioToc],
-  (resolved, toc): ResolvedChapters => {
-    if (resolved.cumulativeTrackOffsets.length !== 1) return resolved
-    const chapters = buildChaptersFromToc(toc, resolved.totalDurationSeconds)
-    return chapters.length ? { ...resolved, chapters } : resolved
-  },
-)
+export const getCurrentBookChapters = createSelector([getTracks, getOpenAudioToc], resolveBookChapters)
 
 // The selectors below read the playback clock, so screens use them through `usePlaybackClockSelector`.
 

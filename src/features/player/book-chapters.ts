@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import {
-  buildChaptersFromToc,
+  resolveBookChapters,
   resolveChaptersFromTracks,
   type ResolvedChapters,
 } from '#app/features/playback/chapters.ts'
@@ -91,14 +91,13 @@ function buildBookChapters(
     return { href, title: title || 'Untitled', depth, index, ...(durationLabel && { durationLabel }) }
   })
 
-  const loaded = resolveChaptersFromTracks(tracks)
+  const loaded = resolveBookChapters(tracks, manifest?.toc)
   const stored = resolveChaptersFromTracks(
     (readingOrder ?? []).map(({ duration = 0 }) => ({ title: '', duration })),
   )
-  const fromToc = tracks.length === 1 ? buildChaptersFromToc(manifest?.toc, loaded.totalDurationSeconds) : []
   return {
     listChapters,
-    chapters: fromToc.length ? fromToc : loaded.chapters,
+    chapters: loaded.chapters,
     cumulativeTrackOffsets: (tracks.length ? loaded : stored).cumulativeTrackOffsets,
     totalDurationSeconds: loaded.totalDurationSeconds || stored.totalDurationSeconds,
     readingOrder,

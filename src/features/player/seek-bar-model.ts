@@ -115,10 +115,11 @@ function useAudioSeekBar({ book, format, scope, live = true }: SeekBarInput): Se
   function seekToBookSecond(second: number) {
     perfMark('seek')
     const { trackIndex, positionInTrack } = resolveTrackSeek(offsets, second)
-    dispatch(audioPositionChanged({ position: positionInTrack }))
     const relativeUri = tracks[trackIndex]?.relativeUri
-    if (trackIndex === currentIndex) dispatch(playerPositionSeeked({ progress: positionInTrack }))
-    else if (relativeUri) dispatch(playerTrackChanged({ relativeUri, position: positionInTrack }))
+    if (trackIndex === currentIndex) {
+      dispatch(audioPositionChanged({ position: positionInTrack }))
+      dispatch(playerPositionSeeked({ progress: positionInTrack }))
+    } else if (relativeUri) dispatch(playerTrackChanged({ relativeUri, position: positionInTrack }))
   }
 
   const offset = offsets[currentIndex] ?? 0
