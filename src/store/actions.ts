@@ -101,11 +101,15 @@ export const miniPlayerSliderChapterPositionChanged = createAction<Moved>(
 /** Seconds within the current track. */
 export const playerPositionSeeked = createAction<{ progress: number }>('playerPositionSeeked')
 export const playerTotalPositionSeeked = createAction<{ progress: number }>('playerTotalPositionSeeked')
-/** `follows` means that the book was played on another device, and the user didn't choose the position here. */
+/**
+ * `follows` means that the book was played on another device, and the user didn't choose the position here. With `plays`,
+ * a paused player plays from there.
+ */
 export const playerTrackChanged = createAction<{
   relativeUri: string
   position: number
   follows?: boolean
+  plays?: boolean
 }>('playerTrackChanged')
 export const playerClipChanged = createAction<{ clip: Clip }>('playerClipChanged')
 export const playerClipEnded = createAction('playerClipEnded')

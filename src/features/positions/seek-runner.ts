@@ -9,7 +9,7 @@ import {
   getIsPlaying,
   getTracks,
 } from '#app/features/playback/selectors.ts'
-import { readPlayerLocator } from '#app/features/readalong/linked-seek.ts'
+import { playAt, readPlayerLocator } from '#app/features/readalong/linked-seek.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import {
   nextTrackPressed,
@@ -43,8 +43,9 @@ async function runSeek(seek: Seek, state: RootState): Promise<void> {
   try {
     if (playerPositionSeeked.match(seek)) await Storyteller.skip(seek.payload.progress)
     else {
-      const { relativeUri, position, follows } = seek.payload
-      await (follows ? Storyteller.anchorTo : Storyteller.seekTo)(relativeUri, position ?? 0)
+      const { relativeUri, position, follows, plays } = seek.payload
+      if (plays) await playAt({ relativeUri, seconds: position })
+      else await (follows ? Storyteller.anchorTo : Storyteller.seekTo)(relativeUri, position)
     }
     perfSinceOnce('seek', 'seek: native seek done')
   } catch (error) {

@@ -176,7 +176,7 @@ export const skip = operation(async (seconds: number) => {
 })
 const step = (by: number) =>
   operation(async () => {
-    const index = trackPlayer.currentPlace().index + by
+    const index = Math.max(0, trackPlayer.currentPlace().index + by)
     if (trackPlayer.tracks[index]) await seekToPlace({ index, seconds: 0 })
   })
 export const next = step(1)

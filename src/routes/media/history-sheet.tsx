@@ -56,7 +56,7 @@ function HistoryList({
     }
     const previous = await readListeningPlace(dispatch, book.uuid, format)
     onJumped()
-    dispatch(playerTrackChanged(audioSeekOf(next)))
+    dispatch(playerTrackChanged({ ...audioSeekOf(next), plays: true }))
     dispatch(
       progressJumpedToSpot({
         bookUuid: book.uuid,

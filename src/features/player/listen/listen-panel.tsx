@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useRef } from 'react'
 import { useStore } from 'react-redux'
 import { deferUntilSettled } from '#app/core/idle.ts'
-import { logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { hydratesAudioManifest } from '#app/database/servers/provider-facts.ts'
@@ -10,7 +9,6 @@ import { isFennowMode } from '#app/features/playback/listening-modes.ts'
 import { createMediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
 import {
   getCurrentTrack,
-  getIsAudioLoading,
   getIsPlaying,
   getPlaybackRate,
   getSkipBackwardSeconds,
@@ -110,9 +108,6 @@ export function ListenPanel(props: ListenPanelProps) {
   const model = useListenViewModel({ uuid, format })
   const { book, chapters } = model
   const currentSpeed = useAppSelector(getPlaybackRate)
-  const isLoaded = useAppSelector(
-    (state) => getCurrentTrack(state)?.bookUuid === uuid && !getIsAudioLoading(state),
-  )
   const { setSpeed } = useSpeedPreference(uuid)
   const fennowMode = isFennowMode(useGetGlobalPreferencesQuery().data)
 
@@ -133,13 +128,9 @@ export function ListenPanel(props: ListenPanelProps) {
       const chapter = chapters[index]
       if (!chapter) return
       const { baseHref, seconds } = splitTimeFragment(chapter.href)
-      // This seek is carried out once the book has loaded
-      if (!isLoaded) return void dispatch(playerTrackChanged({ relativeUri: baseHref, position: seconds }))
-      Storyteller.seekTo(baseHref, seconds).catch((error: unknown) =>
-        logger.warn('[player] chapter seek failed', error),
-      )
+      dispatch(playerTrackChanged({ relativeUri: baseHref, position: seconds }))
     },
-    [chapters, isLoaded, dispatch],
+    [chapters, dispatch],
   )
 
   if (!book) return null
