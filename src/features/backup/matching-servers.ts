@@ -73,6 +73,7 @@ export function withServersHere(dump: TableDump, servers: ReadonlyMap<string, st
         ...row,
         ...(table === 'server' && { uuid: here(row.uuid) }),
         ...('serverUuid' in row && { serverUuid: here(row.serverUuid) }),
+        ...(table === 'notificationSubscription' && row.scope === 'server' && { ref: here(row.ref) }),
       })) ?? null,
     ]),
   )
