@@ -9,8 +9,8 @@ import { isBookScopedTable } from './book-remapping.ts'
 import { columnsOf } from './table-dump.ts'
 
 /*
- * A restore replaces only the books that the backup contains. Other books, such as those imported since, stay with
- * their highlights, lists and other user data, and so do additional addresses of the servers.
+ * A restore replaces what the backup contains. Everything else on this device stays: books that were imported since, with
+ * their highlights and other user data, and the device's own servers, lists, links and followed authors.
  */
 
 type Handle = Kysely<Database>
@@ -61,10 +61,7 @@ export async function takeBackupUuids(
   return renamed
 }
 
-/**
- * Returns the books that the backup doesn't contain, without those whose server is removed by the restore, unless they
- * are downloaded.
- */
+/** Returns the books that the backup doesn't contain. */
 export async function findUnknownBooks(
   handle: Handle,
   dump: TableDump,
@@ -77,56 +74,62 @@ export async function findUnknownBooks(
     ...tables.flatMap(([table, rows]) => (isBookScopedTable(table) ? textsOf(rows, 'bookUuid') : [])),
   ])
   const keys = new Set(bookKeys.values())
-  const servers = dump.server && new Set(textsOf(dump.server, 'uuid'))
-  return (await selectBooks(handle))
-    .filter(({ uuid, key }) => !uuids.has(uuid) && !(key && keys.has(key)))
-    .filter(({ serverUuid, downloaded }) => downloaded || !serverUuid || !servers || servers.has(serverUuid))
-    .map(({ uuid }) => uuid)
+  return (await selectBooks(handle)).flatMap(({ uuid, key }) =>
+    uuids.has(uuid) || (key && keys.has(key)) ? [] : uuid,
+  )
 }
 
-/** Tables whose rows several books share, with the table that links them to the books. */
+/** Only rows with the same value in this column are replaced. */
+const REPLACED_BY: Partial<Record<BackupTable, string>> = {
+  server: 'uuid',
+  serverLibrary: 'serverUuid',
+  list: 'uuid',
+  notificationSubscription: 'uuid',
+  bookGroup: 'uuid',
+  universe: 'uuid',
+  universeSeries: 'seriesKey',
+}
+/** Details that several books share, with the table that links them to the books. They stay as long as a book has them. */
 const SHARED: Partial<Record<BackupTable, [links: string, column: string]>> = {
   status: ['book_to_status', 'status_uuid'],
-  list: ['book_to_list', 'list_uuid'],
   tag: ['book_to_tag', 'tag_uuid'],
   creator: ['book_to_creator', 'creator_uuid'],
   series: ['book_to_series', 'series_uuid'],
-  bookGroup: ['book_link', 'group_uuid'],
-}
-
-/** Returns the SQL condition for the rows of a table that stay with these books. Call it for child tables first. */
-export async function staysWith(
-  handle: Handle,
-  table: BackupTable,
-  given: readonly Row[] | null | undefined,
-  books: readonly string[],
-): Promise<RawBuilder<unknown>> {
-  if (table === 'book') return sql`uuid in ${valueList(books)}`
-  const shared = SHARED[table]
-  if (shared)
-    return sql`uuid not in ${valueList(textsOf(given, 'uuid'))}
-      and uuid in (select ${sql.ref(shared[1])} from ${sql.table(shared[0])} where book_uuid in ${valueList(books)})`
-  if (table === 'serverConnection')
-    return sql`server_uuid in ${valueList(textsOf(given, 'serverUuid'))} and url not in ${valueList(textsOf(given, 'url'))}`
-  if (table === 'bookProviderLink')
-    return sql`book_key in (select ${ownKeySql} from book where uuid in ${valueList(books)})`
-  return (await columnsOf(table, handle)).includes('bookUuid')
-    ? sql`book_uuid in ${valueList(books)}`
-    : sql`false`
 }
 
 /**
- * Called after the backup's rows have been inserted. Removes references to deleted servers from the remaining books,
- * and duplicate statuses such as a second "Reading".
+ * Returns the SQL condition for the rows of a table that stay. `unknownBooks` are those that the backup doesn't contain.
+ * Call it for child tables first.
  */
-export async function settleUnknownBooks(
+export async function staysWith(
   handle: Handle,
-  { status }: TableDump,
-  books: readonly string[],
-): Promise<void> {
-  if (!books.length) return
-  await sql`update book set server_uuid = null
-    where uuid in ${valueList(books)} and server_uuid not in (select uuid from server)`.execute(handle)
+  table: BackupTable,
+  dump: TableDump,
+  unknownBooks: readonly string[],
+): Promise<RawBuilder<unknown>> {
+  const isNew = (column: string, given: readonly string[]) =>
+    sql`${sql.ref(column)} not in ${valueList(given)}`
+  const given = (column: string) => textsOf(dump[table], column)
+  const isOfUnknownBook = sql`book_uuid in ${valueList(unknownBooks)}`
+  if (table === 'book') return sql`uuid in ${valueList(unknownBooks)}`
+  const column = REPLACED_BY[table]
+  if (column) return isNew(column, given(column))
+  const shared = SHARED[table]
+  if (shared)
+    return sql`${isNew('uuid', given('uuid'))} and uuid in (select ${sql.ref(shared[1])} from ${sql.table(shared[0])})`
+  if (table === 'serverConnection')
+    return sql`${isNew('serverUuid', given('serverUuid'))} or ${isNew('url', given('url'))}`
+  // Lists and tags are in another part of the backup than what they contain. Without them, nothing leaves them
+  if (table === 'bookToList')
+    return sql`${isNew('listUuid', textsOf(dump.list, 'uuid'))} or ${isOfUnknownBook}`
+  if (table === 'bookToTag' && !dump.tag) return sql`true`
+  if (table === 'bookProviderLink')
+    return sql`book_key in (select ${ownKeySql} from book where uuid in ${valueList(unknownBooks)})`
+  return (await columnsOf(table, handle)).includes('bookUuid') ? isOfUnknownBook : sql`false`
+}
+
+/** Called after the backup's rows have been inserted. Removes duplicate statuses such as a second "Reading". */
+export async function joinStatuses(handle: Handle, { status }: TableDump): Promise<void> {
   if (!status) return
   const given = valueList(textsOf(status, 'uuid'))
   await sql`with same as materialized (select own.uuid as former, restored.uuid as next from status own

@@ -60,8 +60,8 @@ const BEFORE = {
   goal: [10, false],
 }
 const RESTORED = {
-  servers: ['home'],
-  tokens: [null, 'home token', null],
+  servers: ['attic', 'home'],
+  tokens: ['attic token', 'home token', null],
   places: [0.4],
   waiting: 1,
   goal: [45, true],

@@ -62,7 +62,7 @@ export function restoreQuestion(manifest: BackupManifest | null): string {
     (category) => REPLACED[category]?.split(', ') ?? [],
   )
   const replaced = new Intl.ListFormat('en').format(things) || 'data'
-  return `This replaces your ${replaced} with what the backup holds. Books that you added since stay.`
+  return `This replaces your ${replaced} with what the backup holds. Books, lists and servers that the backup lacks stay.`
 }
 
 const HOLDINGS = [

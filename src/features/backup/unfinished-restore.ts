@@ -11,7 +11,7 @@ import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-ind
 import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { preferenceRecordName } from '#app/features/icloud-sync/preference-scopes.ts'
 import type { BeforeRestore } from '#app/features/icloud-sync/records/after-restore.ts'
-import { deleteServerCredentials, saveCredential } from '#app/features/sources/server-credentials.ts'
+import { saveCredential } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
@@ -20,7 +20,7 @@ import { readOptionalJson, unfinishedRestoreFile } from './backup-folder.ts'
 import { mergeDeferred, type PendingRows, withoutBooksOf } from './book-remapping.ts'
 import { textsOf } from './device-books.ts'
 import { readPendingRows, writePendingRows } from './pending-rows.ts'
-import { readServerUuids, restoreSessionTokens, type ServerSecretsBundle } from './server-secrets.ts'
+import { restoreSessionTokens, type ServerSecretsBundle } from './server-secrets.ts'
 
 /*
  * Logins and waiting rows are stored outside the database, so no transaction includes them. Before a restore commits,
@@ -37,10 +37,6 @@ type Note = {
   bookServers?: Record<string, string>
   /** Books of this device that now have the backup's uuid. */
   renamed?: [former: string, next: string][]
-  /**
-   * The servers before the restore: those that the backup lacks lose their logins. Null for a backup without logins.
-   */
-  formerServers: string[] | null
   /** Lists and link groups. */
   restoredUuids: string[]
   before: BeforeRestore
@@ -60,7 +56,6 @@ const RESTORED_SNAPSHOT_VALUE = '\0restored'
 type Restored = {
   dump: TableDump
   deferred: PendingRows
-  formerServers: string[]
   before: BeforeRestore
   bookKeys: BookKeyMap
   formerKeys: BookKeyMap
@@ -72,7 +67,7 @@ type Restored = {
 /** The last step of the restore's transaction. */
 export async function noteRestore(
   transaction: Kysely<Database>,
-  { dump, deferred, formerServers, before, bookKeys, formerKeys, bookServers, renamed, secrets }: Restored,
+  { dump, deferred, before, bookKeys, formerKeys, bookServers, renamed, secrets }: Restored,
 ): Promise<void> {
   const note: Note = {
     id: randomUUID(),
@@ -80,7 +75,6 @@ export async function noteRestore(
     bookKeys: Object.fromEntries([...formerKeys, ...bookKeys]),
     bookServers,
     renamed: [...renamed],
-    formerServers: secrets ? formerServers : null,
     restoredUuids: textsOf([...(dump.list ?? []), ...(dump.bookGroup ?? [])], 'uuid'),
     before,
     preferenceNames: (dump.preferences ?? []).map(({ name }) => String(name)),
@@ -152,12 +146,10 @@ async function settleAfterRestore(note: Note): Promise<void> {
 async function applyNote(note: Note, onLogins?: () => void): Promise<void> {
   await settleAfterRestore(note)
   if (note.pendingRows) await writePendingRows(note.pendingRows)
-  // The recorded logins are missing if an earlier attempt restored them and was killed before it deleted the record
-  const secrets = note.formerServers && decodeJsonObject(await secureStore.read(NOTED_LOGINS_KEY))
-  if (!note.formerServers || !secrets) return
+  // The backup had none, or an earlier attempt restored them and was killed before it deleted the record
+  const secrets = decodeJsonObject(await secureStore.read(NOTED_LOGINS_KEY))
+  if (!secrets) return
   onLogins?.()
-  const servers = await readServerUuids()
-  for (const uuid of note.formerServers) if (!servers.includes(uuid)) await deleteServerCredentials(uuid)
   await restoreSessionTokens(secrets)
 }
 
@@ -169,6 +161,6 @@ export async function finishRestore(onLogins?: () => void): Promise<void> {
   if (!note) return
   if (await db.selectFrom('preferences').select('uuid').where('uuid', '=', note.id).executeTakeFirst())
     await applyNote(note, onLogins)
-  if (note.formerServers) await secureStore.remove(NOTED_LOGINS_KEY)
+  await secureStore.remove(NOTED_LOGINS_KEY)
   await files.deleteAsync(unfinishedRestoreFile(), { idempotent: true })
 }
