@@ -3,6 +3,7 @@ import { bookIsShow } from '#app/database/books/serials.ts'
 import { parseRankedUuids } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { entryHasPosition, entryPositionProgress } from '#app/database/positions/entry-positions.ts'
+import { sortKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { libraryEntries } from './library-entries.ts'
@@ -43,7 +44,7 @@ export async function getAuthorSummaries(): Promise<AuthorSummary[]> {
       ),
     ])
     .groupBy('name')
-    .orderBy(sql`name collate nocase`)
+    .orderBy(sortKeyOf(sql`name`))
     .execute()
   return authors.map(({ newest, ...author }) => ({
     ...author,

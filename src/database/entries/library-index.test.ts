@@ -5,6 +5,7 @@ import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { reorderBooksInList } from '#app/database/shelves/reading-lists.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
+import { getAuthorSummaries } from './counts.ts'
 import { getBooksByUuids, getRecentlyEngagedBooks } from './library-entries.ts'
 import type { LibraryFilter } from './library-filter.ts'
 import { getLibraryBookCount, getLibraryBookIndex } from './library-index.ts'
@@ -123,11 +124,20 @@ test('an index has the order and the letters of its sort', async () => {
   await linkBooks('3', '4')
   const index = async (filter: LibraryFilter) =>
     (await getLibraryBookIndex(filter)).map(({ uuid, letter }) => uuid + letter).join(' ')
-  expect(await index({})).toBe('2B 5# 3A 1#')
-  expect(await index({ sortDirection: 'desc' })).toBe('1# 3A 5# 2B')
+  expect(await index({})).toBe('2B 5# 3A 1E')
+  expect(await index({ sortDirection: 'desc' })).toBe('1E 3A 5# 2B')
   expect(await index({ sortBy: 'author' })).toBe('3A 2A 5A 1Z')
   // The entry was added with its first copy
-  expect(await index({ sortBy: 'recent' })).toBe('2B 1# 5# 3A')
+  expect(await index({ sortBy: 'recent' })).toBe('2B 1E 5# 3A')
+})
+
+test('letters with accents stand beside the plain ones, in titles and names', async () => {
+  const titles = ['Ear', 'Émile', 'Emu', 'Zoo', 'Żubr', 'Ёлка', 'жук', 'かさ', 'ガラス', 'きつね']
+  await addBooks(Object.fromEntries(titles.toReversed().map((title) => [title, { title, authors: [title] }])))
+  const rows = await getLibraryBookIndex()
+  expect(rows.map(({ uuid }) => uuid)).toEqual(titles)
+  expect(rows.map(({ letter }) => letter).join('')).toBe('EEEZZЕЖかかき')
+  expect((await getAuthorSummaries()).map(({ name }) => name)).toEqual(titles)
 })
 
 test('the pages of a list and of a series have orders of their own', async () => {

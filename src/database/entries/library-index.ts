@@ -1,11 +1,13 @@
 import { type RawBuilder, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
+import { letterForName } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { entryMemberUuids, leastOfCopies } from '#app/database/links/entry-members.ts'
+import { sortKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { type LibraryFilter, libraryFilteredQuery, relationSeriesUuids } from './library-filter.ts'
 
-/** An entry in its place. The letter is where an alphabetical list finds it, "#" for all that isn't A to Z. */
+/** An entry in its place. The letter is where an alphabetical list finds it: see `letterForName`. */
 export type LibraryIndexRow = {
   uuid: string
   letter: string
@@ -31,14 +33,10 @@ export const entryAddedAt = (): RawBuilder<string> =>
 /** The text's first character, as a number: that way 10,000 rows are made and sent a tenth faster. */
 const initialOf = (text: RawBuilder<string | null>) =>
   sql<number | null>`unicode(trim(${text}))`.as('initial')
-function letterOf(initial: number | null): string {
-  const letter = initial && initial < 128 ? String.fromCharCode(initial).toUpperCase() : ''
-  return letter >= 'A' && letter <= 'Z' ? letter : '#'
-}
+const letterOf = (initial: number | null) => letterForName(initial ? String.fromCodePoint(initial) : '')
 const lettered = (rows: readonly { uuid: string; initial: number | null }[]): LibraryIndexRow[] =>
   rows.map(({ uuid, initial }) => ({ uuid, letter: letterOf(initial) }))
-/** The order of `collate nocase`, which is faster as a comparison of bytes. */
-const byTitle = sql`lower(title)`
+const byTitle = sortKeyOf(sql`title`)
 
 /** The first author of all copies. */
 const entryAuthor = () =>
@@ -56,7 +54,7 @@ function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: '
   return db
     .selectFrom(named.as('entry'))
     .select(['uuid', initialOf(sql`author`)])
-    .orderBy(sql`lower(author)`, direction)
+    .orderBy(sortKeyOf(sql`author`), direction)
     .orderBy(byTitle, direction)
 }
 

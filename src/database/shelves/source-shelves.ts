@@ -7,6 +7,7 @@ import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { sortKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { entryCompletedAt, finishedWithCopies } from './home-shelves.ts'
 
@@ -75,7 +76,7 @@ async function nextInSeries(scope: SourceShelfScope, limit: number): Promise<str
   const next = sql<string | null>`(
     select book.uuid from ${inSeries(scope)}
       and link.series_uuid = done.series_uuid and link.position > done.position and not ${isCompleted}
-    order by link.position, book.title collate nocase limit 1)`
+    order by link.position, ${sortKeyOf(sql`book.title`)} limit 1)`
   const books = await db
     .selectFrom(done.as('done'))
     .select(next.as('uuid'))
@@ -105,7 +106,7 @@ function newestSeries(scope: SourceShelfScope) {
   const covers = sql<string[]>`(
     select json_group_array(uuid) from (
       select book.uuid from ${inSeries(scope)} and link.series_uuid = newest.series_uuid
-      order by link.position nulls last, book.title collate nocase limit ${coversOfSeries}))`
+      order by link.position nulls last, ${sortKeyOf(sql`book.title`)} limit ${coversOfSeries}))`
   return db
     .selectFrom(newest.as('newest'))
     .innerJoin('series', 'series.uuid', 'newest.seriesUuid')
@@ -129,7 +130,7 @@ const topCreators = (scope: SourceShelfScope, role: 'aut' | 'nrt'): Promise<Pers
     .where(rowInScope(scope))
     .groupBy('creator.name')
     .orderBy('count', 'desc')
-    .orderBy(sql`creator.name collate nocase`)
+    .orderBy(sortKeyOf(sql`creator.name`))
     .limit(peopleShown)
     .execute()
 
@@ -148,7 +149,7 @@ const topGenres = (scope: SourceShelfScope): Promise<Named[]> =>
     .where(rowInScope(scope))
     .groupBy(sql`tag.name collate nocase`)
     .orderBy('count', 'desc')
-    .orderBy(sql`tag.name collate nocase`)
+    .orderBy(sortKeyOf(sql`tag.name`))
     .limit(genresShown)
     .execute()
 
