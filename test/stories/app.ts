@@ -273,7 +273,6 @@ export const app = {
     const targets = playTargetsFor({
       ownUuid: bookUuid,
       ownReadaloudPlays: book.readaloud?.downloadStatus === 'DOWNLOADED',
-      ownHasAudiobook: !!book.audiobook,
       readaloudHolder,
       audioHolder,
     })

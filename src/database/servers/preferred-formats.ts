@@ -23,11 +23,23 @@ export function withPreference(
 type Holder = {
   bookUuid: string
   /** For which formats the reader chose this copy, and for which its server. */
-  preferredFormats: string | null
-  serverPreferredFormats: string | null
+  preferredFormats?: string | null
+  serverPreferredFormats?: string | null
 }
 
 export const chosenHolderUuid = (holders: readonly Holder[], format: BookFormat): string | null =>
   holders.find((holder) => parsePreferred(holder.preferredFormats).has(format))?.bookUuid ?? null
-export const primaryServerHolderUuid = (holders: readonly Holder[], format: BookFormat): string | null =>
-  holders.find((holder) => parsePreferred(holder.serverPreferredFormats).has(format))?.bookUuid ?? null
+/** Returns the copy from which the format is wanted, of those that have it: by the user's choice, else by that of a server. */
+export const preferredHolderUuid = (holders: readonly Holder[], format: BookFormat): string | null =>
+  chosenHolderUuid(holders, format) ??
+  holders.find((holder) => parsePreferred(holder.serverPreferredFormats).has(format))?.bookUuid ??
+  null
+/** Returns the copy from which to take a format, of those that have it: the preferred one, else the book's own. */
+export function pickCopy<Copy extends Holder>(
+  holders: readonly Copy[],
+  format: BookFormat,
+  ownUuid: string,
+): Copy | null {
+  const uuid = preferredHolderUuid(holders, format) ?? ownUuid
+  return holders.find(({ bookUuid }) => bookUuid === uuid) ?? holders[0] ?? null
+}

@@ -1,4 +1,5 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { pickCopy } from '#app/database/servers/preferred-formats.ts'
 import { isSerial } from '#app/features/serials/serial-kinds.ts'
 
 const CREATE_NARRATION_TITLE = 'Generate Audio'
@@ -13,10 +14,12 @@ const entryHasReadaloud = ({ readaloud, sources }: Pick<EntryBook, 'readaloud' |
   !!readaloud || sources.some((copy) => copy.readaloudStatus)
 
 /** Returns the copy whose downloaded ebook would be narrated. */
-const narrationTargetBookUuid = (book: Pick<EntryBook, 'uuid' | 'ebook' | 'sources'>): string | null =>
-  book.ebook?.downloadStatus === 'DOWNLOADED'
-    ? book.uuid
-    : (book.sources.find((copy) => copy.ebookDownloadStatus === 'DOWNLOADED')?.bookUuid ?? null)
+const narrationTargetBookUuid = (book: Pick<EntryBook, 'uuid' | 'sources'>): string | null =>
+  pickCopy(
+    book.sources.filter((copy) => copy.ebookDownloadStatus === 'DOWNLOADED'),
+    'ebook',
+    book.uuid,
+  )?.bookUuid ?? null
 
 /** Returns the copy whose recording lacks chapters: if possible the book itself. */
 function unfinishedNarrationUuid({ uuid, sources }: Pick<EntryBook, 'uuid' | 'sources'>): string | undefined {

@@ -4,6 +4,7 @@ import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { type OpenMode, useDownloadedFormats } from '#app/features/library/action-model.ts'
 import type { WithFormatRows } from '#app/features/library/downloaded-formats.ts'
+import { isTakenFrom } from '#app/features/library/format-rows.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
@@ -45,7 +46,8 @@ const linkedCopyDownloads = ({ uuid, sources = [] }: TappedBook): CopyDownload[]
       TAP_ORDER.filter(
         (format) =>
           copy[`${format}DownloadStatus`] === 'DOWNLOADED' &&
-          (format !== 'readaloud' || copy.readaloudStatus === 'ALIGNED'),
+          (format !== 'readaloud' || copy.readaloudStatus === 'ALIGNED') &&
+          isTakenFrom(sources, format, copy.bookUuid),
       ).map((format) => ({ format, bookUuid: copy.bookUuid })),
     )
 
@@ -62,7 +64,9 @@ export function useBookTapAction(book: TappedBook) {
   return useMemo(() => {
     const entryDownloaded = linkedCopyDownloads(book)
     const action = resolveBookTap({
-      downloadedFormats,
+      downloadedFormats: downloadedFormats.filter((format) =>
+        isTakenFrom(book.sources ?? [], format, book.uuid),
+      ),
       openDownloadedOnTap,
       readaloudTapOpensIn,
       entryDownloaded,

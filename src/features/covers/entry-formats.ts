@@ -1,7 +1,7 @@
 import type { BookRow } from '#app/database/books/book-query.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { chosenHolderUuid, primaryServerHolderUuid } from '#app/database/servers/preferred-formats.ts'
+import { pickCopy } from '#app/database/servers/preferred-formats.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 
 /** The columns that covers need, of a book and each of its copies. */
@@ -45,8 +45,7 @@ export type EntryFormats = {
 /** Returns the copy that provides a format: the user's choice, else that of the servers, else the entry's own book. */
 function holderOf(entry: CoverBook, format: BookFormat): EntrySource | null {
   const holders = (entry.sources ?? []).filter((source) => source[`${format}DownloadStatus`])
-  const uuid = chosenHolderUuid(holders, format) ?? primaryServerHolderUuid(holders, format) ?? entry.uuid
-  return holders.find(({ bookUuid }) => bookUuid === uuid) ?? holders[0] ?? null
+  return pickCopy(holders, format, entry.uuid)
 }
 
 /** Returns the formats that an entry has in all of its copies, and the copies that provide them. */

@@ -1,6 +1,6 @@
 import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
-import { chosenHolderUuid, primaryServerHolderUuid } from '#app/database/servers/preferred-formats.ts'
+import { chosenHolderUuid, preferredHolderUuid } from '#app/database/servers/preferred-formats.ts'
 import { providerStreams } from '#app/database/servers/provider-facts.ts'
 import { type CreationJob, creationRowView, type CreationView } from './creation-view.ts'
 import { DOWNLOAD_STATUS_WORDS, downloadFailureReason, downloadStatusLabel } from './download-status.ts'
@@ -80,6 +80,14 @@ const copiesWith = (sources: readonly EntrySource[], format: BookFormat) =>
     (copy) => statusOf(copy, format) && (format !== 'readaloud' || copy.readaloudStatus === 'ALIGNED'),
   )
 
+/** Returns the copy from which the user or a server's setting takes the format, if there is one. */
+export const preferredCopyUuid = (sources: readonly EntrySource[], format: BookFormat): string | null =>
+  preferredHolderUuid(copiesWith(sources, format), format)
+
+/** Returns whether this copy may provide the format: no other one is preferred for it. */
+export const isTakenFrom = (sources: readonly EntrySource[], format: BookFormat, bookUuid: string): boolean =>
+  (preferredCopyUuid(sources, format) ?? bookUuid) === bookUuid
+
 export function pickHolder(
   sources: readonly EntrySource[],
   format: BookFormat,
@@ -90,7 +98,7 @@ export function pickHolder(
   const withUuid = (uuid: string | null | undefined) => copies.find(({ bookUuid }) => bookUuid === uuid)
   const downloaded = copies.filter((copy) => statusOf(copy, format) === 'DOWNLOADED')
   return (
-    withUuid(chosenHolderUuid(copies, format) ?? primaryServerHolderUuid(copies, format)) ??
+    withUuid(preferredHolderUuid(copies, format)) ??
     // A real recording comes before a generated one
     downloaded.find((copy) => format !== 'readaloud' || copy.readaloudGenerated !== 'true') ??
     downloaded[0] ??

@@ -2,8 +2,16 @@ import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.t
 import type { BookFormat } from '#app/database/schema.ts'
 import { providerStreams } from '#app/database/servers/provider-facts.ts'
 import type { EntryFormats } from '#app/features/covers/entry-formats.ts'
-import type { BookActionModel, ListenFormat, OpenMode, ReadFormat } from './action-model.ts'
-import type { EntryFormatRow } from './format-rows.ts'
+import {
+  type BookActionModel,
+  buildBookActionModel,
+  getAvailableFormats,
+  type ListenFormat,
+  type OpenMode,
+  type ReadFormat,
+} from './action-model.ts'
+import { getDownloadedFormats } from './downloaded-formats.ts'
+import { type EntryFormatRow, isTakenFrom, preferredCopyUuid } from './format-rows.ts'
 import { FORMAT_WORD, formatBytes } from './format-texts.ts'
 
 /** The linked copies to open when the book's own formats can't be opened, or could only be streamed. */
@@ -13,17 +21,44 @@ export type SiblingOpenTargets = {
   listenOverridesOwn: boolean
 }
 
+/** Returns what can be done with the book's own formats, without those that are taken from a linked copy. */
+export function ownActionModel(book: EntryBook) {
+  const isOwn = (format: BookFormat) => isTakenFrom(book.sources, format, book.uuid)
+  const availableFormats = getAvailableFormats(book).filter(isOwn)
+  const streams = (format: ListenFormat) =>
+    availableFormats.includes(format) && providerStreams(book.serverProvider, format)
+  const readaloudStreams = streams('readaloud')
+  const model = buildBookActionModel({
+    book,
+    availableFormats,
+    downloadedFormats: getDownloadedFormats(book).filter(isOwn),
+    audiobookStreams: streams('audiobook'),
+    readaloudStreams,
+  })
+  return { ...model, readaloudStreams }
+}
+
 /**
- * Returns whether Read opens the linked copy's readaloud. That holds after the readaloud has replaced the book's own
- * ebook; an imported ebook is kept, as no server can provide it again.
+ * Returns whether Read opens a linked copy instead of the book's own text: its readaloud, which has replaced the own
+ * ebook (an imported one is kept, as no server can provide it again), or its ebook, while the own text isn't here.
  */
-export const readsLinkedReadaloud = (
-  { serverUuid, sources }: Pick<EntryBook, 'serverUuid' | 'sources'>,
+export function readsLinkedCopy(
+  book: EntryBook,
   { readOpenFormat, readNeedsDownload }: Pick<BookActionModel, 'readOpenFormat' | 'readNeedsDownload'>,
-): boolean =>
-  readOpenFormat === 'ebook' &&
-  (readNeedsDownload || !serverUuid) &&
-  sources.some((copy) => copy.readaloudDownloadStatus === 'DOWNLOADED')
+): boolean {
+  const { uuid, serverUuid, sources } = book
+  const isHere = (format: ReadFormat) =>
+    sources.some(
+      (copy) =>
+        copy.bookUuid !== uuid &&
+        copy[`${format}DownloadStatus`] === 'DOWNLOADED' &&
+        isTakenFrom(sources, format, copy.bookUuid),
+    )
+  const replacesEbook = readNeedsDownload || !serverUuid || !isTakenFrom(sources, 'readaloud', uuid)
+  if (readOpenFormat === 'ebook' && replacesEbook && isHere('readaloud')) return true
+  const ownIsHere = !!readOpenFormat && getDownloadedFormats(book).includes(readOpenFormat)
+  return !ownIsHere && (readNeedsDownload || !isTakenFrom(sources, 'ebook', uuid)) && isHere('ebook')
+}
 
 /** Returns the format in which one copy can be heard now: downloaded, or streamed from its server. */
 export const listenFormatOf = (copy: EntrySource): ListenFormat | undefined =>
@@ -50,12 +85,25 @@ export function siblingOpenTargets({
   const { ebookHolder, audioHolder, readaloudHolder } = formats
   const downloadedAmong = <Format extends BookFormat>(format: Format, copies: (EntrySource | null)[]) => {
     const field: `${BookFormat}DownloadStatus` = `${format}DownloadStatus`
-    const found = copies.find((copy) => copy && copy.bookUuid !== ownUuid && copy[field] === 'DOWNLOADED')
+    const found = copies.find(
+      (copy) =>
+        copy &&
+        copy.bookUuid !== ownUuid &&
+        copy[field] === 'DOWNLOADED' &&
+        isTakenFrom(sources, format, copy.bookUuid),
+    )
     return found ? { bookUuid: found.bookUuid, format } : null
+  }
+  // A copy that is preferred for a format opens even if it must be downloaded first
+  const preferred = <Format extends BookFormat>(format: Format) => {
+    const bookUuid = preferredCopyUuid(sources, format)
+    return bookUuid && bookUuid !== ownUuid ? { bookUuid, format } : null
   }
   const read = ownReadFormat
     ? null
-    : (downloadedAmong('readaloud', [readaloudHolder]) ?? downloadedAmong('ebook', [ebookHolder, ...sources]))
+    : (downloadedAmong('readaloud', [readaloudHolder]) ??
+      preferred('ebook') ??
+      downloadedAmong('ebook', [ebookHolder, ...sources]))
   const copies = [readaloudHolder, ...sources]
   const isGenerated = (copy: EntrySource | null) => copy?.readaloudGenerated === 'true'
   // A real recording comes before a generated one, also before the book's own
@@ -71,7 +119,11 @@ export function siblingOpenTargets({
     const streams =
       audioHolder && audioHolder.bookUuid !== ownUuid && providerStreams(audioHolder.provider, 'audiobook')
     const streamed = streams ? { bookUuid: audioHolder.bookUuid, format: 'audiobook' as const } : null
-    return { read, listen: readaloud ?? audiobook ?? streamed, listenOverridesOwn: false }
+    return {
+      read,
+      listen: readaloud ?? preferred('audiobook') ?? audiobook ?? streamed,
+      listenOverridesOwn: false,
+    }
   }
   const listen = !ownListenDownloaded
     ? (readaloud ?? audiobook)
@@ -99,10 +151,13 @@ export type ModeDownload =
 export function modeDownload(rows: readonly EntryFormatRow[], mode: OpenMode): ModeDownload {
   const held = (format: BookFormat) => rows.find((row) => row.format === format && row.holderUuid)
   const readaloud = held('readaloud')
+  // The readaloud that is here isn't the preferred one, which replaces it
+  const isReplaced = readaloud?.state !== 'on-device' && !!readaloud?.copies.some((copy) => copy.onDevice)
   // Whoever has the ebook can read it at once: the page offers to swap it for the readaloud
-  const isHere = readaloud?.state === 'on-device' || (mode === 'read' && held('ebook')?.state === 'on-device')
-  if (isHere) return { kind: 'here' }
-  const row = mode === 'listen' ? (held('audiobook') ?? readaloud) : (readaloud ?? held('ebook'))
+  const canRead = mode === 'read' && !isReplaced && held('ebook')?.state === 'on-device'
+  if (readaloud?.state === 'on-device' || canRead) return { kind: 'here' }
+  const row =
+    mode === 'listen' && !isReplaced ? (held('audiobook') ?? readaloud) : (readaloud ?? held('ebook'))
   if (!row?.holderUuid) return { kind: 'here' }
   switch (row.state) {
     case 'downloading':

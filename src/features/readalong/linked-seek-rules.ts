@@ -88,17 +88,15 @@ export type PlayTargets = { readaloudUuid: string | null; audiobookUuid: string 
 export function playTargetsFor(facts: {
   ownUuid: string
   ownReadaloudPlays: boolean
-  ownHasAudiobook: boolean
   readaloudHolder: Pick<EntrySource, 'bookUuid' | 'readaloudDownloadStatus'> | null | undefined
-  audioHolder: Pick<EntrySource, 'bookUuid' | 'audiobookDownloadStatus'> | null | undefined
+  audioHolder: Pick<EntrySource, 'bookUuid'> | null | undefined
 }): PlayTargets {
   const { ownUuid, readaloudHolder, audioHolder } = facts
   const linkedReadaloud =
     readaloudHolder?.readaloudDownloadStatus === 'DOWNLOADED' ? readaloudHolder.bookUuid : null
-  const linkedAudiobook = audioHolder?.audiobookDownloadStatus ? audioHolder.bookUuid : null
   return {
     readaloudUuid: facts.ownReadaloudPlays ? ownUuid : linkedReadaloud,
-    audiobookUuid: facts.ownHasAudiobook ? ownUuid : linkedAudiobook,
+    audiobookUuid: audioHolder?.bookUuid ?? null,
   }
 }
 

@@ -1,10 +1,14 @@
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
+import { preferredHolderUuid } from '#app/database/servers/preferred-formats.ts'
 
 /* Chooses what to play when a better format than the requested one is available. Only downloaded formats count. */
 
 type Status = DownloadStatus | null | undefined
 type OwnReadaloud = { downloadStatus?: Status; generated?: string | null } | null | undefined
-type Source = { bookUuid: string; readaloudDownloadStatus?: Status; readaloudGenerated?: string | null }
+type Source = Parameters<typeof preferredHolderUuid>[0][number] & {
+  readaloudDownloadStatus?: Status
+  readaloudGenerated?: string | null
+}
 type Sources = readonly Source[] | null | undefined
 
 export const entryHasPlayableReadaloud = (book: { readaloud?: OwnReadaloud; sources?: Sources }): boolean =>
@@ -23,6 +27,7 @@ export function readaloudForListen(request: {
   if (format !== 'audiobook') return null
   const candidates: Source[] = [
     {
+      ...sources?.find((source) => source.bookUuid === bookUuid),
       bookUuid,
       readaloudDownloadStatus: ownReadaloud?.downloadStatus,
       readaloudGenerated: ownReadaloud?.generated,
@@ -32,22 +37,25 @@ export function readaloudForListen(request: {
   const qualifies = ({ readaloudDownloadStatus, readaloudGenerated }: Source) =>
     readaloudDownloadStatus === 'DOWNLOADED' &&
     !(readaloudGenerated === 'true' && audiobookDownloadStatus === 'DOWNLOADED')
-  const [first, ...others] = candidates.filter(qualifies)
+  const playable = candidates.filter(qualifies)
+  const [first, ...others] = playable
   const recorded = others.find(({ readaloudGenerated }) => readaloudGenerated !== 'true')
-  return (first?.readaloudGenerated === 'true' && recorded ? recorded : first)?.bookUuid ?? null
+  return (
+    preferredHolderUuid(playable, 'readaloud') ??
+    (first?.readaloudGenerated === 'true' && recorded ? recorded : first)?.bookUuid ??
+    null
+  )
 }
 
 /** Returns the audiobook to play when an ebook is opened for reading. */
 export function autoReadaloudAudioFor(request: {
   format: BookFormat | null | undefined
-  bookUuid: string
   autoReadaloudAvailable: boolean
   ebookDownloadStatus: Status
   entryHasReadaloud: boolean
-  ownHasAudiobook: boolean
   audioHolderUuid: string | null | undefined
 }): string | null {
   if (request.format !== 'ebook' || !request.autoReadaloudAvailable) return null
   if (request.ebookDownloadStatus !== 'DOWNLOADED' || request.entryHasReadaloud) return null
-  return request.ownHasAudiobook ? request.bookUuid : (request.audioHolderUuid ?? null)
+  return request.audioHolderUuid ?? null
 }

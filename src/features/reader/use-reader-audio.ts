@@ -76,7 +76,6 @@ export function useReaderAudio({
     // One that is streamed isn't downloaded
     ownReadaloudPlays:
       format === 'readaloud' || playsReadaloud || book.readaloud?.downloadStatus === 'DOWNLOADED',
-    ownHasAudiobook: !!book.audiobook,
     readaloudHolder,
     audioHolder,
   })

@@ -1,15 +1,24 @@
 import { db } from '#app/database/handles.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { pickCopy } from '#app/database/servers/preferred-formats.ts'
 import { valueList } from '#app/database/value-list.ts'
 
-/** Returns the first copy of the audiobook's entry with a downloaded ebook, starting with the book itself. */
+/** Returns the copy of the audiobook's entry whose downloaded ebook follows the voice: the one that Read opens. */
 export async function findLinkedEbookFor(audioBookUuid: string): Promise<string | null> {
   const members = await entryMemberUuidsOf(audioBookUuid)
   const ebooks = await db
     .selectFrom('ebook')
-    .select('bookUuid')
-    .where('bookUuid', 'in', valueList(members))
+    .innerJoin('book', 'book.uuid', 'ebook.bookUuid')
+    .leftJoin('bookLink', 'bookLink.bookUuid', 'ebook.bookUuid')
+    .leftJoin('server', 'server.uuid', 'book.serverUuid')
+    .select([
+      'ebook.bookUuid',
+      'bookLink.preferredFormats',
+      'server.preferredFormats as serverPreferredFormats',
+    ])
+    .where('ebook.bookUuid', 'in', valueList(members))
     .where('downloadStatus', '=', 'DOWNLOADED')
     .execute()
-  return members.find((uuid) => ebooks.some(({ bookUuid }) => bookUuid === uuid)) ?? null
+  const inOrder = ebooks.toSorted((a, b) => members.indexOf(a.bookUuid) - members.indexOf(b.bookUuid))
+  return pickCopy(inOrder, 'ebook', audioBookUuid)?.bookUuid ?? null
 }

@@ -1,25 +1,25 @@
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
+import { pickCopy } from '#app/database/servers/preferred-formats.ts'
 import type { ListenTabKey } from '#app/features/player/listen/listen-tabs.tsx'
 
-/**
- * Returns the ebook to show beside an audiobook: the one that follows it now, else the book's own, else a linked
- * copy's.
- */
+type Copy = Parameters<typeof pickCopy>[0][number] & { ebookDownloadStatus?: DownloadStatus | null }
+
+/** Returns the ebook to show beside an audiobook: the one that follows it now, else the one that Read opens. */
 export function listenReadTarget(input: {
   format: BookFormat | null | undefined
   bookUuid: string
   ebookDownloadStatus: DownloadStatus | null | undefined
-  sources: readonly { bookUuid: string; ebookDownloadStatus?: DownloadStatus | null }[] | null | undefined
+  sources: readonly Copy[] | null | undefined
   syncingEbookUuid: string | null
 }): string | null {
   if (input.format !== 'audiobook') return null
-  const copies = [input, ...(input.sources ?? [])]
-  return (
-    input.syncingEbookUuid ??
-    copies.find((copy) => copy.ebookDownloadStatus === 'DOWNLOADED')?.bookUuid ??
-    null
-  )
+  const here = copiesOf(input).filter((copy) => copy.ebookDownloadStatus === 'DOWNLOADED')
+  return input.syncingEbookUuid ?? pickCopy(here, 'ebook', input.bookUuid)?.bookUuid ?? null
 }
+
+/** The sources contain the book itself, unless it is still being read. */
+const copiesOf = ({ sources, ...own }: Copy & { sources: readonly Copy[] | null | undefined }): Copy[] =>
+  sources?.some(({ bookUuid }) => bookUuid === own.bookUuid) ? [...sources] : [own, ...(sources ?? [])]
 
 export const listenTabParam = (tab: string | undefined): ListenTabKey | undefined =>
   (['nowPlaying', 'chapters', 'transcription'] as const).find((key) => key === tab)
@@ -29,7 +29,8 @@ export type EbookChoice = { bookUuid: string; downloading: boolean }
 /** Returns the copy whose ebook could be downloaded to read along, if none is on the device. */
 export function listenEbookToDownload(input: Parameters<typeof listenReadTarget>[0]): EbookChoice | null {
   if (input.format !== 'audiobook' || listenReadTarget(input)) return null
-  const copy = [input, ...(input.sources ?? [])].find((each) => each.ebookDownloadStatus)
+  const copies = copiesOf(input).filter((each) => each.ebookDownloadStatus)
+  const copy = pickCopy(copies, 'ebook', input.bookUuid)
   const status = copy?.ebookDownloadStatus
   return copy
     ? { bookUuid: copy.bookUuid, downloading: status === 'QUEUED' || status === 'DOWNLOADING' }

@@ -138,7 +138,7 @@ export function createOpenActions(
   function markTarget({ bookUuid, locator }: Mark): Omit<OpenAtLocatorRequest, 'locator'> | null {
     if (isAudioLocator(locator)) {
       const copy = book.sources.find((source) => source.bookUuid === bookUuid)
-      const format = bookUuid === book.uuid ? listenOpenFormat : copy && listenFormatOf(copy)
+      const format = (bookUuid === book.uuid && listenOpenFormat) || (copy && listenFormatOf(copy))
       if (format) return { mode: 'listen', format, bookUuid }
     }
     if (readOpenFormat) return { mode: 'read', format: readOpenFormat, bookUuid: book.uuid }
@@ -163,11 +163,11 @@ export function createOpenActions(
   }
 
   async function jumpToSpot(spot: SpotRow): Promise<void> {
-    const linked = readOpenFormat ? null : siblings.read
-    const textFormat = readOpenFormat ?? linked?.format
-    const listens = !textFormat || (spot.kind === 'audio' && listenOpenFormat === 'audiobook')
-    const format = listens ? listenOpenFormat : textFormat
-    const target = !listens && linked ? await readBook(dispatch, linked.bookUuid) : book
+    const read = readOpenFormat ? { bookUuid: book.uuid, format: readOpenFormat } : siblings.read
+    const listen = listenOpenFormat ? { bookUuid: book.uuid, format: listenOpenFormat } : siblings.listen
+    const listens = !read || (spot.kind === 'audio' && listenOpenFormat === 'audiobook')
+    const { bookUuid, format } = (listens ? listen : read) ?? {}
+    const target = bookUuid && bookUuid !== book.uuid ? await readBook(dispatch, bookUuid) : book
     if (!format || !target) return
     const kind = listens ? 'audio' : 'text'
     const next = await projectSpotInto({

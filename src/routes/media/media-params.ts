@@ -65,10 +65,8 @@ export function resolveMediaParams(
   }
   const audioUuid = autoReadaloudAudioFor({
     format: resolveFormat(params.format, book),
-    bookUuid: book.uuid,
     autoReadaloudAvailable,
     ebookDownloadStatus: book.ebook?.downloadStatus,
-    ownHasAudiobook: Boolean(book.audiobook),
     entryHasReadaloud: entryHasPlayableReadaloud(book),
     audioHolderUuid: entryFormats(book).audioHolder?.bookUuid,
   })
