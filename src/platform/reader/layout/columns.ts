@@ -80,7 +80,8 @@ export function pageRules(
     ...root,
     width: `${width}px`,
     height: `${height}px`,
-    columns: `${columns} auto`,
+    // WebKit makes no columns for a count of 1 with an automatic width
+    columns: `${columns} 1px`,
     'column-gap': 0,
     'column-fill': 'auto',
     overflow: 'hidden',
