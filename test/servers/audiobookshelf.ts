@@ -194,21 +194,28 @@ export async function startAudiobookshelf() {
     })
 
   const userDefaultLibraryId = randomUUID()
+  /** The account, which the administrator can rename. */
+  const user = { id: 'reader-id', ...ABS_ACCOUNT }
+  /** The users' ids, by token. */
+  const owners = new Map<string, string>()
   const server = await startTestServer({
     'GET /healthcheck': () => text(200, 'OK'),
     'GET /ping': () => json({ success: true }),
     'POST /login'(request) {
       if (++signIns > MOST_SIGN_INS) return json({ error: 'Too many authentication requests' }, 429)
       const { username, password } = request.json<typeof ABS_ACCOUNT>()
-      if (username !== ABS_ACCOUNT.username || password !== ABS_ACCOUNT.password)
-        return text(401, 'Unauthorized')
+      if (username !== user.username || password !== user.password) return text(401, 'Unauthorized')
       const token = session.acceptsOldTokens ? tokens.issue() : 'no-longer-accepted'
+      const accessToken = tokens.issue()
+      for (const issued of [token, accessToken]) owners.set(issued, user.id)
       return json({
-        user: { username, token, accessToken: tokens.issue(), permissions },
+        user: { id: user.id, username, token, accessToken, permissions },
         userDefaultLibraryId,
       })
     },
-    'POST /api/authorize': signedIn(() => json({ user: { permissions }, userDefaultLibraryId })),
+    'POST /api/authorize': signedIn(({ bearer = '' }) =>
+      json({ user: { id: owners.get(bearer) ?? user.id, permissions }, userDefaultLibraryId }),
+    ),
     'GET /api/libraries': signedIn(() =>
       json({
         libraries: [
@@ -291,6 +298,7 @@ export async function startAudiobookshelf() {
     progress,
     permissions,
     session,
+    user,
     /** Adds an item, or changes the one with this id. */
     put(item: Partial<AbsTestItem> & { id: string }): void {
       items.set(item.id, {

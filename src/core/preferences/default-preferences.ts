@@ -22,8 +22,12 @@ type SeekBar = 'off' | 'chapter' | 'book'
 type SyncNotes = Record<string, unknown>
 export type FormerServer = {
   provider: ServerProvider
-  /** Empty if unknown. */
+  /** The account's name, in lower case. Empty if unknown. */
   account: string
+  /** The server's own id of the account, which stays when it is renamed. */
+  accountId?: string | null
+  /** The server's own id. It may give the ids of its accounts to others when it is set up anew. */
+  instanceId?: string | null
   /** The ids that the server gave itself, and its addresses. */
   names: string[]
   /** Plex shows each section of a machine as a server. */

@@ -6,6 +6,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import {
   adoptFormerServer,
   getServerIdentities,
+  isSameAccount,
   renameServer,
 } from '#app/database/servers/server-identity.ts'
 import { findServer } from '#app/database/servers/servers.ts'
@@ -79,7 +80,10 @@ async function sourcesOf(serverUuid: string, namespace: string | undefined) {
   const own = [serverUuid, ...restored.map((name) => RESTORED + name)]
   // Unique ids are recognised also if the server was added by an address that it didn't have here before
   const elsewhere = Object.entries((await getPreferences()).formerServers).flatMap(([uuid, server]) =>
-    identity?.account && server.provider === identity.provider && server.account === identity.account
+    identity?.account &&
+    server.account &&
+    server.provider === identity.provider &&
+    isSameAccount(server, identity)
       ? uuid
       : [],
   )

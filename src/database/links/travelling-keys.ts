@@ -3,6 +3,7 @@ import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { listAllServerConnections } from '#app/database/servers/connections.ts'
 import {
+  accountName,
   identityOf,
   instanceIdOf,
   isSameAccount,
@@ -30,7 +31,10 @@ async function readPublished() {
   return new Map(
     Object.entries(snapshots).map(([id, snapshot]) => {
       const server = decodeJsonObject((snapshot as { value?: unknown }).value)
-      const account = textOrNull(server?.username)
+      const account = {
+        account: accountName(textOrNull(server?.username)),
+        accountId: textOrNull(server?.accountId),
+      }
       return [aliases[id] ?? id, { account, namespace: textOrNull(server?.bookNamespace) }]
     }),
   )
@@ -63,12 +67,12 @@ export async function getBookNamespaces(): Promise<Map<string, string>> {
       const { uuid, name, record, identity, at } = server
       // If both have a record, earlier versions stored both people's data under the same keys, and neither gets those
       const isSecond =
-        (record && !isSameAccount(record.account, identity.account)) ||
+        (record && !isSameAccount(record.account, identity)) ||
         described.some(
           (other) =>
             (other.record || (!record && other.at < at)) &&
             !isMarked(other.name) &&
-            !isSameAccount(other.identity.account, identity.account) &&
+            !isSameAccount(other.identity, identity) &&
             isSameServer(other.identity, identity),
         )
       return [uuid, isSecond && !isMarked(name) ? markedWith(name, identity.account) : name]

@@ -1,7 +1,8 @@
 import { maxBy } from 'es-toolkit/array'
 import { getBookKeyRows } from '#app/database/books/lookups.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { listAllServerConnections } from '#app/database/servers/connections.ts'
-import { isSameAccount } from '#app/database/servers/server-identity.ts'
+import { accountOf, isSameAccount } from '#app/database/servers/server-identity.ts'
 import { getServers, type Server } from '#app/database/servers/servers.ts'
 import { matchLocalServer, type SyncedServer } from '#app/features/icloud-sync/records/server-rules.ts'
 import { readLoginScope } from '#app/features/sources/server-credentials.ts'
@@ -50,13 +51,16 @@ export async function findServersHere(dump: TableDump, bookKeys: BookKeyMap): Pr
   }
   // Storyteller servers have no id of their own. At another address, only their books tell that it is the same one
   const byBooks = await matchByBooks(dump.book ?? [], bookKeys, uuids)
-  for (const { uuid, provider, username } of dump.server) {
+  for (const { uuid, provider, username, userPermissions } of dump.server) {
     const match = free.find((server) => server.uuid === byBooks.get(String(uuid)))
     if (
       match?.provider === 'storyteller_manual' &&
       provider === match.provider &&
       !found.has(String(uuid)) &&
-      isSameAccount(match.username, textOrNull(username))
+      isSameAccount(
+        accountOf(match),
+        accountOf({ username: textOrNull(username), userPermissions: decodeJsonObject(userPermissions) }),
+      )
     )
       take(uuid, match)
   }

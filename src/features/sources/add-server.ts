@@ -85,6 +85,7 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
       baseUrl: address,
       username: accepted.username ?? username,
       instanceId: accepted.instanceId,
+      accountId: accepted.accountId,
       isSame: accepted.isSame,
     }))
   if (found) {
@@ -124,9 +125,10 @@ export async function signInAgain(server: Server, form: SignInForm, dispatch: Ap
   try {
     const signedIn = await (await loadProvider(server.provider))?.signIn?.signInAgain(server, form)
     if (!signedIn) return false
-    const username = signedIn.username ?? form.username
+    const { username = form.username, accountId, instanceId } = signedIn
+    const account = { username: username || null, accountId, instanceId }
     await dispatch(
-      serversEndpoints.endpoints.setServerAccount.initiate({ uuid: serverUuid, username: username || null }),
+      serversEndpoints.endpoints.setServerAccount.initiate({ uuid: serverUuid, ...account }),
     ).unwrap()
     await signedIn.finish(dispatch)
     dispatch(clearServerReauth(serverUuid))

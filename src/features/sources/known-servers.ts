@@ -1,6 +1,13 @@
 import type { ServerProvider } from '#app/database/schema.ts'
 import { listAllServerConnections } from '#app/database/servers/connections.ts'
-import { accountOf, addressesOf, instanceIdOf } from '#app/database/servers/server-identity.ts'
+import {
+  accountIdOf,
+  accountName,
+  accountOf,
+  addressesOf,
+  instanceIdOf,
+  isSameAccount,
+} from '#app/database/servers/server-identity.ts'
 import { getServer, getServers, type Server } from '#app/database/servers/servers.ts'
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -14,8 +21,9 @@ type Sought = {
   provider: ServerProvider
   baseUrl: string
   username: string | null
-  /** The server's own id, if it has one. */
+  /** The server's own id, if it has one, and that of the account. */
   instanceId?: string
+  accountId?: string
   /** For a server without an id: tells whether one that is here is the same, at another address. */
   isSame?: (server: Server) => Promise<boolean>
 }
@@ -29,11 +37,15 @@ export async function findKnownServer({
   baseUrl,
   username,
   instanceId,
+  accountId,
   isSame,
 }: Sought): Promise<Server | undefined> {
   const [all, connections] = await Promise.all([getServers(), listAllServerConnections()])
   const servers = all.filter((server) => server.provider === provider)
-  const hasAccount = (server: Server) => accountOf(server.username) === accountOf(username)
+  const account = { account: accountName(username), accountId, instanceId }
+  const hasAccount = (server: Server) =>
+    isSameAccount(accountOf(server), account) &&
+    (accountName(server.username) === account.account || accountIdOf(server) === accountId)
   const recognised = servers.filter(
     (server) =>
       addressesOf(server, connections).some((address) => normalizeSourceUrl(address) === baseUrl) ||

@@ -1,18 +1,45 @@
-import { isSameAccount } from '#app/database/servers/server-identity.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import {
+  type Account,
+  accountIdOf,
+  accountName,
+  accountOf,
+  isSameAccount,
+} from '#app/database/servers/server-identity.ts'
 import { findServer, NOTHING_SYNCED, updateServer } from '#app/database/servers/servers.ts'
 import { releaseServerBooks } from '#app/features/downloads/unfinished.ts'
+import { absSyncInProgress, plexSyncInProgress, runningSyncEnded } from './syncs-in-progress.ts'
+
+/** The ids that the server gave the account and itself, as far as it tells them. */
+export type AccountIds = Pick<Account, 'accountId' | 'instanceId'>
 
 /**
  * Stores who is signed in to a server. Another account is another person: the books leave with the former one's places
- * and marks, which must not be sent to the new account. They come back when the former person signs in again.
+ * and marks, which must not be sent to the new account. They come back when the former person signs in again. Call it
+ * before the new login is stored.
  */
-export async function setServerAccount(serverUuid: string, username: string | null): Promise<void> {
+export async function setServerAccount(
+  serverUuid: string,
+  username: string | null,
+  { accountId, instanceId }: AccountIds = {},
+): Promise<void> {
   const server = await findServer(serverUuid)
-  if (!server || server.username === username) return
-  const isSame = isSameAccount(server.username, username)
-  if (!isSame) await releaseServerBooks(serverUuid)
+  if (!server || (server.username === username && (accountId ?? null) === accountIdOf(server))) return
+  const isSame = isSameAccount(accountOf(server), { account: accountName(username), accountId, instanceId })
+  if (!isSame) {
+    // It would bring the former person's books back
+    for (const inProgress of [absSyncInProgress, plexSyncInProgress])
+      await runningSyncEnded(inProgress, serverUuid)
+    await releaseServerBooks(serverUuid)
+  }
+  const told = {
+    ...(isSame && decodeJsonObject(server.userPermissions)),
+    ...(accountId && { accountId }),
+    ...(instanceId && { instanceId }),
+  }
   await updateServer(serverUuid, {
     username,
-    ...(!isSame && { ...NOTHING_SYNCED, userPermissions: null, userPermissionsCheckedAt: null }),
+    userPermissions: Object.keys(told).length ? JSON.stringify(told) : null,
+    ...(!isSame && { ...NOTHING_SYNCED, userPermissionsCheckedAt: null }),
   })
 }

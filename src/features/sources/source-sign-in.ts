@@ -30,6 +30,8 @@ export type AcceptedServer = {
   baseUrl?: string
   /** The server's own id, which is the same at each of its addresses. */
   instanceId?: string
+  /** The server's own id of the account, which stays when it is renamed. */
+  accountId?: string
   /** For a source without such ids: tells whether a server that is here is the same, at another address. */
   isSame?: (server: Server) => Promise<boolean>
   username?: string
@@ -39,7 +41,7 @@ export type AcceptedServer = {
   abandon?: () => Promise<unknown>
 }
 
-type SignedInAgain = {
+type SignedInAgain = Pick<AcceptedServer, 'instanceId' | 'accountId'> & {
   /** The account that signed in, when it isn't the typed one. */
   username?: string
   /**

@@ -1,6 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
-import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.ts'
@@ -9,7 +8,7 @@ import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runn
 import { storeAudiobookManifest } from '#app/features/downloads/runners/prepare.ts'
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { downloadWantedEpisodes, finishPodcastDownload } from '#app/features/podcasts/episode-runner.ts'
-import { absAuth } from './auth.ts'
+import { absAuth, mayDownloadFromAbs } from './auth.ts'
 import { type AbsAuth, absGetItem } from './client.ts'
 import { absDownloadedManifest, absLocalNames, sortedAbsAudioFiles } from './manifest.ts'
 import { absItemIdOf } from './stream.ts'
@@ -56,9 +55,8 @@ export const absDownloader: SourceDownloader = {
   logPrefix: '[absDownloadListener]',
   async accept({ bookUuid }) {
     const book = await getBookServerFields(bookUuid)
-    // The server sends files even to accounts without the right to download, and expects the app to check it
     const server = book?.serverUuid ? await findServer(book.serverUuid) : null
-    if (decodeJsonObject(server?.userPermissions)?.['download'] === false) return { error: NO_DOWNLOAD_RIGHT }
+    if (server && !(await mayDownloadFromAbs(server))) return { error: NO_DOWNLOAD_RIGHT }
     if (book && absItemIdOf(book)) return { format: 'audiobook' }
     logger.warn(`[downloadBook] ABS book ${bookUuid} has no opdsEntryId; cannot route to the ABS downloader`)
     return { error: NO_ITEM_ID }

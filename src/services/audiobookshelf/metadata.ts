@@ -19,7 +19,7 @@ import {
   YEAR_OR_DATE,
 } from '#app/features/metadata/draft.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
-import { absSyncInProgress, requestAfterRunningSync } from '#app/features/sources/syncs-in-progress.ts'
+import { absSyncInProgress, runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'
 import { namesOf, recordOf, recordsOf, stringOf, stringsOf } from '#app/lib/loose-json.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
@@ -87,7 +87,9 @@ function absAdapter(
   const hasAudio = Boolean(book.audiobook ?? book.readaloud)
   const coverFormat = hasAudio ? 'audiobook' : 'ebook'
   const requestSync = (dispatch: AppDispatch) =>
-    requestAfterRunningSync(absSyncInProgress, serverUuid, () => dispatch(absSyncRequested({ serverUuid })))
+    void runningSyncEnded(absSyncInProgress, serverUuid).then(() =>
+      dispatch(absSyncRequested({ serverUuid })),
+    )
   return {
     ...DEFAULT_LABELS,
     providerName: 'Audiobookshelf',

@@ -10,7 +10,7 @@ import { runAbsSync } from './sync-endpoints.ts'
 
 export const provider: Provider = {
   sync: runAbsSync,
-  reindex: ({ uuid }, dispatch) => runAbsSync(uuid, dispatch),
+  reindex: ({ uuid }, dispatch) => runAbsSync(uuid, dispatch, { force: true }),
   signIn: absSignIn,
   needsSignIn: (error) => absStatusOf(error) === 401,
   download: absDownloader,

@@ -5,6 +5,7 @@ type Maybe<T> = T | null | undefined
 export type AbsPermissions = { update?: boolean; download?: boolean }
 export type AbsUserAnswer = {
   user?: {
+    id?: Maybe<string>
     /** Never expires. Newer servers may no longer accept it. */
     token?: Maybe<string>
     accessToken?: Maybe<string>
@@ -71,7 +72,7 @@ export type AbsItem = {
   mediaType?: string
   updatedAt?: number
   addedAt?: number
-  /** Its folder is missing on the server's disk. */
+  /** Its folder isn't on the server's disk any more. */
   isMissing?: boolean
   media: {
     metadata: AbsMetadata

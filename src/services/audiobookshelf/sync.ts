@@ -39,7 +39,14 @@ async function listCatalog(auth: AbsAuth) {
     for (const { name } of filterData?.series ?? []) seriesNames.add(name)
     items.push(await listItems(library))
   }
-  return { items: items.flat(), shows: shows.flat(), seriesNames, isWhole }
+  // The server keeps listing an item whose folder was moved, beside the new item
+  const isThere = ({ isMissing }: AbsItem) => !isMissing
+  return {
+    items: items.flat().filter(isThere),
+    shows: shows.flat().filter(isThere),
+    seriesNames,
+    isWhole,
+  }
 }
 
 /** Nothing is written or pruned unless the whole catalog could be listed. */

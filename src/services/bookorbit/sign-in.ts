@@ -42,6 +42,7 @@ export const bookOrbitSignIn: SourceSignIn = {
     return {
       instanceId: info?.instanceId ?? undefined,
       baseUrl: client.baseUrl,
+      accountId: String(user.id),
       username: user.username,
       abandon: () => client.logout(),
       async finish(dispatch) {
@@ -61,9 +62,13 @@ export const bookOrbitSignIn: SourceSignIn = {
 
   async signInAgain({ uuid: serverUuid }, form) {
     // Stores the session at once, as it refuses another account
-    const user = await signIn(await bookOrbitClient(serverUuid), form)
+    const client = await bookOrbitClient(serverUuid)
+    const user = await signIn(client, form)
+    const info = user && (await client.discover().catch(() => null))
     return (
       user && {
+        instanceId: info?.instanceId ?? undefined,
+        accountId: String(user.id),
         username: user.username,
         async finish(dispatch) {
           invalidateServerToken(serverUuid, dispatch)

@@ -14,7 +14,7 @@ import {
   splitNames,
 } from '#app/features/metadata/draft.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
-import { plexSyncInProgress, requestAfterRunningSync } from '#app/features/sources/syncs-in-progress.ts'
+import { plexSyncInProgress, runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { namesOf, recordOf, stringOf } from '#app/lib/loose-json.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
 import { plexSyncRequested } from '#app/store/actions.ts'
@@ -88,7 +88,9 @@ export function buildPlexUpdate(original: MetadataDraft, draft: MetadataDraft): 
 
 function plexAdapter(serverUuid: string, client: PlexClient, ratingKey: string): MetadataEditAdapter {
   const requestSync = (dispatch: AppDispatch) =>
-    requestAfterRunningSync(plexSyncInProgress, serverUuid, () => dispatch(plexSyncRequested({ serverUuid })))
+    void runningSyncEnded(plexSyncInProgress, serverUuid).then(() =>
+      dispatch(plexSyncRequested({ serverUuid })),
+    )
   return {
     ...DEFAULT_LABELS,
     providerName: 'Plex',

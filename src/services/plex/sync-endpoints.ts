@@ -9,7 +9,7 @@ import {
   serverSyncStarted,
 } from '#app/features/library/slice.ts'
 import { reportSourceFailure, showSyncFailure } from '#app/features/sources/source-failures.ts'
-import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
+import { plexSyncInProgress, runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { sourceSynced, statusesArrived } from '#app/store/actions.ts'
@@ -22,10 +22,11 @@ const NOTHING_SYNCED: PlexSyncResult = { synced: 0, changed: false }
 
 const plexSyncEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
-    /** Resolves at once for a server that is being synced. The error's code is "auth-expired" for a refused token. */
+    /** Resolves at once for a server that is being synced, unless everything must be read again. The error's code is "auth-expired" for a refused token. */
     syncPlexBooks: build.mutation<PlexSyncResult, { serverUuid: string; force?: boolean }>({
       async queryFn({ serverUuid, force = false }, { dispatch }) {
-        if (plexSyncInProgress.has(serverUuid)) return { data: NOTHING_SYNCED }
+        if (!force && plexSyncInProgress.has(serverUuid)) return { data: NOTHING_SYNCED }
+        await runningSyncEnded(plexSyncInProgress, serverUuid)
         plexSyncInProgress.add(serverUuid)
         dispatch(serverSyncStarted(serverUuid))
         const phase = `plex ${serverUuid}`

@@ -2,7 +2,13 @@ import { isPlainObject } from 'es-toolkit/predicate'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { ServerConnection } from '#app/database/servers/connections.ts'
 import { PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.ts'
-import { addressesOf, instanceIdOf, isSameAccount } from '#app/database/servers/server-identity.ts'
+import {
+  accountName,
+  accountOf,
+  addressesOf,
+  instanceIdOf,
+  isSameAccount,
+} from '#app/database/servers/server-identity.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
 import { HIDDEN_KEY, hasHiddenKey, replaceAddressKeys } from '#app/lib/address-keys.ts'
@@ -29,6 +35,8 @@ export type SyncedServer = Pick<
   | 'provider'
   | 'username'
 > & {
+  /** The server's own id of the account. */
+  accountId: string | null
   enabled: boolean
   libraries: SyncedLibrary[]
   /** See `getBookNamespaces`. */
@@ -60,6 +68,7 @@ export const encodeSyncedServer = (server: SyncedServer): string =>
     provider: server.provider,
     username: server.username,
     // Left out when it is the default, as in older versions
+    accountId: server.accountId ?? undefined,
     enabled: server.enabled ? undefined : false,
     bookNamespace: server.bookNamespace ?? undefined,
   })
@@ -81,6 +90,7 @@ export function decodeSyncedServer(text: unknown): SyncedServer | null {
     plexSectionId: textOrNull(value.plexSectionId),
     plexServerName: textOrNull(value.plexServerName),
     preferredFormats: textOrNull(value.preferredFormats) || null,
+    accountId: textOrNull(value.accountId),
     enabled: value.enabled !== false,
     bookNamespace: textOrNull(value.bookNamespace),
     libraries: libraries.filter(isPlainObject).flatMap(({ key, label, enabled, indexEnabled }) =>
@@ -106,16 +116,22 @@ const comparableUrl = (url: string) => url.replace(/\/+$/, '').toLowerCase()
 export const isSameAddress = (a: string, b: string): boolean =>
   comparableUrl(openAddress(a)) === comparableUrl(openAddress(b))
 
+const syncedAccount = ({ username, accountId }: Pick<SyncedServer, 'username' | 'accountId'>) => ({
+  account: accountName(username),
+  accountId,
+})
+
 /**
  * Returns the same server if the user has also added it on this device, at whatever address. A Plex machine has an
  * entry for each of its libraries, and a user can have several accounts on any other server. A record without an
  * account matches all of them.
  */
 export function matchLocalServer(
-  { provider, baseUrl, username, plexMachineIdentifier, plexSectionId, bookNamespace }: SyncedServer,
+  synced: SyncedServer,
   servers: readonly Server[],
   connections: readonly ServerConnection[],
 ): Server | undefined {
+  const { provider, baseUrl, username, plexMachineIdentifier, plexSectionId, bookNamespace } = synced
   const ofKind = servers.filter((server) => server.provider === provider)
   if (plexMachineIdentifier)
     return ofKind.find(
@@ -127,10 +143,8 @@ export function matchLocalServer(
       addressesOf(server, connections).some((address) => isSameAddress(address, baseUrl)) ||
       (!!bookNamespace && instanceIdOf(server) === bookNamespace.split('~')[0]),
   )
-  return (
-    there.find((server) => server.username === username) ??
-    there.find((server) => isSameAccount(server.username, username))
-  )
+  const ofAccount = there.filter((server) => isSameAccount(accountOf(server), syncedAccount(synced)))
+  return ofAccount.find((server) => server.username === username) ?? ofAccount[0]
 }
 
 /** Values that each device decides itself, and publishes only when the user changes them there. */
@@ -158,6 +172,8 @@ export function describeLocalServer(
 ): string {
   const known = snapshot ? decodeSyncedServer(snapshot.value) : remote
   const before = snapshot?.own ?? own
+  // After a sign-in to another account, the record is still that of the first one
+  const isOwnAccount = !known || isSameAccount(syncedAccount(known), syncedAccount(server))
   return encodeSyncedServer({
     ...server,
     baseUrl: (known && before.baseUrl === own.baseUrl ? known.baseUrl : own.baseUrl) ?? server.baseUrl,
@@ -165,10 +181,8 @@ export function describeLocalServer(
     plexMachineIdentifier: known?.plexMachineIdentifier ?? server.plexMachineIdentifier,
     plexSectionId: known?.plexSectionId ?? server.plexSectionId,
     enabled: known && before.enabled === own.enabled ? known.enabled : own.enabled,
-    // After a sign-in under another name, the record is still that of the first account
-    bookNamespace:
-      known?.bookNamespace ??
-      (isSameAccount(known?.username ?? null, server.username) ? server.bookNamespace : null),
+    accountId: known?.accountId ?? (isOwnAccount ? server.accountId : null),
+    bookNamespace: known?.bookNamespace ?? (isOwnAccount ? server.bookNamespace : null),
   })
 }
 

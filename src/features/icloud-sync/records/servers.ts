@@ -14,7 +14,7 @@ import {
 } from '#app/database/servers/connections.ts'
 import { insertServerLibraryIfServerExists } from '#app/database/servers/libraries.ts'
 import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
-import { instanceIdOf } from '#app/database/servers/server-identity.ts'
+import { accountIdOf, instanceIdOf } from '#app/database/servers/server-identity.ts'
 import {
   createServer,
   findServer,
@@ -110,7 +110,8 @@ async function encodeLocalServer(
   const isNeeded =
     PROVIDER_FACTS[server.provider].numbersBooks || isMarked(namespace) || namespace === instanceIdOf(server)
   const bookNamespace = isNeeded ? namespace : null
-  return describeLocalServer({ ...server, libraries, bookNamespace }, own, snapshot, remote)
+  const described = { ...server, accountId: accountIdOf(server), libraries, bookNamespace }
+  return describeLocalServer(described, own, snapshot, remote)
 }
 
 /** Switches a catalog's index on or off like another device did, and starts reading the catalog if it is on. */
@@ -154,7 +155,12 @@ async function applySyncedServer(
   synced: SyncedServer,
   dispatch: AppDispatch,
 ): Promise<void> {
-  const { libraries, enabled: _, color, ...columns } = omit(synced, [...LASTING_COLUMNS, 'bookNamespace'])
+  const {
+    libraries,
+    enabled: _,
+    color,
+    ...columns
+  } = omit(synced, [...LASTING_COLUMNS, 'accountId', 'bookNamespace'])
   await updateServer(serverUuid, { ...columns, ...(color !== null && { color }) })
   const server = await getServer(serverUuid)
   await offerAddress(server, synced.baseUrl)
@@ -182,11 +188,12 @@ async function applySyncedServer(
 }
 
 async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: AppDispatch): Promise<void> {
-  const { libraries: _, bookNamespace: __, enabled, ...columns } = synced
+  const { libraries: _, bookNamespace: __, accountId, enabled, ...columns } = synced
   if (await findServer(uuid)) throw new Error('The record has the id of a server that never syncs')
   // The remaining login of a server with this id isn't meant for the record's address
   await deleteServerCredentials(uuid)
-  await createServer({ ...columns, uuid, managed: 'false', enabled: `${enabled}` })
+  const userPermissions = accountId && JSON.stringify({ accountId })
+  await createServer({ ...columns, userPermissions, uuid, managed: 'false', enabled: `${enabled}` })
   await upsertPrimaryServerConnection({ serverUuid: uuid, url: synced.baseUrl })
   await applySyncedServer(uuid, synced, dispatch)
   const needsLogin = enabled && PROVIDER_FACTS[synced.provider].needsLogin
