@@ -155,7 +155,9 @@ test('a sentence is found in a part that nobody has transcribed yet, from a few 
   }
   expect(await locate(asked)).toBeNull()
   const found = await locate({ ...asked, searchMs: 60_000 })
-  expect(found?.start).toBeCloseTo(introduction + 7 * words.length, 0)
+  expect(found).toMatchObject({ start: expect.closeTo(introduction + 7 * words.length, 0) })
+  const lacking = { ...asked, highlight: unread[1000]!, searchMs: 60_000 }
+  expect(await locate(lacking)).toBe('unrecorded')
   const progress = await bookTranscriptProgress({ ...asked, origin: 'user', expiresAt: 0 })
   expect(progress.stored).toBe(0)
 
@@ -174,7 +176,7 @@ test('a sentence is found in a part that nobody has transcribed yet, from a few 
     [top!, eighth!],
     [(top! + next!) / 2, ninth!],
   ] as const)
-    expect((await locate({ ...asked, highlight: undefined, progression }))?.start).toBe(clip.start)
+    expect(await locate({ ...asked, highlight: undefined, progression })).toMatchObject({ start: clip.start })
 
   // What was recognised of a stream is found again in its download
   const downloaded = {

@@ -48,16 +48,17 @@ const describeTrack = ({ uri, duration }: PlayerTrack) => ({
 })
 
 /**
- * Returns the second at which the audiobook speaks the ebook's sentence, or null when the device can't align the two in
- * time. Uses the parts that were recognised before; with `searchMs`, it may take that long to recognise others.
+ * Returns the second at which the audiobook speaks the ebook's sentence, "unrecorded" when it ends before that or begins
+ * after it, or null when the device can't align the two in time. Uses the parts that were recognised before; with
+ * `searchMs`, it may take that long to recognise others.
  */
-export async function linkedSeekTarget(
+export async function findSpoken(
   store: Store,
   ebookBookUuid: string,
   audioBookUuid: string,
   locator: Locator,
   searchMs = 0,
-): Promise<SeekTarget | null> {
+): Promise<SeekTarget | 'unrecorded' | null> {
   const aligner = linkedReadalongNative
   const query = locateQueryFor(locator)
   if (!aligner || !query) return null
@@ -77,6 +78,7 @@ export async function linkedSeekTarget(
       () => aligner.locate({ ...files, audioBookUuid, ebookBookUuid, ...query, tracks, language, searchMs }),
       LOOKUP_TIMEOUT_MS + searchMs,
     )
+    if (sentence === 'unrecorded') return sentence
     return sentence && (seekTargetFor(getTracks(store.getState()), sentence) ?? fallBack('track-missing'))
   } catch (error) {
     if (error instanceof TimeoutError) {
@@ -88,7 +90,15 @@ export async function linkedSeekTarget(
   }
 }
 
-async function readPlayerPlace(bookUuid: string): Promise<SeekTarget | null> {
+/** Returns null also for a sentence that isn't in the recording. */
+export async function linkedSeekTarget(
+  ...request: Parameters<typeof findSpoken>
+): Promise<SeekTarget | null> {
+  const found = await findSpoken(...request)
+  return found === 'unrecorded' ? null : found
+}
+
+export async function readPlayerPlace(bookUuid: string): Promise<SeekTarget | null> {
   const [track, seconds] = await Promise.all([Storyteller.getCurrentTrack(), Storyteller.getPosition()])
   return track?.bookUuid === bookUuid && Number.isFinite(seconds)
     ? { relativeUri: track.relativeUri, seconds }

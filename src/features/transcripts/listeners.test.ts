@@ -3,7 +3,10 @@ import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from
 import { retainPublication, Storyteller } from '#app/core/native/storyteller.ts'
 import { setEntryPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
 import { audioSeeked, bookshelfSlice, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
+import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { store } from '#app/startup/store.ts'
 import { bookLocatorChanged, playPressed } from '#app/store/actions.ts'
@@ -224,6 +227,52 @@ describe('a loaded audiobook', () => {
     )
     await expect.poll(() => Storyteller.getPosition()).toBeCloseTo(300, 1)
     expect(await Storyteller.getIsPlaying()).toBe(false)
+  })
+
+  test('goes to a search result though it was paused before that was found, and stays there', async () => {
+    const found = Promise.withResolvers<{ trackKey: string; start: number }>()
+    vi.spyOn(speech, 'locate').mockImplementation(async ({ searchMs }) => (searchMs ? found.promise : null))
+    await load('result', { ebook: true })
+    await sync().toMatchObject({ status: 'ready' })
+    await play()
+    await expect.poll(() => Storyteller.getPosition()).toBeGreaterThan(5.1)
+    const locator = { href: 'two.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.7 } }
+    store.dispatch(
+      bookLocatorChanged({
+        bookUuid: 'result',
+        format: 'ebook',
+        locator,
+        timestamp: Date.now(),
+        chosen: true,
+      }),
+    )
+    await sync().toMatchObject({ isSearching: true })
+    await Storyteller.pause()
+    store.dispatch(bookshelfSlice.actions.isPlayingChanged({ isPlaying: false }))
+    await flushRecordedPositions('pause')
+    expect((await readLastPlace('result'))?.locator.href).toBe('two.xhtml')
+    found.resolve({ trackKey: 'result.mp3', start: 300 })
+    await expect.poll(() => Storyteller.getPosition()).toBeCloseTo(300, 0)
+    expect((await readLastPlace('result'))?.locator.href).toBe('two.xhtml')
+  })
+
+  test('falls silent at a passage that it lacks, and the text stays there', async () => {
+    vi.spyOn(speech, 'locate').mockImplementation(async ({ searchMs }) => (searchMs ? 'unrecorded' : null))
+    await load('first part', { ebook: true })
+    await sync().toMatchObject({ status: 'ready' })
+    await play()
+    const locator = {
+      href: 'late.xhtml',
+      type: 'application/xhtml+xml',
+      locations: { totalProgression: 0.9 },
+    }
+    const targets = { readaloudUuid: null, audiobookUuid: 'first part' }
+    store.dispatch(playFromHereRequested({ bookUuid: 'first part', locator, fraction: 0.9, targets }))
+    await expect.poll(() => state().undoToast.current?.message).toBe("This passage isn't in the recording.")
+    expect(await Storyteller.getIsPlaying()).toBe(false)
+    expect(await Storyteller.getPosition()).toBeLessThan(60)
+    expect((await readLastPlace('first part'))?.locator.href).toBe('late.xhtml')
+    store.dispatch(undoToastDismissed({ id: state().undoToast.current!.id }))
   })
 
   test('plays from the page that was read last, though its text was never heard', async () => {

@@ -69,7 +69,8 @@ export type SpeechRecognition = {
   /**
    * Finds where a sentence of the ebook is spoken, in the words that are stored. With `searchMs` it then recognises a few
    * seconds here and there until it comes upon the sentence. After that time, or for a sentence that isn't read, it
-   * estimates the place. A later search ends an earlier one.
+   * estimates the place, or answers "unrecorded" if the recording begins after it or ends before it. A later search ends
+   * an earlier one.
    */
   locate: (
     request: AlignedBooks & {
@@ -79,7 +80,7 @@ export type SpeechRecognition = {
       progression?: number
       searchMs?: number
     } & Pick<BookTranscriptJob, 'tracks' | 'language'>,
-  ) => Promise<{ trackKey: string; start: number } | null>
+  ) => Promise<{ trackKey: string; start: number } | 'unrecorded' | null>
   ensureRange: (request: TranscriptRequest & AlignedBooks & { relativeUrl: string }) => Promise<
     ChunkCounts & {
       clips: Clip[]
