@@ -2,7 +2,9 @@ import { uniq } from 'es-toolkit/array'
 import { delay } from 'es-toolkit/promise'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
+import { readBookFile } from '#app/database/storage/book-files.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
+import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
 import { manifestLanguage } from '#app/lib/speech/sentences.ts'
 
 type TocEntry = { href?: string; title?: string; children?: readonly TocEntry[] }
@@ -32,6 +34,20 @@ export async function getNarrationSource(bookUuid: string) {
 /** Returns the language that the downloaded ebook states. */
 export const getBookLanguage = async (bookUuid: string): Promise<string | undefined> =>
   manifestLanguage((await getNarrationSource(bookUuid))?.manifest?.metadata.language)
+
+/** Letters that suffice to recognise the script. */
+const SAMPLE_LENGTH = 500
+/** Returns some text from the middle of the book, as the first pages can be in another language. */
+export async function getTextSample(bookUuid: string): Promise<string> {
+  const order = (await getNarrationSource(bookUuid))?.manifest?.readingOrder ?? []
+  let sample = ''
+  for (const { href } of order.slice(Math.floor(order.length / 2))) {
+    const chapter = await readBookFile(bookUuid, 'ebook', href).catch(() => '')
+    sample += chapterParagraphTexts(chapter).join(' ')
+    if (sample.length > SAMPLE_LENGTH) break
+  }
+  return sample
+}
 
 const flatten = (toc: readonly TocEntry[] = []): TocEntry[] =>
   toc.flatMap((entry) => [entry, ...flatten(entry.children)])

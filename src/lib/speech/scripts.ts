@@ -1,0 +1,36 @@
+/* Whether a voice knows the letters of a text. Books name wrong languages, and a voice leaves out unknown letters. */
+
+const LETTERS_OF: Partial<Record<string, string>> = {
+  Jpan: String.raw`[\p{sc=Hani}\p{sc=Hira}\p{sc=Kana}]`,
+  Hans: String.raw`\p{sc=Hani}`,
+  Hant: String.raw`\p{sc=Hani}`,
+  Kore: String.raw`[\p{sc=Hang}\p{sc=Hani}]`,
+}
+function shareIn(script: string, text: string): number {
+  const letters = text.match(/\p{L}/gu)?.length ?? 0
+  const own = new RegExp(LETTERS_OF[script] ?? String.raw`\p{sc=${script}}`, 'gu')
+  return letters && (text.match(own)?.length ?? 0) / letters
+}
+
+/** Returns the script in which a language is written, such as "Cyrl". */
+function scriptOfLanguage(language: string): string | undefined {
+  try {
+    return new Intl.Locale(language.replaceAll('_', '-')).maximize().script
+  } catch {
+    return undefined
+  }
+}
+
+/** Returns whether most of the text is in the language's letters. A text without letters is in any. */
+export function isInLettersOf(language: string, text: string): boolean {
+  const script = scriptOfLanguage(language)
+  return !script || !/\p{L}/u.test(text) || shareIn(script, text) > 0.5
+}
+
+const SCRIPTS = ['Latn', 'Cyrl', 'Grek', 'Hans', 'Jpan', 'Kore', 'Arab', 'Hebr', 'Deva', 'Thai']
+const names = new Intl.DisplayNames('en', { type: 'script' })
+/** Returns the name of the text's script: "Cyrillic". */
+export function scriptName(text: string): string {
+  const script = SCRIPTS.find((one) => shareIn(one, text) > 0.5)
+  return script === 'Hans' ? 'Chinese' : ((script && names.of(script)) ?? 'other letters')
+}
