@@ -1,11 +1,12 @@
 // Writes public/fonts/ and src/fonts.css from the packages of the typefaces.
 // Run `node tools/fonts.ts` after a change of the symbols or of a typeface's version.
-import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import subsetFont from 'subset-font'
+import { removeNow } from '../host/files/move-and-remove.ts'
 import { ANDROID_SYMBOL_FONT, ANDROID_SYMBOL_FONT_FILLED, allSymbolGlyphs } from '../src/ui/symbols.ts'
 
 const out = 'public/fonts/'
-rmSync(out, { recursive: true, force: true })
+removeNow(out)
 mkdirSync(out, { recursive: true })
 let css = '/* Written by tools/fonts.ts */\n'
 

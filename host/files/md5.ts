@@ -47,8 +47,8 @@ function identityOf(path: string): string {
 const hashedAhead = new Map<string, Promise<string | null>>()
 
 /**
- * Waits for `writing`, which fills an existing file with about `size` bytes. Then `md5Of` has the hash soon after;
- * starting only then would take seconds more for a gigabyte.
+ * Waits for `writing`, which fills an existing file with about `size` bytes, and hashes the file meanwhile: doing that
+ * afterwards would take seconds more for a gigabyte. Then the file is closed, so that its folder can be moved.
  */
 export async function hashWhileWriting(
   path: string,
@@ -56,8 +56,12 @@ export async function hashWhileWriting(
   writing: Promise<unknown>,
   wholeTo?: () => number,
 ): Promise<void> {
-  const md5 = size > notAheadBelow && hashInWorker(path, writing, wholeTo).catch(() => null)
-  await writing
+  const md5 = size > notAheadBelow ? hashInWorker(path, writing, wholeTo).catch(() => null) : null
+  try {
+    await writing
+  } finally {
+    await md5
+  }
   if (md5) hashedAhead.set(identityOf(path), md5)
 }
 
