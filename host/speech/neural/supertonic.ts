@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { uniq } from 'es-toolkit/array'
 import { mapValues } from 'es-toolkit/object'
 import type { BookLanguage } from '#app/lib/speech/narration-plan.ts'
+import { maybeEnglish } from '#app/lib/speech/scripts.ts'
 import { hasLetterOrNumber, languageCode } from '#app/lib/speech/sentences.ts'
 import { cutter, type NeuralModel } from './model.ts'
 
@@ -35,11 +36,6 @@ const LETTERS = new Map([
 ])
 const count = (text: string, letters: RegExp) => text.match(letters)?.length ?? 0
 
-/** Tools write "en" into books of any language. A longer text without any of these words is hardly English. */
-const ENGLISH =
-  /\b(?:the|and|that|you|with|his|she|this|they|have|from|it|him|my|what|your|there|were|would|which|who|but|then|our|not|some|been)\b/i
-const LONG_ENOUGH = 40
-
 /**
  * Returns the language in which the model reads a text: the book's own, if the text is written in its letters. Books
  * name wrong languages, or several, and quote others, so in case of doubt the model recognises the language ("na").
@@ -53,7 +49,7 @@ function languageMark(text: string, stated: BookLanguage): string {
       count(text, LETTERS.get(code) ?? /\p{Script=Latin}/gu) >= half,
   )
   const [only = null] = fitting.length === 1 ? fitting : []
-  return only === null || (only === 'en' && half * 2 > LONG_ENOUGH && !ENGLISH.test(text)) ? 'na' : only
+  return only === null || (only === 'en' && !maybeEnglish(text)) ? 'na' : only
 }
 
 /**

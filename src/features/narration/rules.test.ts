@@ -3,7 +3,7 @@ import { voicesFor } from '#app/lib/speech/narration-plan.ts'
 import { findStartOffset } from '#app/platform/speech/speak-text.ts'
 import { addAttributions, emptyAnalysis, speakerLookup } from './characters/analysis.ts'
 import { buildPassages, parseAttributions, passagePrompt } from './characters/passages.ts'
-import { findQuotations } from './characters/quotations.ts'
+import { findQuotations, isSpeech } from './characters/quotations.ts'
 import { voiceParagraph } from './characters/voicing.ts'
 import { narrationChapterOrder } from './source.ts'
 import { splitLongRange } from './speak/chunking.ts'
@@ -34,6 +34,14 @@ test.each([
 ])('quotations of %s', (text, found) =>
   expect(findQuotations(text).map(({ start, end }) => text.slice(start, end))).toEqual(found),
 )
+
+test.each([
+  ['“Run!”', true],
+  ['“睡不着，”', true],
+  ['「はい」', true],
+  ['「愛」', false],
+  ['“Mermaid”', false],
+])('%s is speech: %s', (quotation, expected) => expect(isSpeech(quotation)).toBe(expected))
 
 test.each([
   ['x'.repeat(600), [280, 280, 40]],

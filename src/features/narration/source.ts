@@ -4,6 +4,7 @@ import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
+import { maybeEnglish } from '#app/lib/speech/scripts.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
 import { manifestLanguage } from '#app/lib/speech/sentences.ts'
 
@@ -48,6 +49,10 @@ export async function getTextSample(bookUuid: string): Promise<string> {
   }
   return sample
 }
+
+/** Returns false if the ebook's text isn't in English. */
+export const maybeEnglishBook = async (bookUuid: string): Promise<boolean> =>
+  maybeEnglish(await getTextSample(bookUuid))
 
 const flatten = (toc: readonly TocEntry[] = []): TocEntry[] =>
   toc.flatMap((entry) => [entry, ...flatten(entry.children)])

@@ -1,4 +1,4 @@
-/* Whether a voice knows the letters of a text. Books name wrong languages, and a voice leaves out unknown letters. */
+/* Recognises in what letters and in what language a text is. Books name wrong ones, and a voice leaves out unknown letters. */
 
 const LETTERS_OF: Partial<Record<string, string>> = {
   Jpan: String.raw`[\p{sc=Hani}\p{sc=Hira}\p{sc=Kana}]`,
@@ -33,4 +33,16 @@ const names = new Intl.DisplayNames('en', { type: 'script' })
 export function scriptName(text: string): string {
   const script = SCRIPTS.find((one) => shareIn(one, text) > 0.5)
   return script === 'Hans' ? 'Chinese' : ((script && names.of(script)) ?? 'other letters')
+}
+
+const ENGLISH_WORDS =
+  /\b(?:the|and|that|you|with|his|she|this|they|have|from|it|him|my|what|your|there|were|would|which|who|but|then|our|not|some|been)\b/gi
+/** Shorter texts can do without these words. */
+const LONG_ENOUGH = 40
+/** Returns false for a text that is hardly English. Tools write "en" into books of any language. */
+export function maybeEnglish(text: string): boolean {
+  const letters = text.match(/\p{L}/gu)?.length ?? 0
+  const words = text.match(/\p{L}+/gu)?.length ?? 0
+  if (!isInLettersOf('en', text)) return false
+  return letters <= LONG_ENOUGH || (text.match(ENGLISH_WORDS)?.length ?? 0) > words * 0.02
 }

@@ -29,7 +29,10 @@ test.each([
   ['it', ['Non c’è.', 'Il sig. Rossi uscì.']],
   ['ru', ['В 1812 г. Наполеон ушёл.', 'Это я.', 'Он спал.']],
   ['ja', ['「行こう。」と彼は言った。', '雨だ。', '「本当に？」', '彼女は笑った。']],
-  ['ar', ['هل أنت متأكد؟', 'نعم.']],
+  ['ar', ['هل أنت متأكد؟', 'نعم.', 'وصل د. أحمد.']],
+  ['th', ['เขาเกิดใน พ.ศ. ๒๔๕๗ ที่นี่']],
+  ['hi', ['डॉ. शर्मा आए।', 'वह हँसी।']],
+  ['vi', ['Anh ở TP. Huế.', 'Trời mưa.']],
 ])('sentences in %s', (lang, sentences) => {
   const text = sentences.join(lang === 'ja' ? '' : ' ')
   expect(splitSentences(text, lang).map(({ start, end }) => text.slice(start, end).trim())).toEqual(sentences)

@@ -11,21 +11,32 @@ const ABBREVIATIONS = new Map([
   ['de', 'Bd|bzw|ca|Frl|Hrn|Nr|vgl'],
   ['es', 'D[ñr]a|EE|Srta|[UV]ds?'],
   ['fr', 'av|ex|MM|Mgr'],
+  ['hi', 'डॉ|प्रो|श्री'],
   ['it', 'dott|prof|sig'],
   ['nl', 'bijv|dhr|mevr'],
   ['pl', 'np|prof|tzn|tzw|ul'],
   ['pt', 'Dra|Exmo'],
   ['ru', 'им|св|см|ул'],
   ['sv', 'ex|hr|kl'],
+  ['vi', 'TP|TS|ThS|GS|PGS'],
 ])
 /** Languages with a full stop after the number of a day, a century or a king. */
 const WITH_ORDINALS = new Set('cs da de et fi hr hu lt lv nb no pl sk sl tr'.split(' '))
 
-/** A letter alone is an initial. "I" is also a word, and so are small vowels: "z. B.", but not "c'è." */
+/**
+ * A letter alone is an initial. "I" is also a word, and so are small vowels: "z. B.", but not "c'è." These scripts have
+ * no capitals.
+ */
 const unfinishedIn = memoize((language: string | null): RegExp => {
   const own = (language && ABBREVIATIONS.get(language)) ?? 'vs'
   const capitalized = own.replace(/(?<![^|])\p{Ll}/gu, (letter) => letter.toUpperCase())
-  const words = [TITLES, own, capitalized, '(?!I)\\p{Lu}']
+  const words = [
+    TITLES,
+    own,
+    capitalized,
+    '(?!I)\\p{Lu}',
+    '(?=\\p{L})[\\p{sc=Arab}\\p{sc=Hebr}\\p{sc=Thai}\\p{sc=Deva}]',
+  ]
   if (language && language !== 'en') words.push('[b-df-hj-np-tv-zбвгджзклмнпрстфхцчшκ]')
   if (WITH_ORDINALS.has(language ?? '')) words.push('\\d{1,2}|[IVX]+')
   return new RegExp(`(?:^|[^\\p{L}\\d])(?:${words.join('|')})\\.\\s*$`, 'u')

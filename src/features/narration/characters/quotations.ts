@@ -53,14 +53,14 @@ export const quotationWords = (quotation: string): string =>
     .replace(/[”“»«’"」』]$/, '')
     .trim()
 
-/** A phrase in a script without spaces, and often without a full stop. */
-const ASIAN_PHRASE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]{6}/u
+/** A phrase in a script without spaces, and often without a full stop. Short ones, such as 「はい」, are in hiragana. */
+const ASIAN_PHRASE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]{6}|\p{Script=Hiragana}{2}/u
 /** Returns false for a name or a term in quotation marks. */
 export function isSpeech(quotation: string): boolean {
   const words = quotationWords(quotation)
   return (
     hasLetterOrNumber(words) &&
-    (/[.,!?…;:—–。、！？-]$/.test(words) || words.split(/\s+/).length >= 4 || ASIAN_PHRASE.test(words))
+    (/[.,!?…;:—–。、，；：！？-]$/.test(words) || words.split(/\s+/).length >= 4 || ASIAN_PHRASE.test(words))
   )
 }
 

@@ -107,7 +107,8 @@ function useStats() {
 export function StatsScreen() {
   const { counts, library, stats, habits, time, today } = useStats()
   const measured = stats?.trackedSinceEpochMs
-    ? `Measured on this device since ${shortDateLabel(stats.trackedSinceEpochMs)}.`
+    ? // In some languages, the month ends with a full stop
+      `Measured on this device since ${shortDateLabel(stats.trackedSinceEpochMs)}.`.replace(/\.+$/, '.')
     : 'Measured from real reading and listening sessions on this device.'
   return (
     <SettingsScreen>
