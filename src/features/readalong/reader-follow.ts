@@ -17,6 +17,7 @@ import {
   bookDoubleTapped,
   bookLocatorChanged,
   bookmarkPressed,
+  miniPlayerSliderChapterPositionChanged,
   navItemPressed,
   nextTrackPressed,
   playerPositionSeeked,
@@ -56,6 +57,7 @@ const isOtherPlaceChosen = isAnyOf(
   bookDoubleTapped,
   navItemPressed,
   bookmarkPressed,
+  miniPlayerSliderChapterPositionChanged,
   playFromHereRequested,
   playerPositionSeeked,
   playerTotalPositionSeeked,
@@ -102,27 +104,26 @@ export async function findChosen(
   locator: Locator,
   playNear?: () => Promise<void>,
 ): Promise<{ target: SeekTarget | null; isLate: boolean }> {
-  const find = async (searchMs?: number) => {
-    const found = await findSpoken(store, ebookBookUuid, audioBookUuid, locator, searchMs)
-    if (found !== 'unrecorded') return found
-    if (playNear || wasPlaying) await stayInText(store, { bookUuid: ebookBookUuid, locator }, playerPlace)
-    return null
+  const find = (searchMs?: number) =>
+    findSpoken(store, ebookBookUuid, audioBookUuid, locator, searchMs).then((found) => found ?? 'unknown')
+  const conclude = async (found: Awaited<ReturnType<typeof find>> | 'elsewhere', isLate: boolean) => {
+    if (found === 'unrecorded' && (playNear || wasPlaying))
+      await stayInText(store, { bookUuid: ebookBookUuid, locator }, playerPlace)
+    return { target: typeof found === 'string' ? null : found, isLate }
   }
   const wasPlaying = getIsPlaying(store.getState())
   store.dispatch(linkedSearchChanged({ isSearching: true }))
   const playerPlace = await readPlayerPlace(audioBookUuid).catch(() => null)
   try {
     const known = await store.pause(find())
-    if (known) return { target: known, isLate: false }
+    if (known !== 'unknown') return await conclude(known, false)
     leaveSentence(store, ebookBookUuid, { locator, timestamp: Date.now() })
     const found = find(SEARCH_MS)
     const isElsewhere = store.take(isOtherPlaceChosen).then(() => 'elsewhere' as const)
     const soon = await store.pause(Promise.race([found, isElsewhere, delay(NEAR_AFTER_MS)]))
-    if (soon === 'elsewhere') return { target: null, isLate: false }
-    if (soon) return { target: soon, isLate: false }
+    if (soon && soon !== 'unknown') return await conclude(soon, false)
     await playNear?.()
-    const later = await store.pause(Promise.race([found, isElsewhere]))
-    return { target: later === 'elsewhere' ? null : later, isLate: true }
+    return await conclude(await store.pause(Promise.race([found, isElsewhere])), true)
   } finally {
     // A newer move that cancelled this one continues the search
     if (!store.signal.aborted) store.dispatch(linkedSearchChanged({ isSearching: false }))
@@ -150,7 +151,13 @@ async function findTurned(
   return getIsPlaying(store.getState()) ? null : found
 }
 
-const isReaderMove = isAnyOf(bookDoubleTapped, bookLocatorChanged, navItemPressed, bookmarkPressed)
+const isReaderMove = isAnyOf(
+  bookDoubleTapped,
+  bookLocatorChanged,
+  navItemPressed,
+  bookmarkPressed,
+  miniPlayerSliderChapterPositionChanged,
+)
 
 export function startReaderFollowListeners(): void {
   startAppListening({

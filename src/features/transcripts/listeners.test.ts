@@ -9,7 +9,7 @@ import { flushRecordedPositions } from '#app/features/positions/recorded-positio
 import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { store } from '#app/startup/store.ts'
-import { bookLocatorChanged, playPressed } from '#app/store/actions.ts'
+import { bookLocatorChanged, miniPlayerSliderChapterPositionChanged, playPressed } from '#app/store/actions.ts'
 import { prepareUndoToast, undoToastDismissed } from '#app/store/undo-toast.ts'
 import { announce } from '#host/events.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -34,6 +34,7 @@ afterEach(async () => {
   vi.restoreAllMocks()
 })
 
+type Moved = Parameters<typeof miniPlayerSliderChapterPositionChanged>[0]
 const STREAM = 'https://books.test/'
 const state = () => store.getState()
 
@@ -229,31 +230,26 @@ describe('a loaded audiobook', () => {
     expect(await Storyteller.getIsPlaying()).toBe(false)
   })
 
-  test('goes to a search result though it was paused before that was found, and stays there', async () => {
+  test.each([
+    ['search result', (place: Moved) => bookLocatorChanged({ ...place, format: 'ebook', chosen: true })],
+    ['page of the slider', miniPlayerSliderChapterPositionChanged],
+  ])('goes to a %s though it was paused before that was found, and stays there', async (uuid, choose) => {
     const found = Promise.withResolvers<{ trackKey: string; start: number }>()
     vi.spyOn(speech, 'locate').mockImplementation(async ({ searchMs }) => (searchMs ? found.promise : null))
-    await load('result', { ebook: true })
+    await load(uuid, { ebook: true })
     await sync().toMatchObject({ status: 'ready' })
     await play()
     await expect.poll(() => Storyteller.getPosition()).toBeGreaterThan(5.1)
     const locator = { href: 'two.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.7 } }
-    store.dispatch(
-      bookLocatorChanged({
-        bookUuid: 'result',
-        format: 'ebook',
-        locator,
-        timestamp: Date.now(),
-        chosen: true,
-      }),
-    )
+    store.dispatch(choose({ bookUuid: uuid, locator, timestamp: Date.now() }))
     await sync().toMatchObject({ isSearching: true })
     await Storyteller.pause()
     store.dispatch(bookshelfSlice.actions.isPlayingChanged({ isPlaying: false }))
     await flushRecordedPositions('pause')
-    expect((await readLastPlace('result'))?.locator.href).toBe('two.xhtml')
-    found.resolve({ trackKey: 'result.mp3', start: 300 })
+    expect((await readLastPlace(uuid))?.locator.href).toBe('two.xhtml')
+    found.resolve({ trackKey: `${uuid}.mp3`, start: 300 })
     await expect.poll(() => Storyteller.getPosition()).toBeCloseTo(300, 0)
-    expect((await readLastPlace('result'))?.locator.href).toBe('two.xhtml')
+    expect((await readLastPlace(uuid))?.locator.href).toBe('two.xhtml')
   })
 
   test('falls silent at a passage that it lacks, and the text stays there', async () => {
