@@ -1,5 +1,6 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { entryMemberUuids, hasMemberIn } from '#app/database/links/entry-members.ts'
+import { STARTED_MIN_PROGRESSION, STARTED_MIN_SECONDS } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
 /**
@@ -51,6 +52,14 @@ const lastPlace = () =>
 /** How far it was read then, 0 to 1. */
 export const entryPositionProgress = (): RawBuilder<number | null> =>
   sql`(select ${progressOf(place)} from ${lastPlace()})`
+/** Whether it was begun there and not read to its end, as `hasLocatorProgress` and `isBookFinished` say of a loaded book. */
+export const entryIsBegun = (): RawBuilder<SqlBool> => {
+  const fragment = sql`iif(json_valid(${place}), ${place} ->> '$.locations.fragments[0]', null)`
+  return sql`(select coalesce(${progressOf(place)}, 0) < 1
+      and (coalesce(${progressOf(place)}, 0) > ${sql.lit(STARTED_MIN_PROGRESSION)}
+        or (${fragment} like 't=%' and cast(substr(${fragment}, 3) as real) >= ${sql.lit(STARTED_MIN_SECONDS)}))
+    from ${lastPlace()})`
+}
 export const entryPositionQuery = (): RawBuilder<EntryPosition | null> =>
   sql`(select json_object('uuid', position.uuid, 'bookUuid', position.book_uuid,
       'createdAt', position.created_at, 'locator', ${place}, 'timestamp', ${time})

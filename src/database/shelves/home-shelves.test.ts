@@ -6,7 +6,7 @@ import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
-import { getHomeShelfSources, getWelcomeSignalCounts } from './home-shelves.ts'
+import { getHomeShelfSources, getHomeShelfUuids, getWelcomeSignalCounts } from './home-shelves.ts'
 import { getHomeListShelves } from './list-shelves.ts'
 import { addBookToList, createList, reorderBooksInList, updateList } from './reading-lists.ts'
 import { getTouchedSeriesPlaces } from './series-places.ts'
@@ -68,6 +68,7 @@ test('the home tab has what was read, added and published lately', async () => {
   const short = await getHomeShelfSources(1)
   expect([short.recentlyAdded, short.completed].map(uuids)).toEqual(['next', 'over old'])
   expect(short.totals).toMatchObject({ recentlyAdded: 6, onDevice: 2 })
+  expect((await getHomeShelfUuids('recentlyAdded')).join(' ')).toBe(uuids(home.recentlyAdded))
   setPodcastsMode(false)
   expect((await getHomeShelfSources()).podcasts).toEqual([])
 })

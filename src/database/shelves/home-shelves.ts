@@ -11,9 +11,13 @@ import { hasDownload, hasStatus } from '#app/database/entries/library-filter.ts'
 import { entryAddedAt } from '#app/database/entries/library-index.ts'
 import { db } from '#app/database/handles.ts'
 import { everyCopy } from '#app/database/links/entry-members.ts'
-import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
+import {
+  entryHasPosition,
+  entryIsBegun,
+  entryPositionTimestamp,
+} from '#app/database/positions/entry-positions.ts'
 
-type Shelf =
+export type Shelf =
   | 'onDevice'
   | 'currentlyReading'
   | 'completed'
@@ -46,7 +50,7 @@ function choices(limit: number): Record<Shelf, Choice> {
   return {
     onDevice: { condition: sql`${isBook} and ${hasDownload()}`, order: [newest], limit },
     currentlyReading: {
-      condition: sql`${isBook} and ${entryHasPosition()} and not ${hasStatus('Completed')}`,
+      condition: sql`${isBook} and ${entryHasPosition()} and not ${hasStatus('Completed')} and ${entryIsBegun()}`,
       order: [sql`${entryPositionTimestamp()} desc`],
       limit: 2 * limit,
     },
@@ -78,9 +82,9 @@ function choices(limit: number): Record<Shelf, Choice> {
   }
 }
 
-/** The uuids for all shelves. What the library shows is determined once for all of them. */
-function chooseBooks(limit: number) {
-  const shelves = Object.entries(choices(limit)).map(
+/** The uuids for the shelves. What the library shows is determined once for all of them. */
+function chooseBooks(chosen: Partial<Record<Shelf, Choice>>) {
+  const shelves = Object.entries(chosen).map(
     ([shelf, { condition, order, limit: atMost }]) => sql`select * from (
       select ${sql.lit(shelf)} as shelf, book.uuid, count(*) over () as total from entry as book where ${condition}
       order by ${sql.join(order)} limit ${atMost})`,
@@ -101,7 +105,7 @@ function chooseBooks(limit: number) {
 
 /** The books for the home tab's shelves. `limit` is the length of a shelf. */
 export async function getHomeShelfSources(limit = 15): Promise<HomeShelfSources> {
-  const chosen = await chooseBooks(limit)
+  const chosen = await chooseBooks(choices(limit))
   const rows = await getBooksByUuids([...new Set(chosen.map(({ uuid }) => uuid))], {
     reader: 'getHomeShelfSources',
   })
@@ -118,6 +122,13 @@ export async function getHomeShelfSources(limit = 15): Promise<HomeShelfSources>
     podcasts: on('podcasts'),
     totals: Object.fromEntries(chosen.map(({ shelf, total }) => [shelf, total])),
   }
+}
+
+/** All books of one shelf. */
+export async function getHomeShelfUuids(shelf: Shelf): Promise<string[]> {
+  const unlimited = -1
+  const rows = await chooseBooks({ [shelf]: choices(unlimited)[shelf] })
+  return rows.map(({ uuid }) => uuid)
 }
 
 export type WelcomeSignalCounts = { newBooks: number; transcriptionsFinished: number }

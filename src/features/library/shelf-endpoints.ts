@@ -1,7 +1,9 @@
 import {
   getHomeShelfSources,
+  getHomeShelfUuids,
   getWelcomeSignalCounts,
   type HomeShelfSources,
+  type Shelf,
   type WelcomeSignalCounts,
 } from '#app/database/shelves/home-shelves.ts'
 import { getHomeListShelves, type HomeListShelves } from '#app/database/shelves/list-shelves.ts'
@@ -17,9 +19,12 @@ import { localApi } from '#app/store/local-api.ts'
 /** Queries for the home tab and for the page of each source. */
 export const shelfEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
-    /** Takes the number of books on each shelf; the default applies without it. */
-    getHomeShelfSources: build.query<HomeShelfSources, number | null | void>({
-      queryFn: (limit) => attempt(() => getHomeShelfSources(limit ?? undefined)),
+    getHomeShelfSources: build.query<HomeShelfSources, void>({
+      queryFn: () => attempt(() => getHomeShelfSources()),
+      providesTags: ['Library'],
+    }),
+    getHomeShelfUuids: build.query<string[], Shelf>({
+      queryFn: (shelf) => attempt(() => getHomeShelfUuids(shelf)),
       providesTags: ['Library'],
     }),
     getHomeSeriesShelves: build.query<HomeSeriesShelves, void>({
@@ -44,6 +49,7 @@ export const shelfEndpoints = localApi.injectEndpoints({
 
 export const {
   useGetHomeShelfSourcesQuery,
+  useGetHomeShelfUuidsQuery,
   useGetHomeSeriesShelvesQuery,
   useGetHomeListShelvesQuery,
   useGetSourceShelvesQuery,
