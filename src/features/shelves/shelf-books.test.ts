@@ -32,9 +32,11 @@ test('the shelves of a library', async () => {
     readThrough: { progress: 1, readAt: 50 },
   })
   const series = await getHomeSeriesShelves()
-  const shelves = shelfBooksFromSources(await getHomeShelfSources(), series)
+  const sources = await getHomeShelfSources()
+  const shelves = shelfBooksFromSources(sources, series)
   const reading = shelves['currently-reading']
   expect(uuids(reading)).toEqual(['moss2', 'older'])
+  expect(sources.totals?.currentlyReading).toBe(2)
   expect(uuids(withPlayingFirst(reading, 'older'))).toEqual(['older', 'moss2'])
   expect(uuids(shelves['next-up'])).toEqual(['moss2', 'tide2'])
   expect(series.cards.map(({ name, book }) => [name, book.uuid])).toEqual([

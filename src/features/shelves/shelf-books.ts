@@ -44,6 +44,7 @@ export const shelfTotals = ({ totals }: Pick<HomeShelfSources, 'totals'> = {}): 
   Record<HomeShelfKey, number>
 > => ({
   'on-device': totals?.onDevice,
+  'currently-reading': totals?.currentlyReading,
   completed: totals?.completed,
   'recently-added': totals?.recentlyAdded,
   'new-episodes': totals?.newEpisodes,

@@ -43,19 +43,6 @@ type Props<Book> = GridSource<Book> & {
   cellSubtitle?: (book: Book) => string | null | undefined
 }
 
-const NO_WINDOWING = () => {}
-
-/** Returns the grid source for books that are already loaded. */
-export const useHydratedGridSource = <Book extends EntryBook>(books: readonly Book[]): GridSource<Book> =>
-  useMemo(
-    () => ({
-      ids: books.map(({ uuid }) => uuid),
-      booksByUuid: new Map(books.map((book) => [book.uuid, book])),
-      onVisibleRangeChange: NO_WINDOWING,
-    }),
-    [books],
-  )
-
 export const GridHeading = ({
   label,
   count,
