@@ -90,9 +90,10 @@ export function navArrived(route: string, at = Date.now()): void {
   if (at - timing.windowStart >= WINDOW_MS) flushNavSummary(at)
 }
 
-export function navReady(route: string, at = Date.now()): void {
-  if (timing.awaitingReady?.route !== route) return
-  const { tappedAt } = timing.awaitingReady
+/** The screen in front has its data. */
+export function navReady(at = Date.now()): void {
+  if (!timing.awaitingReady) return
+  const { route, tappedAt } = timing.awaitingReady
   timing.awaitingReady = undefined
   const ms = at - tappedAt
   const summary = summaryOf(route)

@@ -114,9 +114,8 @@ test('a navigation is timed from its tap, once', () => {
   navArrived('late', 5001)
   navTapped(6000)
   navArrived('book/[uuid]', 6400)
-  navReady('other', 6500)
-  navReady('book/[uuid]', 6600)
-  navReady('book/[uuid]', 6700)
+  navReady(6600)
+  navReady(6700)
   navArrived('home', 6800)
   flushNavSummary(7000)
   expect(spans.map((span) => span.measurements)).toMatchObject([

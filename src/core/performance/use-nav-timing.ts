@@ -1,5 +1,5 @@
-import { useSegments } from 'expo-router'
-import { useEffect, useLayoutEffect } from 'react'
+import { useFocusEffect, useSegments } from 'expo-router'
+import { useCallback, useLayoutEffect } from 'react'
 import { navArrived, navReady, navRouteKey } from './nav-timing.ts'
 
 /** For the root layout: reports every change of route. */
@@ -9,10 +9,10 @@ export function useNavArrivalTiming(): void {
   useLayoutEffect(() => navArrived(route), [route])
 }
 
-/** For a screen that loads data: reports when it has it. */
-export function useNavReadyTiming(ready: boolean): void {
-  const route = navRouteKey(useSegments())
-  useEffect(() => {
-    if (ready) navReady(route)
-  }, [ready, route])
-}
+/** For a screen that loads data: reports when it has it. Asking for the route would draw covered screens again. */
+export const useNavReadyTiming = (ready: boolean): void =>
+  useFocusEffect(
+    useCallback(() => {
+      if (ready) navReady()
+    }, [ready]),
+  )

@@ -20,6 +20,9 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import { EPUBView } from '#app/platform/reader/epub-view.tsx'
 import type { TextFormat } from './book-context.ts'
 
+/** By then the reader has taken the layout over, if it was what covered the page. */
+const DROP_WHEN_COVERED_MS = 10_000
+
 async function preparePlace(bookUuid: string, format: TextFormat, stored: Locator): Promise<Locator> {
   await ensurePublicationOpen(bookUuid, format)
   if (format === 'ebook') return stored
@@ -53,7 +56,10 @@ export function BookVoduroPrewarm({
   // A book's page stays mounted under the next screen, where it must not block background indexing
   useEffect(() => (focused ? retainPublication(bookUuid) : undefined), [bookUuid, focused])
   useEffect(() => {
-    if (!focused) return undefined
+    if (!focused) {
+      const dropped = setTimeout(setReady, DROP_WHEN_COVERED_MS, null)
+      return () => clearTimeout(dropped)
+    }
     let superseded = false
     preparePlace(bookUuid, format, locator).then(
       (place) => superseded || setReady({ bookUuid, format, place }),
