@@ -93,6 +93,8 @@ const trackRecords = (album: Album, Stream?: object[]) =>
 
 export async function startPlex() {
   const accountTokens = createTokens('account')
+  /** The tokens of members other than the account's owner. */
+  const memberTokens = new Map<string, string>()
   const serverTokens = createTokens('server')
   const albums = new Map<string, Album>()
   const pins: { id: number; code: string; clientIdentifier: string; authToken: string | null }[] = []
@@ -168,13 +170,19 @@ export async function startPlex() {
       if (pin) pin.authToken = accountTokens.issue()
       return { status: pin ? 204 : 404 }
     },
-    'GET /api/v2/user': account(() => json({ id: 1, username: 'ida', email: 'ida@example.org' })),
+    'GET /api/v2/user': account(({ headers }) => {
+      const member = memberTokens.get(String(headers['x-plex-token']))
+      return json(
+        member ? { id: Number(member), username: '' } : { id: 1, username: 'ida', email: 'ida@example.org' },
+      )
+    }),
     'GET /api/v2/home/users': account(() => json({ users: MEMBERS })),
-    'POST /api/home/users/:id/switch': account(({ params: { id }, query }) =>
-      id === '1' && query.get('pin') !== PLEX_MEMBER_PIN
-        ? { status: 401 }
-        : { body: `<user uuid="77" id="${id}" username="" authenticationToken="${accountTokens.issue()}"/>` },
-    ),
+    'POST /api/home/users/:id/switch': account(({ params: { id = '' }, query }) => {
+      if (id === '1' && query.get('pin') !== PLEX_MEMBER_PIN) return { status: 401 }
+      const token = accountTokens.issue()
+      if (id !== '1') memberTokens.set(token, id)
+      return { body: `<user uuid="77" id="${id}" username="" authenticationToken="${token}"/>` }
+    }),
     'GET /api/v2/resources': account((): Reply =>
       json([
         { name: 'Phone', clientIdentifier: 'phone', provides: 'client,player' },

@@ -146,6 +146,34 @@ export async function updateServer(
   }
 }
 
+/** The library reads one Plex library at a time. Returns the uuids of those that were switched off. */
+export async function switchOffOtherLibraries(handle: Kysely<Database>, uuid: string): Promise<string[]> {
+  const switched = await handle
+    .updateTable('server')
+    .set({ enabled: 'false' })
+    .where('provider', '=', 'plex_manual')
+    .where('enabled', '=', 'true')
+    .where('uuid', '<>', uuid)
+    .returning('uuid')
+    .execute()
+  const uuids = switched.map((server) => server.uuid)
+  if (uuids.length) noteServerEnabledWrite('plexSwap', uuids, 'false')
+  return uuids
+}
+/** Returns the uuids of all servers that were switched on or off. */
+export const switchServer = (uuid: string, on: boolean): Promise<string[]> =>
+  db.transaction().execute(async (transaction) => {
+    noteServerEnabledWrite('switchServer', [uuid], on)
+    const { provider } = await transaction
+      .updateTable('server')
+      .set({ enabled: `${on}` })
+      .where('uuid', '=', uuid)
+      .returning('provider')
+      .executeTakeFirstOrThrow()
+    const others = on && provider === 'plex_manual' ? await switchOffOtherLibraries(transaction, uuid) : []
+    return [uuid, ...others]
+  })
+
 export const setServerLastSyncedAt = (uuid: string, at = Date.now()): Promise<void> =>
   updateServer(uuid, { lastSyncedAt: at })
 

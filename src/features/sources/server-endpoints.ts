@@ -18,6 +18,7 @@ import {
   recordServerDeletion,
   type Server,
   setServersPrimaryFor,
+  switchServer,
   updateServer,
 } from '#app/database/servers/servers.ts'
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
@@ -98,8 +99,8 @@ export const serversEndpoints = localApi.injectEndpoints({
     setServerEnabled: build.mutation<Server, { uuid: string; enabled: boolean }>({
       queryFn: ({ uuid, enabled }) =>
         attempt(async () => {
-          await updateServer(uuid, { enabled: `${enabled}` })
-          await reelectGroupsTouchingServer(uuid)
+          for (const switched of await switchServer(uuid, enabled))
+            await reelectGroupsTouchingServer(switched)
           return getServer(uuid)
         }),
     }),

@@ -3,15 +3,19 @@ import { decodeJsonColumn } from '#app/database/json-columns.ts'
 import { reelectGroupsTouchingServer } from '#app/database/links/primary-election.ts'
 import type { ServerCapabilities } from '#app/database/schema.ts'
 import { providerDefaultColor } from '#app/database/servers/server-colors.ts'
+import { accountIdOf } from '#app/database/servers/server-identity.ts'
 import {
   getServers,
   noteServerEnabledWrite,
   type Server,
+  switchOffOtherLibraries,
   updateServer,
 } from '#app/database/servers/servers.ts'
+import { setServerAccount } from '#app/features/sources/server-account.ts'
 import { allowLoginAt, readServerToken, saveServerToken } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { parsePlexConnections, type PlexDevice } from './account/records.ts'
+import type { PlexAccount } from './account/slice.ts'
 
 /*
  * Each library that was ever chosen has a server row, of which at most one is switched on. The books of the others are
@@ -41,8 +45,11 @@ export type PlexLibraryChoice = {
 
 export const isPlexRow = ({ provider }: Pick<Server, 'provider'>): boolean => provider === 'plex_manual'
 
-/** Switches the chosen library on and all others off. Creates its row the first time. */
-export async function setActivePlexLibrary(choice: PlexLibraryChoice) {
+/**
+ * Switches the chosen library on and all others off. Creates its row the first time. Without `account`, the library is
+ * that of whoever uses the machine's other libraries.
+ */
+export async function setActivePlexLibrary(choice: PlexLibraryChoice, account: PlexAccount | null = null) {
   const { switched, ...result } = await db.transaction().execute(async (transaction) => {
     const rows = await transaction
       .selectFrom('server')
@@ -51,13 +58,8 @@ export async function setActivePlexLibrary(choice: PlexLibraryChoice) {
       .execute()
     const ofMachine = rows.filter((row) => row.plexMachineIdentifier === choice.machineIdentifier)
     const match = ofMachine.find((row) => row.plexSectionId === choice.sectionKey)
-    const others = rows.filter((row) => row !== match && row.enabled === 'true').map(({ uuid }) => uuid)
-    if (others.length) {
-      noteServerEnabledWrite('plexSwap', others, 'false')
-      await transaction.updateTable('server').set({ enabled: 'false' }).where('uuid', 'in', others).execute()
-    }
-
     const uuid = match?.uuid ?? randomUUID()
+    const others = await switchOffOtherLibraries(transaction, uuid)
     const chosen = {
       enabled: 'true',
       baseUrl: choice.baseUrl,
@@ -80,10 +82,13 @@ export async function setActivePlexLibrary(choice: PlexLibraryChoice) {
           plexMachineIdentifier: choice.machineIdentifier,
           plexSectionId: choice.sectionKey,
           pinnedConnectionUri: ofMachine[0]?.pinnedConnectionUri ?? null,
+          username: ofMachine[0]?.username ?? null,
+          userPermissions: ofMachine[0] ? JSON.stringify(ofMachine[0].userPermissions) : null,
         })
         .execute()
     return { serverUuid: uuid, created: !match, switched: [...others, uuid] }
   })
+  if (account) await setServerAccount(result.serverUuid, account.username, account)
   if (choice.accessToken)
     await saveServerToken(result.serverUuid, choice.accessToken, [
       choice.baseUrl,
@@ -111,12 +116,28 @@ export async function backfillPlexServerNames(servers: readonly PlexDevice[]): P
       .execute()
 }
 
-/** Updates the tokens and addresses of these machines' rows. Returns those whose token changed. */
-export async function adoptPlexTokens(servers: readonly PlexDevice[]): Promise<Server[]> {
+/** Notes whose libraries these are where it isn't known. Earlier versions didn't store it. */
+export async function noteLibraryAccount(account: PlexAccount): Promise<void> {
+  for (const row of (await getServers()).filter(isPlexRow))
+    if (!accountIdOf(row)) await setServerAccount(row.uuid, account.username, account)
+}
+
+/**
+ * Updates the tokens and addresses of these machines' rows. Returns those whose token changed. Another person's rows
+ * change only with `isChosen`, and then become those of this account.
+ */
+export async function adoptPlexTokens(
+  servers: readonly PlexDevice[],
+  account: PlexAccount | null,
+  isChosen: boolean,
+): Promise<Server[]> {
   const renewed: Server[] = []
   for (const row of (await getServers()).filter(isPlexRow)) {
     const device = servers.find(({ clientIdentifier }) => clientIdentifier === row.plexMachineIdentifier)
     if (!device?.accessToken) continue
+    const isOthers = account && accountIdOf(row) && accountIdOf(row) !== account.accountId
+    if (isOthers && !isChosen) continue
+    if (account) await setServerAccount(row.uuid, account.username ?? row.username, account)
     const plexConnections = JSON.stringify(device.connections)
     if (plexConnections !== JSON.stringify(row.plexConnections))
       await updateServer(row.uuid, { plexConnections })

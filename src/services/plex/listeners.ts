@@ -13,7 +13,7 @@ import { migrationsComplete, playbackEnded, plexSyncRequested, sourceSynced } fr
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import type { PlexPlayState } from './account/client.ts'
-import { discoverServers, plexResourcesRefreshRequested } from './account/slice.ts'
+import { discoverServers, plexResourcesRefreshRequested, selectPlexAccount } from './account/slice.ts'
 
 const POSITION_REPORT_GAP_MS = 30_000
 
@@ -39,16 +39,15 @@ function startSessionListeners(): void {
   })
   startAppListening({
     actionCreator: plexResourcesRefreshRequested,
-    effect: async ({ payload }, api) =>
-      (await session()).rediscoverServers(
-        payload.serverUuid,
-        api.getState().plexAuth.accessToken,
-        api.dispatch,
-      ),
+    effect: async ({ payload }, { dispatch }) =>
+      dispatch((await session()).rediscoverServers(payload.serverUuid)),
   })
   startAppListening({
     actionCreator: discoverServers.fulfilled,
-    effect: async ({ payload }, { dispatch }) => (await session()).storeDiscoveredServers(payload, dispatch),
+    async effect({ payload }, api) {
+      const account = selectPlexAccount(api.getState())
+      await (await session()).storeDiscoveredServers(payload, account, api.dispatch, { isChosen: true })
+    },
   })
   // Removing the last Plex server deletes all Plex tokens on the device
   startAppListening({

@@ -3,7 +3,8 @@ import { createBooks } from '#app/database/books/books.ts'
 import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
-import { deleteServer, getServer } from '#app/database/servers/servers.ts'
+import { accountIdOf } from '#app/database/servers/server-identity.ts'
+import { deleteServer, getServer, updateServer } from '#app/database/servers/servers.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -11,15 +12,22 @@ import { needsSignIn } from '#app/features/library/download-status.ts'
 import { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { PLEX_MACHINE, plexTrack, startPlex } from '../../../test/servers/plex.ts'
+import { PLEX_MACHINE, PLEX_MEMBER_PIN, plexTrack, startPlex } from '../../../test/servers/plex.ts'
 import { addStreamTranscript } from '../../../test/stream-transcript.ts'
 import { machineTokenKey, upsertPlexResources } from './account/resources.ts'
-import { forgetPlexAccount, restorePlexSessionOnAppLaunch } from './account/session.ts'
-import { discoverServers, restoreSession } from './account/slice.ts'
+import { forgetPlexAccount, restorePlexSessionOnAppLaunch, storeSession } from './account/session.ts'
+import {
+  discoverServers,
+  logout,
+  restoreSession,
+  selectPlexAccount,
+  switchPlexUser,
+} from './account/slice.ts'
 import { listHeldBooks } from './book-import.ts'
 import { listPreviousPlexBooks, setActivePlexLibrary } from './library-choice.ts'
 import { plexTrackFilename } from './manifest.ts'
@@ -133,7 +141,52 @@ test('choosing another library hides the books of the first, and choosing it aga
   expect(await listPreviousPlexBooks()).toMatchObject([{ title: 'tale', serverUuid }])
   expect(await choose('1')).toEqual({ serverUuid, created: false })
   expect(await listPreviousPlexBooks()).toEqual([])
+  const { setServerEnabled } = serversEndpoints.endpoints
+  await dispatch(setServerEnabled.initiate({ uuid: other.serverUuid, enabled: true })).unwrap()
+  expect((await getServer(serverUuid)).enabled).toBe('false')
+  await choose('1')
   expect((await getServer(other.serverUuid)).enabled).toBe('false')
+})
+
+test('each member of a Plex Home has their own places', async () => {
+  const libraryOf = async (signIn: () => unknown) => {
+    await signIn()
+    await dispatch(discoverServers()).unwrap()
+    const { accountId } = selectPlexAccount(store.getState())!
+    await expect.poll(async () => accountIdOf(await getServer(serverUuid))).toBe(accountId)
+    await sync().catch(() => {})
+    await expect.poll(heldKeys).toEqual(['tale'])
+    return (await readBook()).uuid
+  }
+  const session = { accessToken: peer.accountTokens.issue(), userId: 1 }
+  const idas = await libraryOf(() => dispatch(restoreSession(session)).unwrap())
+  const toms = await libraryOf(() => dispatch(switchPlexUser({ userId: 2 })).unwrap())
+  expect(toms).not.toBe(idas)
+  // After a restart
+  dispatch(logout())
+  await expect.poll(() => secureStore.read('plex_auth_session')).toBeNull()
+  await storeSession({ ...store.getState().plexAuth, ...session, selectedHomeUserId: 2 })
+  await restorePlexSessionOnAppLaunch(dispatch)
+  expect(selectPlexAccount(store.getState())).toMatchObject({ accountId: '2' })
+  expect(await libraryOf(() => dispatch(switchPlexUser({ userId: 1, pin: PLEX_MEMBER_PIN })).unwrap())).toBe(
+    idas,
+  )
+})
+
+test('a server at a new address is found, also if there was no network at launch', async () => {
+  await dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
+  const connections = JSON.stringify([{ uri: DEAD_ADDRESS }])
+  const mend = peer.fail('/api/v2/user', { cutAfter: 0 })
+  const saved = await secureStore.read('plex_auth_session')
+  dispatch(logout())
+  await expect.poll(() => secureStore.read('plex_auth_session')).toBeNull()
+  await secureStore.write('plex_auth_session', saved!)
+  await restorePlexSessionOnAppLaunch(dispatch)
+  await updateServer(serverUuid, { baseUrl: DEAD_ADDRESS, plexConnections: connections })
+  await expect(sync()).rejects.toMatchObject({ error: expect.stringContaining('connect') })
+  mend()
+  expect(await sync()).toMatchObject({ synced: 1 })
+  expect((await getServer(serverUuid)).baseUrl).toBe(peer.url)
 })
 
 test('a stream has its discs in order and its chapters, stores no token, and follows a replaced file', async () => {

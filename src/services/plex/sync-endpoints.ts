@@ -22,7 +22,10 @@ const NOTHING_SYNCED: PlexSyncResult = { synced: 0, changed: false }
 
 const plexSyncEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
-    /** Resolves at once for a server that is being synced, unless everything must be read again. The error's code is "auth-expired" for a refused token. */
+    /**
+     * Resolves at once for a server that is being synced, unless everything must be read again. The error's code is
+     * "auth-expired" for a refused token.
+     */
     syncPlexBooks: build.mutation<PlexSyncResult, { serverUuid: string; force?: boolean }>({
       async queryFn({ serverUuid, force = false }, { dispatch }) {
         if (!force && plexSyncInProgress.has(serverUuid)) return { data: NOTHING_SYNCED }
@@ -33,7 +36,14 @@ const plexSyncEndpoints = localApi.injectEndpoints({
         try {
           const server = await getServer(serverUuid)
           if (server.provider !== 'plex_manual') return { data: NOTHING_SYNCED }
-          const data = await syncPlexLibrary(server, { force, phase })
+          const data = await syncPlexLibrary(server, {
+            force,
+            phase,
+            refreshAddresses: async () =>
+              (dispatch as AppDispatch)(
+                (await import('./account/session.ts')).refreshPlexServers(serverUuid),
+              ),
+          })
           dispatch(clearServerReauth(serverUuid))
           dispatch(clearServerSyncError(serverUuid))
           if (data.completed?.length) dispatch(statusesArrived({ bookUuids: data.completed }))
@@ -51,6 +61,7 @@ const plexSyncEndpoints = localApi.injectEndpoints({
             `[plexSyncListener] Plex token expired for ${obfuscateId(serverUuid)}, marking for re-auth`,
           )
           dispatch(markServerNeedsReauth(serverUuid))
+          showSyncFailure(serverUuid, 'Sign in to Plex again.', dispatch)
           return { error: { error: message, code: 'auth-expired' } }
         } finally {
           plexSyncInProgress.delete(serverUuid)

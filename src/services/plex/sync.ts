@@ -6,7 +6,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { enterPhase } from '#app/core/performance/marks.ts'
 import { followChangedIds } from '#app/database/books/changed-ids.ts'
 import { takeFormerBooks } from '#app/database/books/returning-books.ts'
-import { type Server, updateServer } from '#app/database/servers/servers.ts'
+import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'
 import { completeFinishedServerBooks } from '#app/database/shelves/statuses.ts'
 import { isPruneSafe, removeUnlistedBooks } from '#app/features/sources/catalog-prune.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -85,9 +85,21 @@ async function isUnchanged(
   return unchanged
 }
 
-async function openLibrary(server: Server): Promise<Library> {
+/** Returns the client at the address that answers, or null when none does. */
+async function reachServer(server: Server): Promise<PlexClient | null> {
   const { token } = await plexClientOf(server)
-  const client = new PlexClient({ baseUrl: (await resolveAndPersist(server, token)).baseUrl, token })
+  const reached = await resolveAndPersist(server, token)
+  return reached && new PlexClient({ baseUrl: reached.baseUrl, token })
+}
+
+async function openLibrary(server: Server, refreshAddresses: () => Promise<void>): Promise<Library> {
+  let client = await reachServer(server)
+  if (!client) {
+    // The account knows the server's new address
+    await refreshAddresses()
+    const refreshed = await getServer(server.uuid)
+    client = (await reachServer(refreshed)) ?? (await plexClientOf(refreshed))
+  }
   if (server.plexSectionId) return { client, sections: [server.plexSectionId] }
   return {
     client,
@@ -98,9 +110,13 @@ async function openLibrary(server: Server): Promise<Library> {
 /** Nothing is written or pruned unless the whole library could be listed. */
 export async function syncPlexLibrary(
   server: Server,
-  { force, phase }: { force: boolean; phase: string },
+  {
+    force,
+    phase,
+    refreshAddresses,
+  }: { force: boolean; phase: string; refreshAddresses: () => Promise<void> },
 ): Promise<PlexSyncResult> {
-  const library = await openLibrary(server)
+  const library = await openLibrary(server, refreshAddresses)
   const { client } = library
   const stamp = force ? null : server.plexLastSyncedAt
   const readHeld = async () =>

@@ -103,7 +103,11 @@ export async function checkServerConnectionsHealth({
   const connections = await listServerConnections(serverUuid)
   // An address from a backup or from another device gets the login only after the user switches it on here
   const mayReceiveLogin = await loginAddressTest(serverUuid)
-  const best = bestEnabledConnection(connections.filter(({ url }) => mayReceiveLogin(url)))
+  const usable = connections.filter(({ url }) => mayReceiveLogin(url))
+  const pinned = usable.filter(
+    ({ url, lastStatus }) => url === server.pinnedConnectionUri && lastStatus === 'connected',
+  )
+  const best = bestEnabledConnection(pinned) ?? bestEnabledConnection(usable)
   if (best && (forceActive || best.isActive !== 'true')) {
     await setActiveServerConnection({ serverUuid, connectionUuid: best.uuid })
     if (!isHosted(server)) await updateServer(serverUuid, { baseUrl: best.url })

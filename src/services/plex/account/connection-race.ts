@@ -38,8 +38,8 @@ async function resolveConnection(
   return fastest?.uri ?? degraded[0] ?? null
 }
 
-/** Returns the row with the address that answers now, or unchanged when none does. A pinned address is tried first. */
-export async function resolveAndPersist(server: Server, token: string): Promise<Server> {
+/** Returns the row with the address that answers now, or null when none does. A pinned address is tried first. */
+export async function resolveAndPersist(server: Server, token: string): Promise<Server | null> {
   const isLoginAddress = await loginAddressTest(server.uuid)
   const connections = parsePlexConnections(server.plexConnections).filter(({ uri }) => isLoginAddress(uri))
   if (!connections.length) return server
@@ -51,7 +51,8 @@ export async function resolveAndPersist(server: Server, token: string): Promise<
       pinnedUri: server.pinnedConnectionUri,
     })
   baseUrl ??= await resolveConnection(connections, server, token)
-  if (!baseUrl || baseUrl === server.baseUrl) return server
+  if (!baseUrl) return null
+  if (baseUrl === server.baseUrl) return server
   await updateServer(server.uuid, { baseUrl })
   logger.warn(`[Plex Sync] re-resolved connection to ${baseUrl}`)
   return { ...server, baseUrl }

@@ -1,4 +1,5 @@
 import { createAction, createAsyncThunk, createSlice, isAnyOf } from '@reduxjs/toolkit'
+import type { AppDispatch } from '#app/store/types.ts'
 import type { PlexDevice, PlexDirectory, PlexHomeUser, PlexUser } from './records.ts'
 
 /** The music libraries of one server, and the address from which they were read. */
@@ -20,7 +21,10 @@ type PlexAuthState = {
   /** By machine identifier. */
   librariesByServer: Partial<Record<string, ServerLibraries>>
 }
+/** The account, or the chosen member of its Plex Home. */
+export type PlexAccount = { username: string | null; accountId: string }
 type WithAuth = { plexAuth: PlexAuthState }
+export type PlexSession = { accessToken: string; userId: number; selectedHomeUserId?: number | null }
 
 const initialState: PlexAuthState = {
   isAuthenticated: false,
@@ -37,9 +41,13 @@ const initialState: PlexAuthState = {
 const operation = createAsyncThunk.withTypes<{ state: WithAuth }>()
 const account = () => import('./account-api.ts')
 
-function tokenOf({ plexAuth }: WithAuth): string {
-  if (!plexAuth.accessToken) throw new Error('Not authenticated')
-  return plexAuth.accessToken
+type Api = { getState: () => WithAuth; dispatch: unknown }
+async function tokenOf({ getState, dispatch }: Api): Promise<string> {
+  const token =
+    getState().plexAuth.accessToken ??
+    (await (dispatch as AppDispatch)((await import('./session.ts')).plexAccountToken()))
+  if (!token) throw new Error('Not authenticated')
+  return token
 }
 
 export const pollPlexPin = operation(
@@ -48,38 +56,39 @@ export const pollPlexPin = operation(
     const { pollPin, completeAuthentication } = await account()
     const accessToken = await pollPin(pinId, signal)
     const user = await completeAuthentication(accessToken)
-    return { accessToken, user, userId: user.id }
+    return { accessToken, user, userId: user.id, selectedHomeUserId: null }
   },
 )
 
 export const restoreSession = operation(
   'plexAuth/restoreSession',
-  async ({ accessToken, userId }: { accessToken: string; userId: number }) => ({
+  async ({ accessToken, userId, selectedHomeUserId = null }: PlexSession) => ({
     accessToken,
     userId,
+    selectedHomeUserId,
     user: await (await account()).fetchUserInfo(accessToken),
   }),
 )
 
-export const fetchHomeUsers = operation('plexAuth/fetchHomeUsers', async (_: void, { getState }) =>
-  (await account()).getHomeUsers(tokenOf(getState())),
+export const fetchHomeUsers = operation('plexAuth/fetchHomeUsers', async (_: void, api) =>
+  (await account()).getHomeUsers(await tokenOf(api)),
 )
 
 export const switchPlexUser = operation(
   'plexAuth/switchPlexUser',
-  async ({ userId, pin }: { userId: number; pin?: string }, { getState }) =>
-    (await account()).switchUser(tokenOf(getState()), userId, pin),
+  async ({ userId, pin }: { userId: number; pin?: string }, api) =>
+    (await account()).switchUser(await tokenOf(api), userId, pin),
 )
 
 export const resolveServerLibraries = operation(
   'plexAuth/resolveServerLibraries',
-  async (device: PlexDevice, { getState }) => {
+  async (device: PlexDevice, api) => {
     const { connections } = device
     if (!connections.length) throw new Error('No connections for server')
     const { fetchLibrarySectionsRacing } = await import('./connection-race.ts')
     const { isMusicSection } = await import('./records.ts')
     const accessToken = await (await import('./resources.ts')).readMachineToken(device)
-    const winner = await fetchLibrarySectionsRacing(connections, accessToken || tokenOf(getState()))
+    const winner = await fetchLibrarySectionsRacing(connections, accessToken || (await tokenOf(api)))
     if (!winner) throw new Error('No reachable Plex connection')
     return { ...winner, sections: winner.sections.filter(isMusicSection) }
   },
@@ -88,10 +97,15 @@ export const resolveServerLibraries = operation(
 /** The libraries are loaded afterwards, server by server. */
 export const discoverServers = operation(
   'plexAuth/discoverServers',
-  async (_: void, { getState, dispatch }) => {
-    const servers = await (await account()).listAccountServers(tokenOf(getState()))
-    for (const server of servers) void dispatch(resolveServerLibraries(server))
-    return servers
+  async (_: void, api) => {
+    for (;;) {
+      const token = await tokenOf(api)
+      const servers = await (await account()).listAccountServers(token)
+      // Another member was chosen meanwhile, who may have access to others
+      if (token !== api.getState().plexAuth.accessToken) continue
+      for (const server of servers) void api.dispatch(resolveServerLibraries(server))
+      return servers
+    }
   },
   { condition: (_, { getState }) => !getState().plexAuth.isDiscovering },
 )
@@ -156,3 +170,10 @@ export const { logout, clearServerLibraries } = plexAuthSlice.actions
 /** Returns the name of the chosen Home member, else that of the account. */
 export const selectPlexUserName = ({ plexAuth: { homeUsers, selectedHomeUserId, user } }: WithAuth) =>
   homeUsers.find(({ id }) => id === selectedHomeUserId)?.title ?? user?.username
+
+/** Returns who is signed in, for the rows of their libraries. */
+export function selectPlexAccount(state: WithAuth): PlexAccount | null {
+  const { accessToken, selectedHomeUserId, user } = state.plexAuth
+  const id = selectedHomeUserId ?? user?.id
+  return accessToken && id ? { username: selectPlexUserName(state) || null, accountId: String(id) } : null
+}

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { View } from 'react-native'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { leave, Waiting } from './shared.tsx'
@@ -11,12 +11,11 @@ import { signInToPlex } from './sign-in.ts'
 
 export function PlexAuthenticationScreen() {
   const dispatch = useAppDispatch()
-  const heldToken = useAppSelector(({ plexAuth }) => plexAuth.accessToken)
   const [isPolling, setIsPolling] = useState(false)
 
   async function signIn(signal: AbortSignal): Promise<boolean> {
     try {
-      return await signInToPlex(heldToken, dispatch, { signal, onPolling: () => setIsPolling(true) })
+      return await signInToPlex(dispatch, { signal, onPolling: () => setIsPolling(true) })
     } catch (error) {
       if (signal.aborted) return false
       const buttons = [{ text: 'Cancel', style: 'cancel' }, { text: 'Retry' }] as const

@@ -4,6 +4,7 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 import { openWebSignIn } from '#app/platform/web/web-sign-in.ts'
 import { createPin, fetchUserInfo } from '#app/services/plex/account/account-api.ts'
 import { buildPlexQueryParams, PLEX_CLIENT_INFO } from '#app/services/plex/account/protocol.ts'
+import { plexAccountToken } from '#app/services/plex/account/session.ts'
 import { pollPlexPin } from '#app/services/plex/account/slice.ts'
 import { PlexAuthenticationError } from '#app/services/plex/account/transport.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -19,10 +20,10 @@ const isRefused = (token: string) =>
  * token, no PIN is needed.
  */
 export async function signInToPlex(
-  heldToken: string | null,
   dispatch: AppDispatch,
   { signal, onPolling }: { signal: AbortSignal; onPolling: () => void },
 ): Promise<boolean> {
+  const heldToken = await dispatch(plexAccountToken())
   if (heldToken && !(await isRefused(heldToken))) return !signal.aborted
   const pin = await createPin()
   if (signal.aborted) return false
