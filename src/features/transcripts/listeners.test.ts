@@ -1,8 +1,10 @@
 import { delay } from 'es-toolkit/promise'
 import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { retainPublication, Storyteller } from '#app/core/native/storyteller.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { setEntryPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
 import { audioSeeked, bookshelfSlice, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
@@ -212,6 +214,21 @@ describe('a loaded audiobook', () => {
       [1200, 1205],
       [1260, undefined],
     ])
+  })
+
+  test('is aligned with the ebook that is chosen while it is loaded, until they are unlinked', async () => {
+    await load('voiced', { ebook: true })
+    await addBooks({ chosen: { ebook: 'DOWNLOADED' } })
+    await sync().toMatchObject({ ebookBookUuid: 'voiced' })
+    setLinkingMode(true)
+    onTestFinished(() => setLinkingMode(false))
+    const { linkBooks, setPreferredCopy, unlinkBook } = bookLinksEndpoints.endpoints
+    await store.dispatch(linkBooks.initiate({ bookUuids: ['voiced', 'chosen'] })).unwrap()
+    const choice = { bookUuid: 'voiced', format: 'ebook', chosenUuid: 'chosen' } as const
+    await store.dispatch(setPreferredCopy.initiate(choice)).unwrap()
+    await expect.poll(() => state().linkedReadalong).toMatchObject({ ebookBookUuid: 'chosen' })
+    await store.dispatch(unlinkBook.initiate({ bookUuid: 'chosen' })).unwrap()
+    await sync().toMatchObject({ ebookBookUuid: 'voiced' })
   })
 
   test('goes to the page that is turned to while it is paused, once that is found', async () => {

@@ -1,5 +1,8 @@
+import { isAnyOf } from '@reduxjs/toolkit'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { getTracks } from '#app/features/playback/selectors.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { bookTranscriptRequested, transcriptClosed, transcriptOpened } from './slice.ts'
@@ -45,9 +48,15 @@ export function startTranscriptListeners(): void {
       await (await loadWholeBook()).queueTranscript(api, tracks[0].bookUuid, speech)
     },
   })
+  const { linkBooks, unlinkBook, restoreLinks, setPreferredCopy } = bookLinksEndpoints.endpoints
+  const linksChanged = isAnyOf(
+    ...[linkBooks, unlinkBook, restoreLinks, setPreferredCopy].map(({ matchFulfilled }) => matchFulfilled),
+  )
   startAppListening({
-    actionCreator: playerQueued,
-    async effect({ payload: { tracks } }, api) {
+    predicate: (action) => playerQueued.match(action) || linksChanged(action),
+    async effect(action, api) {
+      const tracks = playerQueued.match(action) ? action.payload.tracks : getTracks(api.getState())
+      if (linksChanged(action) && !tracks.length) return
       api.cancelActiveListeners()
       await (
         await api.pause(import('#app/features/readalong/live-alignment.ts'))
