@@ -41,7 +41,7 @@ beforeAll(async () => {
     post: { on: 'patreon', patreonPostId: '42' },
     campaign: { on: 'patreon', patreonPostId: 'campaign:42', ebook: 'NONE' },
     opened: { on: 'patreon', progress: 0.2 },
-    free: { on: 'patreon', patreonPostId: 'campaign:7' },
+    free: { on: 'patreon', patreonPostId: 'campaign:7', authors: ['Sy'] },
   })
   await linkBooks('b', 'b2')
   await insertRows(db, 'patreonMembership', [
@@ -91,12 +91,16 @@ test('lists and counts go by entries', async () => {
     { name: 'Ada', bookCount: 4, coverBookUuids: ['a', 'b', 'c'] },
     { name: 'Bo', bookCount: 1 },
     { name: 'bo', bookCount: 1 },
+    { name: 'Zoe', bookCount: 1, coverBookUuids: ['b'] },
   ])
   const stats = await getLibraryCatalogStats()
-  expect(stats).toMatchObject({ books: 7, authors: 3, audiobooks: 1, ebooks: 2, readalouds: 0 })
+  expect(stats).toMatchObject({ books: 7, authors: 4, audiobooks: 1, ebooks: 2, readalouds: 0 })
   const places = stats.inProgressCandidates.map(({ locator }) => locator?.locations?.totalProgression)
   expect(new Set(places)).toEqual(new Set([0.2, 0.25]))
   expect(await getListBookCounts()).toEqual(new Map([['l', 2]]))
+  setLinkingMode(false)
+  expect(await getListBookCounts()).toEqual(new Map([['l', 3]]))
+  setLinkingMode(true)
   expect(uuids(await getBooksInAnyList())).toBe('b c')
   expect(uuids(await getBooksWithStatus('Completed'))).toBe('b')
   expect(uuids(await getSerialBooks())).toBe('opened campaign')

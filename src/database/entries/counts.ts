@@ -1,7 +1,8 @@
 import { sql } from 'kysely'
-import { bookIsShow } from '#app/database/books/serials.ts'
+import { bookIsHiddenFreePatreon, bookIsShow } from '#app/database/books/serials.ts'
 import { parseRankedUuids } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { entryHasPosition, entryPositionProgress } from '#app/database/positions/entry-positions.ts'
 import { sortKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -10,15 +11,23 @@ import { libraryEntries } from './library-entries.ts'
 import { hasStatus } from './library-filter.ts'
 import { getLibraryBookCount } from './library-index.ts'
 
+/** A row for each copy of each entry, named `member`. */
+const entryCopies = () =>
+  libraryEntries()
+    .innerJoin('bookEntryMember as member', 'member.bookUuid', 'book.uuid')
+    .where(linkingEnabled() ? sql<boolean>`true` : sql<boolean>`member.member_uuid = book.uuid`)
+
 const AUTHOR_SUMMARY_COVER_COUNT = 3
 
 export type AuthorSummary = { uuid: string; name: string; bookCount: number; coverBookUuids: string[] }
 
+/** The same books as the authors' pages have. */
 const credited = () =>
-  libraryEntries()
-    .innerJoin('bookToCreator as credit', 'credit.bookUuid', 'book.uuid')
+  entryCopies()
+    .innerJoin('bookToCreator as credit', 'credit.bookUuid', 'member.memberUuid')
     .innerJoin('creator', 'creator.uuid', 'credit.creatorUuid')
     .where('credit.role', '=', 'aut')
+    .where(sql<boolean>`not ${bookIsHiddenFreePatreon()}`)
 
 /** Authors by name: the same name from several sources is one author, with the covers of the newest books. */
 export async function getAuthorSummaries(): Promise<AuthorSummary[]> {
@@ -28,7 +37,7 @@ export async function getAuthorSummaries(): Promise<AuthorSummary[]> {
       'creator.uuid',
       'creator.name',
       'book.uuid as bookUuid',
-      sql<number>`row_number() over (partition by creator.name order by book.created_at desc, book.uuid)`.as(
+      sql<number>`dense_rank() over (partition by creator.name order by book.created_at desc, book.uuid)`.as(
         'rank',
       ),
     ])
@@ -38,8 +47,8 @@ export async function getAuthorSummaries(): Promise<AuthorSummary[]> {
       fn.min('uuid').as('uuid'),
       'name',
       fn.count<number>('bookUuid').distinct().as('bookCount'),
-      // A book can have two rows of the same name
-      sql<string>`group_concat(iif(rank <= ${AUTHOR_SUMMARY_COVER_COUNT * 2}, rank || ':' || book_uuid, null))`.as(
+      // A book can have several rows of the same name
+      sql<string>`group_concat(distinct iif(rank <= ${AUTHOR_SUMMARY_COVER_COUNT}, rank || ':' || book_uuid, null))`.as(
         'newest',
       ),
     ])
@@ -48,7 +57,7 @@ export async function getAuthorSummaries(): Promise<AuthorSummary[]> {
     .execute()
   return authors.map(({ newest, ...author }) => ({
     ...author,
-    coverBookUuids: parseRankedUuids(newest).slice(0, AUTHOR_SUMMARY_COVER_COUNT),
+    coverBookUuids: parseRankedUuids(newest),
   }))
 }
 
@@ -84,8 +93,7 @@ export async function getLibraryCatalogStats(): Promise<LibraryCatalogStats> {
 
 /** How many entries each list has, by its uuid. Lists without any are left out. */
 export async function getListBookCounts(): Promise<Map<string, number>> {
-  const lists = await libraryEntries()
-    .innerJoin('bookEntryMember as member', 'member.bookUuid', 'book.uuid')
+  const lists = await entryCopies()
     .innerJoin('bookToList as link', 'link.bookUuid', 'member.memberUuid')
     .select(({ fn }) => ['link.listUuid', fn.count<number>('book.uuid').distinct().as('count')])
     .groupBy('link.listUuid')

@@ -99,7 +99,9 @@ export const relationSeriesUuids = ({ uuid, seriesUuids = [] }: LibraryRelation)
 ]
 function isRelated(relation: LibraryRelation): RawBuilder<SqlBool> {
   const { kind, uuid } = relation
-  if (kind === 'tag') return hasMemberIn(sql`(select book_uuid from book_to_tag where tag_uuid = ${uuid})`)
+  if (kind === 'tag')
+    return hasMemberIn(sql`(select book_uuid from book_to_tag where tag_uuid in (
+      select uuid from tag where name = (select name from tag where uuid = ${uuid}) collate nocase))`)
   if (kind === 'list') return hasMemberIn(sql`(select book_uuid from book_to_list where list_uuid = ${uuid})`)
   if (kind === 'series')
     return hasMemberIn(sql`(select book_uuid from book_to_series
