@@ -17,6 +17,7 @@ import {
   type MediaSessionOpenRequest,
 } from '#app/features/playback/open-request.ts'
 import {
+  getBooksHeard,
   getHeldPreferences,
   getIsAudioLoading,
   getIsPlaying,
@@ -232,7 +233,13 @@ function MediaScreenContent({
 function useResolvedParams(route: MediaSessionParams) {
   const [resolved, setResolved] = useState(route.format === 'readaloud' ? route : null)
   const { currentData: book } = useGetBookQuery(resolved ? skipToken : { uuid: route.uuid })
-  if (!resolved && book) setResolved(resolveMediaParams(route, book, linkedReadalongNative !== null))
+  const store = useStore<RootState>()
+  if (!resolved && book) {
+    const copies = [book.uuid, ...book.sources.map(({ bookUuid }) => bookUuid)]
+    // Its audiobook would take the player from another book that is heard meanwhile
+    const isOtherHeard = getBooksHeard(store.getState()).some((uuid) => !copies.includes(uuid))
+    setResolved(resolveMediaParams(route, book, linkedReadalongNative !== null && !isOtherHeard))
+  }
 
   /** Shows the ebook alone when its audiobook can't be opened. */
   function giveUp() {
