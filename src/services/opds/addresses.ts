@@ -26,12 +26,22 @@ export const buildSearchUrl = (template: string, terms: string): string =>
     name === 'searchTerms' ? encodeURIComponent(terms) : (SEARCH_DEFAULTS[name] ?? ''),
   )
 
-/** Returns the login if the address has the same origin as the catalog: a feed may link to any host. */
+/** Whether `url` is the address `from` with "https" in place of "http", or a page beside it. Many servers redirect there. */
+export function isSecured(from: string, url: string): boolean {
+  const [before, after] = [URL.parse(from), URL.parse(url)]
+  return before?.protocol === 'http:' && after?.protocol === 'https:' && before.host === after.host
+}
+
+/**
+ * Returns the login if the address has the same origin as the catalog: a feed may link to any host. The login may also
+ * go to the same host by "https".
+ */
 export function loginFor(
   url: string,
   catalogUrl: string,
   login: Credentials | null | undefined,
 ): Credentials | undefined {
   const origin = URL.parse(url)?.origin
-  return login && origin && origin === URL.parse(catalogUrl)?.origin ? login : undefined
+  const isOfCatalog = origin && (origin === URL.parse(catalogUrl)?.origin || isSecured(catalogUrl, url))
+  return login && isOfCatalog ? login : undefined
 }

@@ -23,7 +23,7 @@ import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { setOwnServers } from '#app/platform/network.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { file, json, SIGN_IN_PAGE, startTestServer } from '../../../test/servers/base.ts'
+import { file, json, redirect, SIGN_IN_PAGE, startTestServer } from '../../../test/servers/base.ts'
 import { bookEntry, bookFile, feedXml, type OpdsServer, startOpds, xml } from '../../../test/servers/opds.ts'
 import { opdsDownloadEndpoints } from './download-endpoints.ts'
 import { OPDS_SIGN_IN_REQUIRED_MESSAGE } from './errors.ts'
@@ -254,6 +254,16 @@ describe('indexing', () => {
     await expect(connect('reader')).rejects.toThrow(`leads to the catalog ${elsewhere}`)
     expect(await connect('')).toMatchObject({ baseUrl: elsewhere })
     await page.stop()
+  })
+
+  test('an address that redirects to another server names it, and calls no password wrong', async () => {
+    const old = await startTestServer({ 'GET /opds': () => redirect(`${peer.url}/opds`) })
+    const connect = opdsSignIn.connect(
+      { uuid: randomUUID(), baseUrl: `${old.url}/opds` },
+      { username: 'reader', password: 'secret' },
+    )
+    await expect(connect).rejects.toThrow(`leads to the catalog ${peer.url}/opds`)
+    await old.stop()
   })
 
   test('a login typed into the address signs in, and stays out of what is stored in the clear', async () => {

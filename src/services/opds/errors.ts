@@ -48,7 +48,7 @@ export class OpdsNoFeedFoundError extends OpdsFetchError {
 }
 
 /**
- * Thrown when the page at the typed address links to a catalog on another server, for which the login wasn't entered.
+ * Thrown when the typed address links or redirects to a catalog on another server, for which the login wasn't entered.
  */
 export class OpdsElsewhereError extends OpdsFetchError {
   override name = 'OpdsElsewhereError'

@@ -8,6 +8,7 @@ import {
   type AcquisitionRel,
   CRAWLABLE_REL,
   IMAGE_RELS,
+  SECTION_RELS,
   THUMBNAIL_RELS,
 } from './relations.ts'
 
@@ -17,7 +18,14 @@ export type OpdsAcquisitionLink = {
   rel: AcquisitionRel
   sizeBytes: number | null
 }
-export type OpdsNavigationEntry = { id: string; title: string; href: string; updated?: string }
+export type OpdsNavigationEntry = {
+  id: string
+  title: string
+  href: string
+  /** What the link says about the section, such as that it holds the newest books. */
+  rel: string
+  updated?: string
+}
 export type OpdsEntry = {
   id: string
   title: string
@@ -35,6 +43,8 @@ type OpdsPagination = Partial<Record<'nextHref' | 'previousHref' | 'firstHref' |
 export type OpdsFeedResult = {
   id: string
   title: string
+  /** The address after redirects. */
+  address: string
   pagination: OpdsPagination
   /** The address of an OpenSearch description. */
   searchHref?: string
@@ -55,14 +65,18 @@ const findRel = (links: OpdsLink[], names: readonly string[]) =>
   names.map((name) => links.find(hasRel(name))).find(Boolean)
 const linkKey = ({ href, type }: OpdsAcquisitionLink) => `${href}|${type}`
 
-const isSubsectionLink = ({ rel, type = '' }: OpdsLink) =>
-  rel === 'subsection' ||
-  ((rel === '' || rel === 'alternate') &&
-    type.startsWith('application/atom+xml') &&
-    type.includes('profile=opds-catalog'))
-
+/** Feeds to which an entry links for other reasons than that it stands for them. */
+const NO_SECTION = /^(?:self|start|up|related|search|next|prev(?:ious)?|first|last)$/
+const isFeedLink = ({ rel, type = '' }: OpdsLink) =>
+  !NO_SECTION.test(rel) &&
+  /^application\/atom\+xml/i.test(type) &&
+  /profile=opds-catalog/i.test(type) &&
+  !/type=entry/i.test(type)
 /** Catalogs that are older than the OPDS profile link their sections like this. */
-const isPlainFeedLink = ({ rel, type }: OpdsLink) => !rel && type === 'application/atom+xml'
+const isPlainFeedLink = ({ rel, type }: OpdsLink) =>
+  (!rel || rel.startsWith(SECTION_RELS)) && type === 'application/atom+xml'
+const findSectionLink = (links: OpdsLink[]) =>
+  links.find(hasRel('subsection')) ?? links.find(isFeedLink) ?? links.find(isPlainFeedLink)
 
 function readAcquisitionLinks(entry: OpdsRawEntry, baseUrl: string): OpdsAcquisitionLink[] {
   const links = new Map<string, OpdsAcquisitionLink>()
@@ -92,10 +106,29 @@ function collapseRepeats(books: Book[]): Book[] {
   return books.filter((book) => !removed.has(book))
 }
 
-/** Other servers list a book once for each format. */
-function groupKey({ raw: { id, title, author = '' } }: Book): string {
-  const bareId = id.replace(/:(epub|kepub|kobo|mobi|pdf|azw3?|fb2|cbz|cbr|txt)$/i, '')
-  return bareId === id ? `title-author:${title.trim().toLowerCase()}|${author.trim().toLowerCase()}` : bareId
+/** Returns whether both have a file of the same type, but not the same file. */
+const isOtherEdition = (a: Book, b: Book) =>
+  a.links.some((link) => b.links.some(({ type, href }) => type === link.type && href !== link.href))
+
+/** Other servers list a book once for each format. Two editions with one title have the same formats. */
+function groupFormats(books: readonly Book[]): Book[][] {
+  const groups = new Map<string, Book[][]>()
+  for (const book of books) {
+    const { id, title, author = '' } = book.raw
+    const bareId = id.replace(/:(epub|kepub|kobo|mobi|pdf|azw3?|fb2|cbz|cbr|txt)$/i, '')
+    const hasFormatInId = bareId !== id
+    const key = hasFormatInId
+      ? bareId
+      : `title-author:${title.trim().toLowerCase()}|${author.trim().toLowerCase()}`
+    const alike = groups.get(key) ?? []
+    groups.set(key, alike)
+    const group = alike.find(
+      (others) => hasFormatInId || !others.some((other) => isOtherEdition(book, other)),
+    )
+    if (group) group.push(book)
+    else alike.push([book])
+  }
+  return [...groups.values()].flat()
 }
 
 function mergeGroup(group: Book[], baseUrl: string): OpdsEntry {
@@ -140,18 +173,20 @@ export function adaptFeedToResult(input: OpdsFeedInput, baseUrl: string): OpdsFe
   const page = {
     id: input.id,
     title: decodeTwiceEscaped(input.title),
+    address: baseUrl,
     ...readPageLinks(input.links, baseUrl),
   }
   const books = input.entries
     .map((raw) => ({ raw, links: readAcquisitionLinks(raw, baseUrl) }))
     .filter(({ links }) => links.length)
   if (books.length) {
-    const groups = [...Map.groupBy(collapseRepeats(books), groupKey).values()]
+    const groups = groupFormats(collapseRepeats(books))
     return { ...page, kind: 'acquisition', entries: groups.map((group) => mergeGroup(group, baseUrl)) }
   }
   const sections = input.entries.flatMap(({ id, title, updated, links }) => {
-    const href = addressOf(links.find(isSubsectionLink) ?? links.find(isPlainFeedLink), baseUrl)
-    return href ? [{ id, title: decodeTwiceEscaped(title), href, updated }] : []
+    const link = findSectionLink(links)
+    const href = addressOf(link, baseUrl)
+    return href ? [{ id, title: decodeTwiceEscaped(title), href, rel: link!.rel, updated }] : []
   })
   return !sections.length && input.kind === 'acquisition'
     ? { ...page, kind: 'acquisition', entries: [] }

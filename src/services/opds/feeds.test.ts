@@ -1,9 +1,10 @@
 import { afterAll, describe, expect, test } from 'vitest'
-import { json, type Reply, SIGN_IN_PAGE, startTestServer } from '../../../test/servers/base.ts'
+import { json, redirect, type Reply, SIGN_IN_PAGE, startTestServer } from '../../../test/servers/base.ts'
 import { bookEntry, feedXml, startOpds, xml } from '../../../test/servers/opds.ts'
-import { buildSearchUrl } from './addresses.ts'
+import { buildSearchUrl, loginFor } from './addresses.ts'
 import { OPDS_NO_FEED_FOUND_MESSAGE } from './errors.ts'
 import { fetchOpdsFeed } from './fetch-feed.ts'
+import { discoverOpdsFeeds } from './indexing/discovery.ts'
 import { indexableBooks } from './indexing/remote-books.ts'
 import { isSupportedAcquisition, otherFormatsNote } from './link-formats.ts'
 import { deliveryPlan, type IndirectAcquisition } from './loan-links.ts'
@@ -62,6 +63,71 @@ describe('feeds', () => {
     expect(feed).toMatchObject({ kind: 'navigation', entries: [{ href: `${site.url}/classics` }] })
   })
 
+  test('a section is linked in any of the ways that OPDS knows, also to its newest and popular books', async () => {
+    const type = 'type="application/atom+xml;profile=opds-catalog;kind=acquisition"'
+    const feed = await read(
+      entry('1', 'New', `<link rel="http://opds-spec.org/sort/new" ${type} href="/new"/>`) +
+        entry('2', 'Top', `<link rel="http://opds-spec.org/sort/popular" ${type} href="/top"/>`) +
+        entry('3', 'Two', `<link rel="alternate" ${type} href="/two"/><link rel="subsection" href="/sub"/>`) +
+        entry('4', 'Self', `<link rel="self" ${type} href="/self"/>`) +
+        entry(
+          '5',
+          'Entry',
+          '<link type="application/atom+xml;type=entry;profile=opds-catalog" href="/entry"/>',
+        ),
+    )
+    expect(feed.entries.map((section) => 'href' in section && section.href)).toEqual(
+      ['/new', '/top', '/sub'].map((path) => site.url + path),
+    )
+  })
+
+  test('two editions with one title are two books, and the files of one are one', async () => {
+    const PDF = 'application/pdf'
+    const dune = (id: string, ...files: [type: string, href: string][]) =>
+      entry(id, 'Dune', files.map(([type, href]) => link('', type, href)).join(''))
+    const feed = await read(
+      dune('a', [EPUB, '/1']) +
+        dune('b', [PDF, '/1.pdf']) +
+        dune('c', [EPUB, '/2']) +
+        dune('d', [PDF, '/2.pdf']),
+    )
+    expect(feed.entries).toMatchObject([
+      { id: 'a', acquisitionLinks: [{ href: `${site.url}/1` }, { href: `${site.url}/1.pdf` }] },
+      { id: 'c', acquisitionLinks: [{ href: `${site.url}/2` }, { href: `${site.url}/2.pdf` }] },
+    ])
+  })
+
+  test('after a redirect, links are relative to the new address', async () => {
+    site.route('GET /cat', () => redirect(`${site.url}/cat/`))
+    site.route('GET /cat/', () =>
+      xml(feedXml('Cat', entry('1', 'All', '<link rel="subsection" href="all.xml"/>'))),
+    )
+    const { entries } = await fetchOpdsFeed({ url: `${site.url}/cat` })
+    expect(entries).toMatchObject([{ href: `${site.url}/cat/all.xml` }])
+  })
+
+  test.each([
+    ['windows-1251', 'application/atom+xml; charset=utf-8', 'cde0', 'На'],
+    ['utf-8', 'application/atom+xml', 'd09dd0b0', 'На'],
+    [null, 'application/atom+xml;charset=ISO-8859-1', 'c96c', 'Él'],
+  ])('a feed in %s, sent as %s, is readable', async (encoding, type, title, expected) => {
+    const declaration = encoding ? `<?xml version="1.0" encoding="${encoding}"?>` : ''
+    const [before = '', after = ''] = feedXml('#', '')
+      .replace(/^<\?xml.*\n/, declaration)
+      .split('#')
+    const body = Buffer.concat([Buffer.from(before), Buffer.from(title, 'hex'), Buffer.from(after)])
+    const feed = await fetchOpdsFeed({ url: serve({ headers: { 'content-type': type }, body }) })
+    expect(feed.title).toBe(expected)
+  })
+
+  test('only a page on the catalog’s own host gets the login, also when it moved to https', () => {
+    const gets = (url: string, catalogUrl: string) => !!loginFor(url, catalogUrl, basicAuth)
+    expect(gets('https://books.test/opds/new', 'http://books.test/opds')).toBe(true)
+    expect(gets('http://books.test/opds/new', 'https://books.test/opds')).toBe(false)
+    expect(gets('https://books.test:8443/opds', 'http://books.test/opds')).toBe(false)
+    expect(gets('https://other.test/opds', 'http://books.test/opds')).toBe(false)
+  })
+
   const whole = feedXml('Feed', bookEntry('One') + bookEntry('Two'))
   test.for<[string, Reply, object]>([
     ['a web page', SIGN_IN_PAGE, { name: 'OpdsNotAFeedError', failure: 'parse' }],
@@ -102,6 +168,11 @@ describe('feeds', () => {
     ['application/octet-stream', '/get?name=book.epub', false],
     ['application/x-kobo', '/1', true],
     ['application/pdf', '/book.epub', false],
+    ['application/audiobook+zip', '/1', true],
+    ['application/audiobook+json', '/1', false],
+    ['application/audiobook+lcp', '/1', false],
+    ['application/vnd.comicbook+zip', '/1.cbz', false],
+    ['', '/1.cbz', false],
   ] as const)('%s at %s can be opened: %s', ([type, href, expected]) => {
     expect(isSupportedAcquisition({ type, href })).toBe(expected)
   })
@@ -158,6 +229,40 @@ describe('finding the feed', () => {
     expect(catalog.requests.at(-1)!.headers.authorization).toBeUndefined()
   })
 })
+
+test.each([
+  ['Alphabetical Books', '/opds/books', 'Recently added Books', '/opds/new'],
+  ['Alphabetische Bücher', '/opds/books', 'Hinzugefügt', '/opds/new'],
+  [
+    'По названию',
+    '/opds/navcatalog/4f7469746c65?library_id=lib',
+    'Сначала',
+    '/opds/navcatalog/4f6e6577657374',
+  ],
+  ['Tous les livres', '/feed.php?page=4', 'Ajouts récents', '/feed.php?page=10'],
+])(
+  'the sections "%s" at %s and "%s" at %s are found for the index',
+  async (all, allHref, recent, recentHref) => {
+    const section = (title: string, href: string) =>
+      entry(href, title, `<link type="application/atom+xml;profile=opds-catalog" href="${href}"/>`)
+    site.route('GET /root', () =>
+      xml(
+        feedXml(
+          'Root',
+          section('Авторы', '/opds/author') +
+            section('Hot', '/opds/hot') +
+            section(recent, recentHref) +
+            section(all, allHref),
+        ),
+      ),
+    )
+    site.route(`GET ${allHref.split('?')[0]}`, () => xml(feedXml('All', bookEntry('One'))))
+    expect(await discoverOpdsFeeds(`${site.url}/root`)).toEqual({
+      fullUrl: site.url + allHref,
+      deltaUrl: site.url + recentHref,
+    })
+  },
+)
 
 describe('search', () => {
   test('by a link that is itself the template', async () => {

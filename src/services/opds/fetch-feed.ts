@@ -2,9 +2,11 @@ import { Parser } from 'htmlparser2'
 import { type Credentials, fetchWithAuth } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { withoutKeysOf } from '#app/lib/address-keys.ts'
+import { decodeText } from '#app/lib/decode-text.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { isSecured } from './addresses.ts'
 import { feedToInput } from './atom.ts'
-import { Opds2OnlyError, OpdsFetchError, OpdsNotAFeedError } from './errors.ts'
+import { Opds2OnlyError, OpdsElsewhereError, OpdsFetchError, OpdsNotAFeedError } from './errors.ts'
 import { adaptFeedToResult, type OpdsFeedResult } from './feed-adapter.ts'
 import { readFeedLoanInfo } from './loan-links.ts'
 import { parseXml, type XmlElement } from './xml.ts'
@@ -65,16 +67,29 @@ const hideKeysInIds = (feed: OpdsFeedResult, catalogUrl: string): OpdsFeedResult
 async function fetchText({ url, basicAuth, timeoutMs = DEFAULT_TIMEOUT_MS, namedBy = '' }: FeedRequest) {
   const headers = { Accept: 'application/atom+xml, application/xml, text/xml' }
   const signal = AbortSignal.timeout(timeoutMs)
-  const response = await fetchWithAuth(url, { headers, signal, namedBy }, basicAuth).catch(
-    (error: unknown) => {
+  const ask = (address: string) =>
+    fetchWithAuth(address, { headers, signal, namedBy }, basicAuth).catch((error: unknown) => {
       const message = syncErrorMessage(error)
       logger.error(`[OPDS] fetch error url=${url} message=${message}`)
       throw new OpdsFetchError(message, null, url)
-    },
-  )
+    })
+  let response = await ask(url)
+  // A redirect to another origin drops the login
+  const { url: finalUrl } = response
+  if (
+    response.status === 401 &&
+    basicAuth &&
+    finalUrl &&
+    URL.parse(finalUrl)?.origin !== URL.parse(url)?.origin
+  ) {
+    if (!isSecured(url, finalUrl)) throw new OpdsElsewhereError(url, finalUrl)
+    response = await ask(finalUrl)
+  }
   if (!response.ok)
     throw new OpdsFetchError(`HTTP ${response.status}: ${response.statusText}`, response.status, url)
-  const body = await response.text().catch((error: unknown) => {
+  const charset = /charset="?([\w-]+)/i.exec(response.headers.get('content-type') ?? '')?.[1]
+  const read = async () => decodeText(new Uint8Array(await response.arrayBuffer()), charset)
+  const body = await read().catch((error: unknown) => {
     const message = syncErrorMessage(error)
     logger.error(`[OPDS] body read error url=${url} message=${message}`)
     throw new OpdsFetchError(`Body read failed: ${message}`, null, url, 'body')
@@ -87,11 +102,11 @@ export async function fetchOpdsFeed(request: FeedRequest): Promise<OpdsFeedResul
   const { url, catalogUrl = url } = request
   const { response, body } = await fetchText(request)
   const contentType = response.headers.get('content-type') ?? ''
+  const finalUrl = response.url || url
   const answer = `status=${response.status} contentType=${contentType || 'none'}`
   const preview = body.slice(0, 200).replace(/\s+/g, ' ')
 
   if (looksLikeHtml(body, contentType)) {
-    const finalUrl = response.url || url
     const alternates = discoverFeedLinks(body, finalUrl)
     logger.error(
       `[OPDS] not a feed url=${url} finalUrl=${finalUrl} ${answer} alternates=${alternates.length} preview=${preview}`,
@@ -104,8 +119,8 @@ export async function fetchOpdsFeed(request: FeedRequest): Promise<OpdsFeedResul
   }
   try {
     const root = await parseXml(body)
-    const feed = adaptFeedToResult(feedToInput(root), url)
-    return hideKeysInIds(LOAN_MARKERS.test(body) ? attachLoanInfo(feed, root, url) : feed, catalogUrl)
+    const feed = adaptFeedToResult(feedToInput(root), finalUrl)
+    return hideKeysInIds(LOAN_MARKERS.test(body) ? attachLoanInfo(feed, root, finalUrl) : feed, catalogUrl)
   } catch (error) {
     const message = syncErrorMessage(error)
     logger.error(`[OPDS] xml parse error url=${url} ${answer} message=${message} preview=${preview}`)

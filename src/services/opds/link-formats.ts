@@ -13,12 +13,12 @@ export const isForSale = ({ rel }: FileLink): boolean => rel === 'buy' || rel ==
 /** Returns whether the link's file is the book. A shop also links to its own page, and to a free sample. */
 const isWholeBook = (link: FileLink): boolean => !isForSale(link) && link.rel !== 'sample'
 
-/** Returns whether the app can download and open the link's file. */
+/** Returns whether the app can download and open the link's file. Streamed and protected audiobooks have other types. */
 export function isSupportedAcquisition(link: FileLink): boolean {
   if (!isWholeBook(link)) return false
-  if (/epub|cbz|comicbook\+zip|audiobook/i.test(link.type) || isKepubLink(link)) return true
+  if (/epub|audiobook\+zip/i.test(link.type) || isKepubLink(link)) return true
   const isUntyped = !link.type || /octet-stream|application\/zip/i.test(link.type)
-  return isUntyped && /^[^?#]*\.(epub|cbz)([?#]|$)/i.test(link.href)
+  return isUntyped && /^[^?#]*\.epub([?#]|$)/i.test(link.href)
 }
 
 export const opdsFormatFromMime = (type: string): OpdsFormat =>
@@ -27,7 +27,9 @@ export const opdsFormatFromMime = (type: string): OpdsFormat =>
 const LABELS: [type: RegExp, label: string][] = [
   [/epub/, 'EPUB'],
   [/pdf/, 'PDF'],
-  [/audiobook/, 'Audiobook'],
+  [/audiobook\+zip/, 'Audiobook'],
+  [/audiobook\+lcp/, 'protected audiobook'],
+  [/audiobook/, 'streamed audiobook'],
   [/mobi/, 'MOBI'],
   [/cbz|comicbook\+zip/, 'CBZ'],
   [/cbr|comicbook-rar/, 'CBR'],

@@ -2,6 +2,9 @@ const ACQUISITION_REL = 'http://opds-spec.org/acquisition'
 /** With the names that older catalogs use. */
 export const IMAGE_RELS = ['http://opds-spec.org/image', 'http://opds-spec.org/cover']
 export const THUMBNAIL_RELS = ['http://opds-spec.org/image/thumbnail', 'http://opds-spec.org/thumbnail']
+/** All relations of sections begin so: "sort/new", "sort/popular", "featured" … */
+export const SECTION_RELS = 'http://opds-spec.org/'
+export const NEWEST_REL = 'http://opds-spec.org/sort/new'
 export const CRAWLABLE_REL = 'http://opds-spec.org/crawlable'
 export const SHELF_REL = 'http://opds-spec.org/shelf'
 export const AUTH_DOCUMENT_REL = 'http://opds-spec.org/auth/document'

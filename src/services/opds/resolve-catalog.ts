@@ -3,10 +3,11 @@ import type { Credentials } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
-import { loginFor } from './addresses.ts'
+import { isSecured, loginFor } from './addresses.ts'
 import {
   isOpdsSignInFailure,
   Opds2OnlyError,
+  OpdsElsewhereError,
   OpdsFetchError,
   OpdsNoFeedFoundError,
   OpdsNotAFeedError,
@@ -29,7 +30,7 @@ function opdsCandidateUrls(url: string, alternates: readonly string[] = []): str
 
 const worthLookingNearby = (error: unknown): error is OpdsFetchError =>
   error instanceof OpdsFetchError &&
-  !(error instanceof Opds2OnlyError) &&
+  !(error instanceof Opds2OnlyError || error instanceof OpdsElsewhereError) &&
   (error.failure === 'parse' || error.statusCode === 404 || error.statusCode === 405)
 
 /** Returns the address of the feed. Users often type the address of their server instead. */
@@ -37,14 +38,15 @@ export async function resolveOpdsCatalog(
   url: string,
   { basicAuth }: { basicAuth?: Credentials | null } = {},
 ): Promise<{ url: string; feed: OpdsFeedResult }> {
-  const open = async (address: string) => ({
-    url: address,
-    feed: await fetchOpdsFeed({
+  const open = async (address: string) => {
+    const feed = await fetchOpdsFeed({
       url: address,
       basicAuth: loginFor(address, url, basicAuth),
       namedBy: url,
-    }),
-  })
+    })
+    const isNowSecured = isSecured(address, feed.address)
+    return { url: isNowSecured ? address.replace(/^http:/i, 'https:') : address, feed }
+  }
   try {
     return await open(url)
   } catch (first) {

@@ -16,7 +16,11 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { loginFor } from '#app/services/opds/addresses.ts'
 import { getServerBasicAuth } from '#app/services/opds/catalog-login.ts'
-import { isOpdsSignInFailure, OPDS_SIGN_IN_REQUIRED_MESSAGE } from '#app/services/opds/errors.ts'
+import {
+  isOpdsSignInFailure,
+  OPDS_SIGN_IN_REQUIRED_MESSAGE,
+  OpdsElsewhereError,
+} from '#app/services/opds/errors.ts'
 import { sourceSynced } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { readCheckpoint } from './crawl.ts'
@@ -103,7 +107,8 @@ async function indexCatalog(request: RunRequest, store: IndexStore, signal: Abor
     const needsSignIn = isOpdsSignInFailure(error, { orForbidden: true })
     const lastError = needsSignIn ? OPDS_SIGN_IN_REQUIRED_MESSAGE : syncErrorMessage(error)
     // A catalog that can't be reached keeps the state of its index
-    if (isDiscovered || needsSignIn) await store.setState({ status: 'ERROR', lastError })
+    if (isDiscovered || needsSignIn || error instanceof OpdsElsewhereError)
+      await store.setState({ status: 'ERROR', lastError })
     throw error
   }
 }

@@ -10,7 +10,7 @@ import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { buildSearchUrl } from '#app/services/opds/addresses.ts'
-import type { OpdsEntry } from '#app/services/opds/feed-adapter.ts'
+import type { OpdsEntry, OpdsFeedResult } from '#app/services/opds/feed-adapter.ts'
 import {
   FEED_NEEDS_LOGIN,
   FEED_NOT_FOUND,
@@ -28,9 +28,24 @@ import { AcquisitionFeedView, CatalogSearchField, NavigationFeedView } from './f
 const openedEntries = new Map<string, OpdsEntry>()
 const entryKey = (serverUuid: string, entryId: string) => `${serverUuid}:${entryId}`
 
-/** Returns a feed with the books of all pages loaded so far. */
+type Content =
+  | Pick<Extract<OpdsFeedResult, { kind: 'navigation' }>, 'kind' | 'entries'>
+  | Pick<Extract<OpdsFeedResult, { kind: 'acquisition' }>, 'kind' | 'entries'>
+
+/** Returns all entries of the pages loaded so far: books or sections, as on the first page. */
+function joinPages(earlier: Content | null, page: OpdsFeedResult | undefined): Content | null {
+  if (!page || !earlier) return page ?? earlier
+  if (earlier.kind === 'acquisition' && page.kind === 'acquisition')
+    return { kind: 'acquisition', entries: uniqBy([...earlier.entries, ...page.entries], ({ id }) => id) }
+  if (earlier.kind === 'navigation' && page.kind === 'navigation')
+    return { kind: 'navigation', entries: uniqBy([...earlier.entries, ...page.entries], ({ href }) => href) }
+  // An empty last page that declares no kind reads as a list of sections
+  return earlier
+}
+
+/** Returns a feed with the entries of all pages loaded so far. */
 function usePagedFeed(serverUuid: string, startUrl: string) {
-  const [paging, setPaging] = useState({ urls: [startUrl], earlier: [] as OpdsEntry[] })
+  const [paging, setPaging] = useState({ urls: [startUrl], earlier: null as Content | null })
   const { urls, earlier } = paging
   const {
     data: page,
@@ -38,22 +53,18 @@ function usePagedFeed(serverUuid: string, startUrl: string) {
     isFetching,
     refetch,
   } = useGetOpdsFeedQuery({ serverUuid, feedUrl: urls.at(-1)! })
-  const books = useMemo(() => {
-    if (page?.kind === 'acquisition') return uniqBy([...earlier, ...page.entries], ({ id }) => id)
-    // An empty last page that declares no kind reads as a list of sections
-    return earlier.length && !page?.entries.length ? earlier : undefined
-  }, [page, earlier])
+  const content = useMemo(() => joinPages(earlier, page), [page, earlier])
   const next = page?.pagination.nextHref
   const isLoadingMore = isFetching && urls.length > 1
   // In some catalogs, the last page links to the first
   const canLoadMore = next && (isLoadingMore || !urls.includes(next))
-  const loadNext = canLoadMore ? () => setPaging({ urls: [...urls, next], earlier: books ?? [] }) : undefined
+  const loadNext = canLoadMore ? () => setPaging({ urls: [...urls, next], earlier: content }) : undefined
   const failure = isFetching ? undefined : error
   // After a failed page, the earlier ones stay visible
-  const hasFailedMore = !!failure && earlier.length > 0
+  const hasFailedMore = !!failure && earlier !== null
   return {
     page,
-    books,
+    content,
     error: hasFailedMore ? undefined : failure,
     loadError: hasFailedMore ? failure : undefined,
     isLoadingMore,
@@ -65,7 +76,7 @@ function usePagedFeed(serverUuid: string, startUrl: string) {
 function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: string; isSearch: boolean }) {
   const serverUuid = server.uuid
   const { router, tab, tabPush, tabReplace } = useTabRouter()
-  const { page, books, error, loadError, isLoadingMore, loadMore, refetch } = usePagedFeed(
+  const { page, content, error, loadError, isLoadingMore, loadMore, refetch } = usePagedFeed(
     serverUuid,
     startUrl,
   )
@@ -93,7 +104,7 @@ function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: st
   function renderBody() {
     // calibre answers a search without results with 404
     const code = error && 'code' in error ? error.code : undefined
-    const foundNothing = error ? !page && code === FEED_NOT_FOUND : page && !(books ?? page.entries).length
+    const foundNothing = error ? !page && code === FEED_NOT_FOUND : page && !content?.entries.length
     if (isSearch && foundNothing)
       return <PageMessage title="No books found" button={{ label: 'Search Again', press: leaveSearch }} />
     if (error)
@@ -110,25 +121,25 @@ function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: st
           )}
         </PageMessage>
       )
-    if (!page) return <LoadingView label="Loading catalog…" />
-    if (!books && page.kind === 'navigation')
+    if (!page || !content) return <LoadingView label="Loading catalog…" />
+    const more = { onLoadMore: loadMore, loadError: loadError && syncErrorMessage(loadError), isLoadingMore }
+    if (content.kind === 'navigation')
       return (
         <NavigationFeedView
-          sections={page.entries}
+          {...more}
+          sections={content.entries}
           header={header}
           onNavigate={(feedUrl) => open({ feedUrl })}
         />
       )
     return (
       <AcquisitionFeedView
+        {...more}
         serverUuid={serverUuid}
         title={page.title}
-        books={books ?? []}
+        books={content.entries}
         header={header}
         onBookPress={openBook}
-        onLoadMore={loadMore}
-        loadError={loadError && syncErrorMessage(loadError)}
-        isLoadingMore={isLoadingMore}
       />
     )
   }

@@ -72,11 +72,33 @@ const NoItems = () => (
   </View>
 )
 
+type NextPage = {
+  onLoadMore?: () => void
+  /** Why the next page couldn't be loaded. */
+  loadError?: string
+  isLoadingMore: boolean
+}
+const LoadMore = ({ onLoadMore, loadError, isLoadingMore }: NextPage) => (
+  <>
+    {!!loadError && (
+      <Text role="alert" variant="muted" className="mt-4 px-4 text-center">
+        {loadError}
+      </Text>
+    )}
+    {onLoadMore && (
+      <Button variant="secondary" className="my-4 self-center" disabled={isLoadingMore} onPress={onLoadMore}>
+        <Text>{isLoadingMore ? 'Loading…' : 'Load more'}</Text>
+      </Button>
+    )}
+  </>
+)
+
 export const NavigationFeedView = ({
   sections,
   header,
   onNavigate,
-}: {
+  ...nextPage
+}: NextPage & {
   sections: readonly OpdsNavigationEntry[]
   header: ReactNode
   onNavigate: (href: string) => void
@@ -92,6 +114,7 @@ export const NavigationFeedView = ({
     ) : (
       <NoItems />
     )}
+    <LoadMore {...nextPage} />
   </BrowsePage>
 )
 
@@ -131,19 +154,13 @@ export function AcquisitionFeedView({
   books,
   header,
   onBookPress,
-  onLoadMore,
-  loadError,
-  isLoadingMore,
-}: {
+  ...nextPage
+}: NextPage & {
   serverUuid: string
   title: string
   books: readonly OpdsEntry[]
   header: ReactNode
   onBookPress: (entry: OpdsEntry) => void
-  onLoadMore?: () => void
-  /** Why the next page couldn't be loaded. */
-  loadError?: string
-  isLoadingMore: boolean
 }) {
   const { numColumns, coverWidth: width, horizontalPadding } = useBookGridGeometry()
   const { data: coverAuth } = useGetServerCoverAuthQuery({ serverUuid })
@@ -164,21 +181,7 @@ export function AcquisitionFeedView({
       ListEmptyComponent={NoItems}
       ListFooterComponent={
         <View>
-          {!!loadError && (
-            <Text role="alert" variant="muted" className="mt-4 px-4 text-center">
-              {loadError}
-            </Text>
-          )}
-          {onLoadMore && (
-            <Button
-              variant="secondary"
-              className="my-4 self-center"
-              disabled={isLoadingMore}
-              onPress={onLoadMore}
-            >
-              <Text>{isLoadingMore ? 'Loading…' : 'Load more'}</Text>
-            </Button>
-          )}
+          <LoadMore {...nextPage} />
           <MiniPlayerSpacer />
         </View>
       }
