@@ -11,8 +11,9 @@ import { downloadExtension, isCuriosDownload } from './addresses.ts'
 import { type CuriosAsset, type CuriosBook, type CuriosWebClient, failureKind } from './client.ts'
 
 type Outcome = 'added' | 'alreadyInLibrary' | 'noFile' | 'failed'
-/** `bookUuid` is that of an added book in the library. */
-export type CuriosSyncReport = Record<Outcome, (CuriosBook & { bookUuid?: string })[]>
+/** `bookUuid` is that of an added book in the library. `missing` is the part of it that couldn't be downloaded. */
+type Added = { bookUuid?: string; missing?: 'ebook' | 'audiobook' }
+export type CuriosSyncReport = Record<Outcome, (CuriosBook & Added)[]>
 
 const IMPORTED_KEY = 'curios.imported'
 const AUDIO_EXTENSIONS = ['mp3', 'm4b', 'm4a']
@@ -91,20 +92,19 @@ async function addBook(
   client: CuriosWebClient,
   { id, title }: CuriosBook,
   dispatch: AppDispatch,
-): Promise<{ outcome: Outcome; bookUuid?: string }> {
+): Promise<{ outcome: Outcome } & Added> {
   const assets = await client.bookAssets(id)
   const epub = assets.find((asset) => assetKind(asset) === 'epub')
   const audio = assets
     .filter((asset) => assetKind(asset) === 'audio')
     .toSorted((a, b) => a.sortOrder - b.sortOrder)
   if (!epub && !audio.length) return { outcome: 'noFile' }
-  const added = [
-    ...(epub ? [await importText(epub, title, dispatch)] : []),
-    ...(audio.length ? [await importAudio(audio, title, dispatch)] : []),
-  ]
-  if (added.every(Boolean)) await markCuriosIdImported(id)
-  const bookUuid = added.find(Boolean)
-  return { outcome: bookUuid ? 'added' : 'failed', bookUuid }
+  const ebook = epub && (await importText(epub, title, dispatch))
+  const audiobook = audio.length ? await importAudio(audio, title, dispatch) : undefined
+  const missing = epub && !ebook ? 'ebook' : audio.length && !audiobook ? 'audiobook' : undefined
+  if (!missing) await markCuriosIdImported(id)
+  const bookUuid = ebook ?? audiobook
+  return { outcome: bookUuid ? 'added' : 'failed', bookUuid, missing }
 }
 
 /**
@@ -126,8 +126,8 @@ export async function syncCuriosLibrary(
         report.alreadyInLibrary.push(book)
         continue
       }
-      const { outcome, bookUuid } = await addBook(client, book, dispatch)
-      report[outcome].push({ ...book, bookUuid })
+      const { outcome, ...added } = await addBook(client, book, dispatch)
+      report[outcome].push({ ...book, ...added })
     } catch (error) {
       if (failureKind(error) === 'auth') throw error
       report.failed.push(book)
@@ -139,6 +139,7 @@ export async function syncCuriosLibrary(
 export const describeSync = ({ added, noFile, failed }: CuriosSyncReport): string =>
   [
     added.length ? `Added ${added.length} to your library.` : 'Nothing new to add.',
+    ...added.map(({ title, missing }) => missing && `The ${missing} of “${title}” couldn’t be downloaded.`),
     noFile.length &&
       `${noFile.length} ${noFile.length === 1 ? 'has' : 'have'} no EPUB or audiobook file on Curios.`,
     failed.length && `${failed.length} couldn’t be downloaded. Try again later.`,
