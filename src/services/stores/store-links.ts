@@ -56,7 +56,9 @@ export function storefrontActionUrl(
 /** Returns the address for what the user typed: any web site, unlike the table's links. */
 export function siteUrlFromInput(input: string): string | undefined {
   const text = input.trim()
-  const url = /\s/.test(text) ? null : URL.parse(/^[a-z][a-z\d+.-]*:/i.test(text) ? text : `https://${text}`)
+  // In "nas.local:8083", the colon begins a port
+  const hasScheme = /^[a-z][a-z\d+.-]*:\/\/|^[a-z\d+-]+:(?!\d)/i.test(text)
+  const url = /\s/.test(text) ? null : URL.parse(hasScheme ? text : `https://${text}`)
   if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return undefined
   return /^[^.].*\..*[^.]$/.test(url.hostname) ? url.href : undefined
 }

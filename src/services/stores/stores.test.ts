@@ -20,6 +20,7 @@ describe('stores', () => {
 
   test('only a web address counts as a typed site', () => {
     expect(siteUrlFromInput(' example.org ')).toBe('https://example.org/')
+    expect(siteUrlFromInput('nas.local:8083')).toBe('https://nas.local:8083/')
     for (const text of [
       'word',
       'a b.org',

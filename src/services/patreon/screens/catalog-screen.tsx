@@ -80,18 +80,38 @@ const PostRow = ({ post }: { post: PatreonPost }) => (
   </ContentColumn>
 )
 
+type Problem = 'expired' | 'failed'
+const problemNow = async (): Promise<Problem> => ((await isSessionExpired()) ? 'expired' : 'failed')
+
+function ProblemRow({ problem }: { problem: Problem }) {
+  const { tabPush } = useTabRouter()
+  return problem === 'failed' ? (
+    <EmptyText>Patreon couldn't be reached. Try again later.</EmptyText>
+  ) : (
+    <ListRow
+      title="Sign in to Patreon again"
+      subtitle="Your Patreon session has expired."
+      onPress={() => tabPush('patreon-login')}
+    />
+  )
+}
+
 function PostList({ campaignId }: { campaignId: string }) {
   const [posts, setPosts] = useState<PatreonPost[]>()
+  const [problem, setProblem] = useState<Problem>()
+  // Read again after signing in
+  const isFocused = useIsFocused()
   useEffect(() => {
+    if (!isFocused || posts) return undefined
     const left = new AbortController()
-    getPosts(campaignId, { signal: left.signal }).then(setPosts, (error: unknown) => {
+    getPosts(campaignId, { signal: left.signal }).then(setPosts, async (error: unknown) => {
       if (left.signal.aborted) return
       logger.warn('Failed to load posts for campaign', campaignId, error)
-      setPosts([])
+      setProblem(await problemNow())
     })
     return () => left.abort()
-  }, [campaignId])
-  if (!posts) return <LoadingView />
+  }, [campaignId, isFocused, posts])
+  if (!posts) return problem ? <ProblemRow problem={problem} /> : <LoadingView />
   return (
     <LegendList
       {...BOOK_LIST_FLASH_PROPS}
@@ -108,7 +128,7 @@ export function PatreonCatalogScreen() {
   const { uuid: serverUuid = '' } = useRouteParams()
   const { tabPush } = useTabRouter()
   const [campaigns, setCampaigns] = useState<PatreonCampaign[]>()
-  const [problem, setProblem] = useState<'expired' | 'failed'>()
+  const [problem, setProblem] = useState<Problem>()
   const { current: selected, depth, push, pop } = useBrowseStack<PatreonCampaign | undefined>(undefined)
   const { data: bookCount = 0 } = useGetLibraryBookCountQuery({ serverUuid })
   const [sync, { isLoading: isSyncing }] = useSyncPatreonCampaignsMutation()
@@ -120,7 +140,7 @@ export function PatreonCatalogScreen() {
     if (!isFocused || campaigns || selected) return
     getCampaigns().then(setCampaigns, async (error: unknown) => {
       logger.warn('Failed to load Patreon campaigns', error)
-      setProblem((await isSessionExpired()) ? 'expired' : 'failed')
+      setProblem(await problemNow())
     })
   }, [isFocused, campaigns, selected])
 
@@ -142,16 +162,7 @@ export function PatreonCatalogScreen() {
         <SettingsScreen refreshControl={<SyncRefreshControl {...pull} />}>
           <ListSection header="Campaigns">
             {!campaigns && !problem && <ActivityIndicator className="p-5" />}
-            {!campaigns && problem === 'failed' && (
-              <EmptyText>Patreon couldn't be reached. Try again later.</EmptyText>
-            )}
-            {!campaigns && problem === 'expired' && (
-              <ListRow
-                title="Sign in to Patreon again"
-                subtitle="Your Patreon session has expired."
-                onPress={() => tabPush('patreon-login')}
-              />
-            )}
+            {!campaigns && problem && <ProblemRow problem={problem} />}
             {campaigns?.length === 0 && (
               <EmptyText>No campaigns found. Make sure you have active Patreon memberships.</EmptyText>
             )}
