@@ -60,7 +60,7 @@ const RULES: Record<CreateJobState, (job: Job, facts: CreateJobFacts) => CreateJ
     if (server?.hasEbook && server.hasAudiobook) return afterRegistering(job)
     return !server || now - (job.uploadedAt ?? now) <= REGISTER_BUDGET_MS
       ? go('registering', 'poll-server')
-      : fail('The server did not add the uploaded files to a book.')
+      : { ...fail('The server did not add the uploaded files to a book.'), startsOver: true }
   },
   uploaded: (job, { server }) => (isGone(server) ? BOOK_GONE : afterRegistering(job)),
   aligning(job, { server }) {

@@ -266,11 +266,19 @@ test('a job that is paused while its state is being read stays paused', async ()
 test.each([
   [401, { state: 'failed', error: 'Sign in to Attic again, then Retry.' }],
   [500, { state: 'failed', error: 'The upload did not finish. Retry picks up where it stopped.' }],
-  [404, { state: 'registering', error: null }],
+  [404, { state: 'failed', error: 'The upload did not finish. Retry picks up where it stopped.' }],
 ])('an upload that is answered with %i', async (status, outcome) => {
-  peer.fail('POST /api/v2/books/upload', { reply: { status } })
+  peer.fail('POST /api/v2/books/upload', { reply: { status }, skip: 1 })
   await create()
   expect(await job()).toMatchObject(outcome)
+  expect(aligner.uploads).toHaveLength(1)
+})
+
+test('a file whose last bytes a proxy answers with 404 counts as sent, and the others follow', async () => {
+  peer.fail('PATCH /api/v2/books/upload/:id', { reply: { status: 404 }, times: 1 })
+  await create()
+  expect(await job()).toMatchObject({ state: 'registering', error: null })
+  expect(aligner.uploads.map(({ metadata }) => metadata.filename)).toEqual(['1.mp3', '2.mp3'])
 })
 
 test('an upload survives a dropped connection, and never resumes into another book', async () => {

@@ -26,7 +26,6 @@ import {
   getUploadErrorStatus,
   isLocalFileVoduRoror,
   isSessionRejectedUploadError,
-  isTimeoutLikeUploadError,
   LocalFileVoduRoror,
 } from './upload/errors.ts'
 import { uploadWithSessionRenewal } from './upload/upload.ts'
@@ -54,9 +53,6 @@ export async function runUpload(dispatch: AppDispatch, job: CreateJob, signal: A
   const keepAwakeTag = `readaloud-create-upload:${job.uuid}`
   const update = (change: Partial<CreateJob>) => updateCreateJobIf({ state: 'uploading' }, job.uuid, change)
   const sentKey = `readaloud-create.sent.${job.uuid}`
-  async function markUploaded() {
-    if (await update({ uploadedAt: Date.now(), progress: 1 })) await keyValues.remove(sentKey)
-  }
   let format: UploadFormat = 'ebook'
   let bytes: number | null = null
   activateKeepAwake(keepAwakeTag)
@@ -100,14 +96,9 @@ export async function runUpload(dispatch: AppDispatch, job: CreateJob, signal: A
       }
       finishedBytes += file.size
     }
-    await markUploaded()
+    if (await update({ uploadedAt: Date.now(), progress: 1 })) await keyValues.remove(sentKey)
   } catch (error) {
     if (signal.aborted) return
-    if (isTimeoutLikeUploadError(error)) {
-      logger.warn('[readaloud-create] upload timed out at a proxy; checking the server')
-      await markUploaded()
-      return
-    }
     logger.warn(`[readaloud-create] upload failed: ${syncErrorMessage(error)}`)
     const status = getUploadErrorStatus(error)
     const cause = requestFailureCause(error, status)

@@ -7,7 +7,6 @@ import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { getBookUploadAssets } from '#app/database/books/upload-assets.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { holdFiles } from '#app/database/storage/kept-books.ts'
-import { isTimeoutLikeUploadError } from '#app/features/readalouds/upload/errors.ts'
 import { uploadWithSessionRenewal } from '#app/features/readalouds/upload/upload.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
@@ -187,10 +186,7 @@ export async function runMerge(run: MergeRun): Promise<void> {
     const detailed = await Promise.all(sourceBooks.map(async (book) => (await getBook(book.uuid)) ?? book))
     const payload = buildMergePayload(detailed)
     publish({ stage: 'upload', error: null })
-    await uploadCopies(run).catch((error: unknown) => {
-      if (!isTimeoutLikeUploadError(error)) throw error
-      logger.warn('[merge-upload] upload returned a gateway timeout; deferring to server poll')
-    })
+    await uploadCopies(run)
     publish({ stage: 'merging', uploadStats: null })
     await waitUntilListed(run, payload.from)
     signal.throwIfAborted()

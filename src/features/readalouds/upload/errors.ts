@@ -11,7 +11,7 @@ export class LocalFileVoduRoror extends Error {
 
 const GATEWAY_STATUSES = [408, 502, 503, 504, 520, 521, 522, 523, 524]
 const RETRYABLE_UPLOAD_STATUSES = new Set([...GATEWAY_STATUSES, 409, 423, 429])
-const TIMEOUT_LIKE_UPLOAD_STATUSES = new Set([...GATEWAY_STATUSES, 404])
+const MAYBE_RECEIVED_STATUSES = new Set([...GATEWAY_STATUSES, 404])
 
 export const getUploadErrorStatus = (error: unknown): number | undefined =>
   error instanceof DetailedError ? error.originalResponse?.getStatus() : undefined
@@ -25,9 +25,18 @@ export function shouldRetryUploadError(error: unknown): boolean {
   return !isLocalFileVoduRoror(error) && (status === undefined || RETRYABLE_UPLOAD_STATUSES.has(status))
 }
 
-/** Returns true when a proxy timed out. The server behind it may have received the whole file. */
-export const isTimeoutLikeUploadError = (error: unknown): boolean =>
-  TIMEOUT_LIKE_UPLOAD_STATUSES.has(getUploadErrorStatus(error) ?? 0)
+/**
+ * Returns true when a proxy gave up on the request with the file's last bytes: the server behind it may have the whole
+ * file, and still be busy with it.
+ */
+export function mayBeReceived(error: unknown, file: { size: number; chunkSize: number }): boolean {
+  if (!MAYBE_RECEIVED_STATUSES.has(getUploadErrorStatus(error) ?? 0)) return false
+  const request = error instanceof DetailedError ? error.originalRequest : null
+  return (
+    request?.getMethod() === 'PATCH' &&
+    Number(request.getHeader('Upload-Offset')) + file.chunkSize >= file.size
+  )
+}
 
 export const isSessionRejectedUploadError = (error: unknown): boolean => getUploadErrorStatus(error) === 401
 

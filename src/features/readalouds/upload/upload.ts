@@ -6,7 +6,12 @@ import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { lecternCloudTokenAfterRejection } from '#app/services/lectern-cloud/connection.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { getUploadErrorStatus, isSessionRejectedUploadError, shouldRetryUploadError } from './errors.ts'
+import {
+  getUploadErrorStatus,
+  isSessionRejectedUploadError,
+  mayBeReceived,
+  shouldRetryUploadError,
+} from './errors.ts'
 import { ensureUploadFilename, type UploadFile, type UploadKind } from './file-names.ts'
 import { createFileSource, fetchHttpStack, keyValueUrlStorage } from './tus-adapters.ts'
 
@@ -40,7 +45,10 @@ async function sizeOf({ uri, size }: UploadFile): Promise<number> {
   throw new Error('Unable to determine file size for upload')
 }
 
-/** Uploads one file in chunks. After a cancellation, a failure or a restart it continues where it stopped. */
+/**
+ * Uploads one file in chunks. After a cancellation, a failure or a restart it continues where it stopped. Resolves also
+ * when only the server can tell whether it has the whole file.
+ */
 async function uploadFileToBookHost(
   { kind, file, bookUuid, chunkSizeBytes, totalFiles = 1, signal, onProgress, onRequestLatency }: BookUpload,
   serverBaseUrl: string,
@@ -50,6 +58,7 @@ async function uploadFileToBookHost(
   const filename = ensureUploadFilename(file, kind)
   const size = await sizeOf(file)
   const started = new WeakMap<HttpRequest, number>()
+  const chunkSize = chunkSizeBytes || DEFAULT_CHUNK_BYTES
   const { promise, resolve, reject } = Promise.withResolvers<void>()
 
   // The client requires a file object, but only passes it to our reader
@@ -69,7 +78,7 @@ async function uploadFileToBookHost(
     urlStorage: keyValueUrlStorage,
     removeFingerprintOnSuccess: true,
     retryDelays: UPLOAD_RETRY_DELAYS,
-    chunkSize: chunkSizeBytes || DEFAULT_CHUNK_BYTES,
+    chunkSize,
     onProgress(sent, total) {
       if (diagnosticLogging())
         logger.debug(
@@ -89,6 +98,10 @@ async function uploadFileToBookHost(
       return willRetry
     },
     onError(error) {
+      if (mayBeReceived(error, { size, chunkSize })) {
+        logger.warn(`[tus-upload] a proxy timed out after the last bytes: file=${filename}`)
+        return resolve()
+      }
       logger.error(`[tus-upload] error: file=${filename}`)
       reject(error)
     },
