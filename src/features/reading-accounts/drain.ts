@@ -6,6 +6,8 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { stopsOtherRequests } from '#app/lib/failure-code.ts'
 import { createSingleFlight } from '#app/lib/single-flight.ts'
 import { HardcoverError, isTokenRejected } from '#app/services/hardcover/client.ts'
+import { loadMatchableEntry } from '#app/services/hardcover/links.ts'
+import { existingLink } from '#app/services/hardcover/matcher.ts'
 import { nextAttemptDelayMs, shouldPauseForRateLimit } from '#app/services/hardcover/rules.ts'
 import { readingAccountTokens } from '#app/services/hardcover/sign-in.ts'
 import { SignInRequiredError } from '#app/services/hardcover/tokens.ts'
@@ -16,11 +18,15 @@ import {
   deferOutboxRow,
   deleteOutboxRow,
   isOutboxRowCurrent,
+  isWritten,
+  listBlockedOutboxBookUuids,
   listDueOutbox,
+  NEEDS_MATCH,
   OUTBOX_BATCH_SIZE,
   type ProviderOutboxRow,
   refuseOutboxRow,
   releaseBackoff,
+  releaseHeldChanges,
   tidyOutbox,
 } from './outbox.ts'
 import { HARDCOVER, linkedHardcoverAccount } from './queries.ts'
@@ -46,8 +52,9 @@ async function recordFailure(row: ProviderOutboxRow, failure: unknown): Promise<
   const answer = failure instanceof HardcoverError ? failure : null
   const error = syncErrorMessage(failure)
   const refused = !!answer && !['unreachable', 'signInNeeded'].includes(answer.failureCode)
-  const isWritten = row.kind === 'rating' || row.kind === 'review'
-  const wait = nextAttemptDelayMs(refused ? row.attempts : 0, answer?.rateLimit ?? null, { isWritten })
+  const wait = nextAttemptDelayMs(refused ? row.attempts : 0, answer?.rateLimit ?? null, {
+    isWritten: isWritten(row.kind),
+  })
   if (wait === null) {
     logger.warn('[reading-accounts] outbox: giving up on a row', { kind: row.kind, error })
     await refuseOutboxRow(row, error)
@@ -100,11 +107,20 @@ async function sendDueRows(accountUuid: string): Promise<Counts> {
   return counts
 }
 
+/** Releases the changes of books that were matched in another way since, such as by a link with a matched copy. */
+async function releaseMatchedBooks(): Promise<void> {
+  for (const bookUuid of await listBlockedOutboxBookUuids(HARDCOVER)) {
+    const keys = (await loadMatchableEntry(bookUuid))?.keys
+    if (keys && (await existingLink(keys))) await releaseHeldChanges(HARDCOVER, keys, NEEDS_MATCH)
+  }
+}
+
 async function drainOutboxNow(): Promise<OutboxDrainResult> {
   await tidyOutbox(HARDCOVER)
   const account = await linkedHardcoverAccount()
   if (!account) return { kind: 'no-account' }
   await adoptOutboxRows(HARDCOVER)
+  await releaseMatchedBooks()
   const { allowed, reason = 'offline' } = canSyncNow((await getPreferences()).network)
   if (!allowed) return { kind: 'offline', reason }
   try {

@@ -26,7 +26,10 @@ export async function saveFinish(dispatch: AppDispatch, bookUuid: string, form: 
   if (rating !== undefined) changes.push({ kind: 'rating', payload: { rating } })
   if (form.sendProgress) changes.push(...progressChanges(await currentProgress(bookUuid), true))
   if (text)
-    changes.push({ kind: 'review', payload: { text, hasSpoilers: asReview && form.hasSpoilers, asReview } })
+    changes.push({
+      kind: asReview ? 'review' : 'note',
+      payload: { text, hasSpoilers: asReview && form.hasSpoilers },
+    })
   const isQueued = await enqueueChanges(bookUuid, ...changes)
   if (text && !isQueued)
     throw new Error((await hardcoverAccount()) ? 'Syncing is off for this book' : HARDCOVER_SIGN_IN_TEXT)

@@ -44,6 +44,13 @@ function startOutboxListeners() {
       await (await pushes())?.enqueueListPush(bookUuid, listUuid)
     },
   })
+  startAppListening({
+    matcher: listEndpoints.endpoints.removeBookFromList.matchFulfilled,
+    async effect({ meta }) {
+      const { bookUuid, listUuid } = meta.arg.originalArgs
+      await (await pushes())?.withdrawListPush(bookUuid, listUuid)
+    },
+  })
   const { confirmBookMatch, matchBook } = bookProviderLinksEndpoints.endpoints
   startAppListening({
     matcher: isAnyOf(

@@ -8,9 +8,9 @@ import {
 import { hardcoverErrorText } from '#app/services/hardcover/client.ts'
 import {
   type BookProviderLink,
-  deleteBookProviderLink,
   loadMatchableEntry,
   type MatchableEntry,
+  rejectMatch,
 } from '#app/services/hardcover/links.ts'
 import {
   confirmMatch,
@@ -22,7 +22,7 @@ import {
   searchQueryFor,
 } from '#app/services/hardcover/matcher.ts'
 import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
-import { deleteOutboxForBook, unblockOutboxForBook } from './outbox.ts'
+import { NEEDS_MATCH, releaseHeldChanges, withdrawChanges } from './outbox.ts'
 import { HARDCOVER } from './queries.ts'
 
 /* Finds and stores the Hardcover books of library books. A match applies to all linked copies. */
@@ -89,9 +89,7 @@ async function askAboutBook<Outcome>(
   }
 }
 
-async function releaseWaitingChanges({ keys }: MatchableEntry) {
-  for (const key of keys) await unblockOutboxForBook(HARDCOVER, key)
-}
+const releaseWaitingChanges = ({ keys }: MatchableEntry) => releaseHeldChanges(HARDCOVER, keys, NEEDS_MATCH)
 
 export const matchBook = (bookUuid: string): Promise<MatchOutcome> =>
   askAboutBook(bookUuid, async (token, entry) => {
@@ -121,8 +119,8 @@ export async function confirmBookMatch(
 export async function clearBookMatch(bookUuid: string): Promise<string | null> {
   const entry = await loadMatchableEntry(bookUuid)
   if (!entry) return null
-  for (const key of entry.keys) await deleteBookProviderLink(key, HARDCOVER)
-  await deleteOutboxForBook(HARDCOVER, entry.keys)
+  await rejectMatch(entry.keys, HARDCOVER)
+  await withdrawChanges(HARDCOVER, entry.keys, NEEDS_MATCH)
   misses.delete(missKey(entry))
   return entry.keys[0]
 }

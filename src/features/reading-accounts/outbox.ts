@@ -3,9 +3,11 @@ import { sql } from 'kysely'
 import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { randomUUID } from '#app/platform/random.ts'
+import { addText } from '#app/services/hardcover/rules.ts'
 
 /*
  * The queue of changes to send: at most one row per account, book and kind, with the latest value. Only the changes of
@@ -13,12 +15,17 @@ import { randomUUID } from '#app/platform/random.ts'
  */
 
 /** "remove" exists only in rows from earlier versions. */
-type OutboxKind = 'state' | 'progress' | 'revert' | 'rating' | 'review' | 'remove'
+type OutboxKind = 'state' | 'progress' | 'revert' | 'rating' | 'review' | 'note' | 'remove'
 export type ProviderOutboxRow = TableRow<'providerOutbox'>
 /** Identifies a version of a row. Once a newer change has replaced it, operations on the old version do nothing. */
 type RowVersion = Pick<ProviderOutboxRow, 'uuid' | 'updatedAt'>
 
-const NEEDS_MATCH = 'needs-match'
+/** What the user entered, which the app can't find out again. */
+const WRITTEN: string[] = ['rating', 'review', 'note'] satisfies OutboxKind[]
+export const isWritten = (kind: string): boolean => WRITTEN.includes(kind)
+
+export const NEEDS_MATCH = 'needs-match'
+export const NOT_TRACKED = 'not-tracked'
 const BOOK_GONE = 'book-gone'
 /** Kept so that the book's page can say it, and "Sync Now" can try it again. */
 const REFUSED = 'refused'
@@ -54,17 +61,45 @@ type OutboxTarget = {
   copies?: readonly string[]
 }
 
+/** A review or a note comes below the one that still waits, for whichever copy. */
+async function withWaitingTexts(
+  provider: string,
+  bookKeys: readonly string[],
+  changes: readonly OutboxChange[],
+) {
+  if (!changes.some(({ kind }) => kind === 'review' || kind === 'note')) return changes
+  const waiting = await rowsOf(provider)
+    .select(['kind', 'payload'])
+    .where('bookKey', 'in', bookKeys)
+    .orderBy('updatedAt')
+    .execute()
+  return changes.map((change) => {
+    const texts = [...waiting.filter(({ kind }) => kind === change.kind), change].map(
+      ({ payload }) => decodeJsonObject(payload) ?? {},
+    )
+    if (change.kind !== 'review' && change.kind !== 'note') return change
+    return {
+      ...change,
+      payload: {
+        text: texts.reduce((earlier, { text }) => addText(earlier, String(text)), ''),
+        hasSpoilers: texts.some(({ hasSpoilers }) => hasSpoilers === true),
+      },
+    }
+  })
+}
+
 /** Queues all of the changes or none, then deletes the rows that they replace. They are sent in the given order. */
 export async function enqueueOutbox(
   { provider, bookKey, bookUuid, copies = [] }: OutboxTarget,
   changes: readonly OutboxChange[],
 ): Promise<void> {
+  const texts = await withWaitingTexts(provider, [bookKey, ...copies], changes)
   const now = Date.now()
   const fresh = { bookUuid, attempts: 0, nextAttemptAt: now, blocked: null, lastError: null }
   await db
     .insertInto('providerOutbox')
     .values(
-      changes.map(({ kind, payload }, order) => ({
+      texts.map(({ kind, payload }, order) => ({
         ...fresh,
         uuid: randomUUID(),
         provider,
@@ -145,19 +180,26 @@ export async function blockOutboxRow(row: ProviderOutboxRow): Promise<void> {
     .execute()
 }
 
+type Hold = typeof NEEDS_MATCH | typeof NOT_TRACKED
+
 /**
- * Releases the book's blocked rows in their order, because a rating must not be sent before the status that preceded
- * it.
+ * Releases the rows of a book with these keys in their order, because a rating must not be sent before the status that
+ * preceded it.
  */
-export async function unblockOutboxForBook(provider: string, bookKey: string): Promise<void> {
-  await db
-    .updateTable('providerOutbox')
-    .set({ blocked: null, nextAttemptAt: Date.now() })
-    .where('provider', '=', provider)
-    .where('account', '=', accountInUse(provider))
-    .where('bookKey', '=', bookKey)
-    .where('blocked', '=', NEEDS_MATCH)
-    .execute()
+export async function releaseHeldChanges(
+  provider: string,
+  bookKeys: readonly string[],
+  reason: Hold,
+): Promise<void> {
+  if (bookKeys.length)
+    await db
+      .updateTable('providerOutbox')
+      .set({ blocked: null, nextAttemptAt: Date.now() })
+      .where('provider', '=', provider)
+      .where('account', '=', accountInUse(provider))
+      .where('bookKey', 'in', bookKeys)
+      .where('blocked', '=', reason)
+      .execute()
 }
 
 /** Makes every deferred or refused row due now. */
@@ -189,7 +231,9 @@ export async function countPendingOutbox(provider: string) {
     ])
     .execute()
   const blocked = rows.filter((row) => row.blocked !== null)
-  const present = blocked.filter((row) => row.present !== null && row.blocked !== REFUSED)
+  const present = blocked.filter(
+    (row) => row.present !== null && (row.blocked === NEEDS_MATCH || row.blocked === BOOK_GONE),
+  )
   const titles = new Map(
     present.map(({ bookUuid, title }) => [bookUuid, decodeHtmlEntities(title) || 'A book']),
   )
@@ -219,9 +263,35 @@ export async function countOutboxForBook(provider: string, bookKeys: readonly st
   return { waiting, refused, blocked: rows.length - waiting - refused }
 }
 
-/** Of a book with these keys: those of all its copies. */
-export async function deleteOutboxForBook(provider: string, bookKeys: readonly string[]): Promise<void> {
-  if (bookKeys.length) await deleteRowsOf(provider).where('bookKey', 'in', bookKeys).execute()
+/** Deletes the waiting changes of a book with these keys, except what the user wrote: that waits for `reason` to end. */
+export async function withdrawChanges(
+  provider: string,
+  bookKeys: readonly string[],
+  reason: Hold,
+): Promise<void> {
+  if (!bookKeys.length) return
+  await deleteRowsOf(provider).where('bookKey', 'in', bookKeys).where('kind', 'not in', WRITTEN).execute()
+  await db
+    .updateTable('providerOutbox')
+    .set({ blocked: reason, updatedAt: sql`updated_at + 1` })
+    .where('provider', '=', provider)
+    .where('account', '=', accountInUse(provider))
+    .where('bookKey', 'in', bookKeys)
+    .execute()
+}
+
+/** Deletes a status that waits to be sent. Returns whether there was one. */
+export async function withdrawState(
+  provider: string,
+  bookKeys: readonly string[],
+  statusId: number,
+): Promise<boolean> {
+  const { numDeletedRows } = await deleteRowsOf(provider)
+    .where('bookKey', 'in', bookKeys)
+    .where('kind', '=', 'state')
+    .where(sql<boolean>`payload ->> 'statusId' = ${statusId}`)
+    .executeTakeFirst()
+  return numDeletedRows > 0n
 }
 
 /** Gives the account in use the changes that belong to none. */
@@ -236,9 +306,12 @@ export async function adoptOutboxRows(provider: string): Promise<void> {
 
 /**
  * Releases the changes of books that have returned, and deletes those that nothing waits for: of books that the user has
- * deleted, and of a kind from earlier versions.
+ * deleted, of podcasts, and of a kind from earlier versions.
  */
 export async function tidyOutbox(provider: string): Promise<void> {
+  // Earlier versions queued notes as reviews
+  await sql`update or ignore provider_outbox set kind = 'note'
+    where provider = ${provider} and kind = 'review' and payload ->> 'asReview' = 0`.execute(db)
   const present = db.selectFrom('book').select('uuid')
   await db
     .updateTable('providerOutbox')
@@ -253,6 +326,7 @@ export async function tidyOutbox(provider: string): Promise<void> {
     .where((is) =>
       is.or([
         is('kind', '=', 'remove'),
+        is('bookUuid', 'in', db.selectFrom('podcast').select('bookUuid')),
         is.and([
           is('blocked', 'is not', null),
           is('bookUuid', 'not in', present),

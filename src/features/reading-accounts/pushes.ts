@@ -12,7 +12,7 @@ import {
 } from '#app/services/hardcover/rules.ts'
 import { scheduleOutboxDrain } from './drain.ts'
 import { roleForList } from './mapped-lists.ts'
-import { enqueueOutbox, type OutboxChange } from './outbox.ts'
+import { enqueueOutbox, type OutboxChange, withdrawState } from './outbox.ts'
 import { HARDCOVER, hardcoverAccount, type ListRole } from './queries.ts'
 import { getTracking } from './tracking-preference.ts'
 
@@ -66,13 +66,23 @@ export const enqueueRolePush = (bookUuid: string, role: ListRole): Promise<boole
   enqueueChanges(bookUuid, { kind: 'state', payload: stateToday(roleToHardcover(role)) })
 
 /**
- * Queues the shelf of a book that was added to a list. Removing it sends nothing, so that the reading history stays.
+ * Queues the shelf of a book that was added to a list. Removing it later sends nothing, so that the reading history
+ * stays.
  */
 export const enqueueListPush = (bookUuid: string, listUuid: string): Promise<void> =>
   logFailure('enqueue list change', async () => {
     const account = await hardcoverAccount()
     const role = account && roleForList(account.options, listUuid)
     if (role) await enqueueRolePush(bookUuid, role)
+  })
+
+/** Withdraws the shelf of a book that left its list before Hardcover was told, and sends its status in place of it. */
+export const withdrawListPush = (bookUuid: string, listUuid: string): Promise<void> =>
+  logFailure('withdraw list change', async () => {
+    const book = await trackable(bookUuid)
+    const role = book && roleForList(book.account.options, listUuid)
+    if (role && (await withdrawState(HARDCOVER, book.keys, roleToHardcover(role))))
+      await enqueueStatusPush(bookUuid)
   })
 
 /** Returns no changes before the book is started. */

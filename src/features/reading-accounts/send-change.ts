@@ -13,6 +13,7 @@ import {
 } from '#app/services/hardcover/links.ts'
 import { existingLink, matchEntry } from '#app/services/hardcover/matcher.ts'
 import {
+  addText,
   HARDCOVER_STATUS,
   localDateString,
   mayRevertUserBook,
@@ -46,22 +47,28 @@ type Target = Awaited<ReturnType<typeof findUserBook>> & {
   editionId?: number
 }
 
-/** Returns null when there is nothing to send. */
-function fieldsFor(kind: string, payload: Payload, editionId?: number): UserBookFields | null {
+/** Returns null when there is nothing to send. Keeps what the user has entered on Hardcover. */
+function fieldsFor(kind: string, payload: Payload, { editionId, entry }: Target): UserBookFields | null {
   const { statusId, rating, text } = payload
   const date = typeof payload['date'] === 'string' ? payload['date'] : undefined
-  if (kind === 'state' && typeof statusId === 'number')
+  if (kind === 'state' && typeof statusId === 'number') {
+    if (entry?.statusId === statusId) return { statusId }
     return {
       statusId,
       editionId,
       ...(statusId === HARDCOVER_STATUS.reading && { firstStartedReadingDate: date }),
       ...(statusId === HARDCOVER_STATUS.read && { lastReadDate: date }),
     }
+  }
   if (kind === 'rating') return { rating: typeof rating === 'number' ? rating : null }
-  if (kind !== 'review' || typeof text !== 'string') return null
-  return payload['asReview'] === true
-    ? { reviewMarkdown: text, reviewHasSpoilers: payload['hasSpoilers'] === true }
-    : { privateNotes: text }
+  if (typeof text !== 'string') return null
+  if (kind === 'note') return { privateNotes: addText(entry?.note, text) }
+  if (kind !== 'review') return null
+  const hasSpoilers = payload['hasSpoilers'] === true
+  return {
+    reviewMarkdown: addText(entry?.review, text),
+    ...((hasSpoilers || !entry?.review) && { reviewHasSpoilers: hasSpoilers }),
+  }
 }
 
 /** Updates or creates the user's entry, and stores its id with the match. */
@@ -162,7 +169,7 @@ export async function sendChange(
   const target = { token, bookKey, bookId, editionId, ...(await findUserBook(token, bookId)) }
   const payload = decodeJsonObject(row.payload) ?? {}
   if (kind === 'progress') return { outcome: 'sent', rateLimit: await sendProgress(target, payload) }
-  const fields = fieldsFor(kind, payload, editionId)
+  const fields = fieldsFor(kind, payload, target)
   return fields
     ? { outcome: 'sent', rateLimit: (await saveEntry(target, fields)).rateLimit }
     : { outcome: 'dropped' }

@@ -16,11 +16,12 @@ const countChanges = (count: number) => (count === 1 ? '1 change' : `${count} ch
 
 function hardcoverStateName({ statusName, listUuids, listMappings }: ShelfFacts): string | null {
   if (statusName === 'Completed') return 'Read'
-  const role = (['paused', 'didNotFinish', 'wantToRead'] as const).find((each) =>
-    listUuids.some((uuid) => uuid === listMappings[each]),
-  )
-  if (role) return SHELF_TITLES[role]
-  return statusName === 'Reading' ? 'Reading' : null
+  const isOn = (role: keyof ListMappings) => listUuids.some((uuid) => uuid === listMappings[role])
+  const left = (['paused', 'didNotFinish'] as const).find(isOn)
+  if (left) return SHELF_TITLES[left]
+  // A book stays on "To Be Read" when it is begun
+  if (statusName === 'Reading') return 'Reading'
+  return isOn('wantToRead') ? SHELF_TITLES.wantToRead : null
 }
 
 export function hardcoverCardText(input: HardcoverCardInput): { primary: string; secondary: string } {

@@ -3,21 +3,25 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { loadMatchableEntry } from '#app/services/hardcover/links.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { scheduleOutboxDrain } from './drain.ts'
 import { ensureMappedList, existingListFor } from './mapped-lists.ts'
-import { deleteOutboxForBook } from './outbox.ts'
+import { NOT_TRACKED, releaseHeldChanges, withdrawChanges } from './outbox.ts'
 import { enqueueRolePush } from './pushes.ts'
 import { HARDCOVER, type ListRole, type ReadingAccount } from './queries.ts'
 import { SHELF_TITLES } from './synced-lists.ts'
 import { updateTracking } from './tracking-preference.ts'
 
-/** Switches tracking on or off for a book. Switching it off also deletes the changes that wait to be sent. */
+/** Switches tracking on or off for a book. While it is off, only what the user wrote waits to be sent. */
 export async function setDontTrack(
   dispatch: AppDispatch,
   bookUuid: string,
   dontTrack: boolean,
 ): Promise<void> {
   await updateTracking(dispatch, bookUuid, { dontTrack })
-  if (dontTrack) await deleteOutboxForBook(HARDCOVER, (await loadMatchableEntry(bookUuid))?.keys ?? [])
+  const keys = (await loadMatchableEntry(bookUuid))?.keys ?? []
+  if (dontTrack) return withdrawChanges(HARDCOVER, keys, NOT_TRACKED)
+  await releaseHeldChanges(HARDCOVER, keys, NOT_TRACKED)
+  scheduleOutboxDrain()
 }
 
 /**

@@ -6,7 +6,7 @@ import { db } from '#app/database/handles.ts'
 import { ownKeyOf } from '#app/database/links/book-keys.ts'
 import type { TableRow } from '#app/database/schema.ts'
 
-/** Links a book with one of the provider's books. Without `confirmedAt`, it isn't a match. */
+/** Links a book with one of the provider's books. Without `confirmedAt`, the user has rejected the match. */
 export type BookProviderLink = TableRow<'bookProviderLink'>
 type LinkFields = Pick<
   BookProviderLink,
@@ -80,10 +80,13 @@ export async function setBookProviderUserBookId(
     .execute()
 }
 
-export async function deleteBookProviderLink(bookKey: string, provider: string): Promise<void> {
+/** Ends the match of a book with these keys. Its rows stay: its identifiers don't bring the same match back. */
+export async function rejectMatch(bookKeys: readonly string[], provider: string): Promise<void> {
+  const noMatch = { confirmedAt: null, providerUserBookId: null, providerUserBookOrigin: null }
   await db
-    .deleteFrom('bookProviderLink')
-    .where('bookKey', '=', bookKey)
+    .updateTable('bookProviderLink')
+    .set({ ...noMatch, updatedAt: Date.now() })
+    .where('bookKey', 'in', bookKeys)
     .where('provider', '=', provider)
     .execute()
 }
@@ -92,10 +95,11 @@ export type Identifiers = { asins: string[]; isbns: string[] }
 /** A book with its linked copies. The first key is that of the requested book, if it has one. */
 export type MatchableEntry = Identifiers & { keys: [string, ...string[]]; title: string; authors: string[] }
 
-/** Returns null when the book doesn't exist, or none of its copies has a reading key. */
+/** Returns null when the book doesn't exist or is a podcast, or none of its copies has a reading key. */
 export async function loadMatchableEntry(bookUuid: string): Promise<MatchableEntry | null> {
   const book = await getBookMatchFields(bookUuid)
-  if (!book) return null
+  const podcast = db.selectFrom('podcast').select('bookUuid').where('bookUuid', '=', bookUuid)
+  if (!book || (await podcast.executeTakeFirst())) return null
   const members = await db
     .selectFrom('bookEntryMember')
     .innerJoin('book', 'book.uuid', 'bookEntryMember.memberUuid')

@@ -66,14 +66,17 @@ function identifierMatches({ asins, isbns }: Identifiers, { byAsin, byIsbn }: Ed
   ]
 }
 
-/** Returns a stored link without a request. */
+/** Returns a stored link without a request. After the user has rejected a match, the identifiers don't count. */
 export async function matchEntryByIdentifiers(
   token: string,
   entry: MatchableEntry,
 ): Promise<Matched | IdentifierMiss> {
   const existing = await existingLink(entry.keys)
   if (existing) return spreadLink(existing, entry.keys)
-  if (!entry.asins.length && !entry.isbns.length) return { kind: 'no-identifiers' }
+  const isRejected = (await Promise.all(entry.keys.map((key) => getBookProviderLink(key, HARDCOVER)))).some(
+    Boolean,
+  )
+  if (isRejected || (!entry.asins.length && !entry.isbns.length)) return { kind: 'no-identifiers' }
   const matches = identifierMatches(entry, await findEditionsByIdentifiers(token, entry))
   const [best] = matches
   if (!best) return { kind: 'not-found' }

@@ -139,3 +139,10 @@ export function finishTextStartsAsReview(
   if (choice !== 'account') return choice === 'review'
   return privacySettingId !== null && privacySettingId !== PRIVATE_PRIVACY_ID
 }
+
+/** Adds a text below an earlier one, unless that was done already. */
+export function addText(earlier: string | null | undefined, text: string): string {
+  const before = earlier?.trim()
+  if (!before || text === before || text.startsWith(`${before}\n\n`)) return text
+  return before.endsWith(`\n\n${text}`) ? before : `${before}\n\n${text}`
+}

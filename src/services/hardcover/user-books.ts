@@ -43,15 +43,25 @@ const toWire = (fields: Record<string, unknown>) => mapKeys(fields, (_, name) =>
 type Me<Entry = never> = { me?: { account_privacy_setting_id?: number | null; user_books?: Entry[] }[] }
 
 export async function findUserBook(token: string, bookId: number) {
-  const { data, rateLimit } = await hardcoverQuery<Me<{ id: number; edition_id: number | null }>>(
+  const { data, rateLimit } = await hardcoverQuery<
+    Me<EntryAnswer & { id: number; edition_id: number | null }>
+  >(
     token,
-    'query($book: Int!) { me { id account_privacy_setting_id user_books(where: { book_id: { _eq: $book } }, limit: 1) { id book_id edition_id status_id privacy_setting_id rating } } }',
+    'query($book: Int!) { me { id account_privacy_setting_id user_books(where: { book_id: { _eq: $book } }, limit: 1) { id book_id edition_id status_id privacy_setting_id rating review_raw private_notes } } }',
     { book: bookId },
   )
   const me = data?.me?.[0]
   const entry = me?.user_books?.[0]
   return {
-    entry: entry ? { id: entry.id, editionId: entry.edition_id } : null,
+    entry: entry
+      ? {
+          id: entry.id,
+          editionId: entry.edition_id,
+          statusId: entry.status_id,
+          review: entry.review_raw,
+          note: entry.private_notes,
+        }
+      : null,
     defaultPrivacyId: me?.account_privacy_setting_id ?? PUBLIC_PRIVACY_ID,
     rateLimit,
   }
