@@ -48,6 +48,8 @@ export type MetadataEditAdapter = {
   /** Given when some supported fields are only shown. */
   writes?: ReadonlySet<MetadataField>
   identifiersNote?: string
+  /** It can't hold which book of its series this is. */
+  lacksPositions?: true
   tagsLabel: string
   dateLabel: string
   datePlaceholder: string

@@ -96,6 +96,7 @@ function plexAdapter(serverUuid: string, client: PlexClient, ratingKey: string):
     providerName: 'Plex',
     supports: new Set([...WRITTEN, 'authors', 'audible']),
     writes: new Set(WRITTEN),
+    lacksPositions: true,
     identifiersNote:
       "Plex doesn't store identifiers. The Audible ASIN comes from Plex's match, and is only used to fill from Audnexus.",
     tagsLabel: 'Genres',

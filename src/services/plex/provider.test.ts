@@ -110,7 +110,9 @@ test('a sync finds the address that answers, reads every page, and prunes only a
   expect((await readBook('heard')).status?.name).toBe('Completed')
 
   peer.requests.length = 0
+  await updateServer(serverUuid, { lastSyncedAt: 1 })
   expect(await sync()).toEqual({ synced: 0, changed: false })
+  expect((await getServer(serverUuid)).lastSyncedAt).toBeGreaterThan(1)
   expect(peer.received('/library/sections/1/all')).toHaveLength(1)
 
   peer.albums.delete('book-1')

@@ -122,7 +122,10 @@ export async function syncPlexLibrary(
   const readHeld = async () =>
     new Map((await listHeldBooks(server.uuid)).map((book) => [book.serverBookUuid, book]))
   let held = await readHeld()
-  if (stamp && (await isUnchanged(library, stamp, held.size))) return { synced: 0, changed: false }
+  if (stamp && (await isUnchanged(library, stamp, held.size))) {
+    await updateServer(server.uuid, { lastSyncedAt: Date.now() })
+    return { synced: 0, changed: false }
+  }
 
   // From before the listing, so that an album that is edited during it is read again next time
   const newStamp = Math.floor(Date.now() / 1000) - 1

@@ -59,13 +59,15 @@ export function SeriesSection({ style: { TextField }, adapter, draft, patch }: F
   return (
     <ListSection header="Series">
       <TextField label="Series" placeholder="None" value={first.name} onChange={(name) => change({ name })} />
-      <TextField
-        label="Position"
-        placeholder="1"
-        kind="number"
-        value={String(first.position ?? '')}
-        onChange={(text) => change({ position: parsePosition(text) })}
-      />
+      {!adapter.lacksPositions && (
+        <TextField
+          label="Position"
+          placeholder="1"
+          kind="number"
+          value={String(first.position ?? '')}
+          onChange={(text) => change({ position: parsePosition(text) })}
+        />
+      )}
     </ListSection>
   )
 }

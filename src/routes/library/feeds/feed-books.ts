@@ -47,9 +47,17 @@ export function feedPageBooks<Book extends FeedBook>(
   return sort === 'title' ? found.toSorted((a, b) => titles.compare(a.title, b.title)) : found
 }
 
-export function feedEmptyTexts(kind: FeedKind, search: string, hidesFreeCreators: boolean) {
+export function feedEmptyTexts(
+  kind: FeedKind,
+  {
+    search,
+    isFiltered,
+    hidesFreeCreators,
+  }: { search: string; isFiltered: boolean; hidesFreeCreators: boolean },
+) {
   const noun = kind === 'serials' ? 'serials' : 'shows'
   if (search) return { title: `No matching ${noun}.`, description: `Nothing matches “${search}”.` }
+  if (isFiltered) return { title: `No matching ${noun}.`, description: 'Choose All to see the others.' }
   const serials = hidesFreeCreators
     ? 'Follow a Royal Road story, or support a Patreon creator. Creators you follow for free are hidden while Paid Patreon Only is on.'
     : 'Follow a Patreon creator or a Royal Road story.'

@@ -89,7 +89,13 @@ function FeedTabScreen({ kind }: { kind: FeedKind }) {
         {isSerials && showPatreon && filter !== 'royalroad' && <PaidOnlyRow paidOnly={patreonPaidOnly} />}
         <GridHeading label={isSerials ? 'Serials' : 'Shows'} count={books.length} />
         {!books.length && !isLoading && (
-          <CatalogEmptyStateCard {...feedEmptyTexts(kind, search, showPatreon && patreonPaidOnly)} />
+          <CatalogEmptyStateCard
+            {...feedEmptyTexts(kind, {
+              search,
+              isFiltered: data.length > 0,
+              hidesFreeCreators: showPatreon && patreonPaidOnly,
+            })}
+          />
         )}
       </View>
       <View role="list" aria-label={isSerials ? 'Serials' : 'Shows'} className="flex-row flex-wrap">

@@ -188,20 +188,30 @@ test('an audiobook downloads across a refused token, and keeps the transcript of
   expect(await transcribedTracks()).toEqual(['a21.wav', 'a20.wav'])
 })
 
-test('an account without the right to download is told so, and not to sign in again', async () => {
-  peer.state.user.permissions = []
+test.each<[string, () => unknown, string]>([
+  [
+    'the account lacks the right',
+    () => (peer.state.user.permissions = []),
+    'Your account may not download books',
+  ],
+  [
+    'the server lost the format',
+    () => (peer.state.books[0]!.files = []),
+    'The server no longer has this file',
+  ],
+])('a download that must fail says why and is not tried again: %s', async (_, refuse, reason) => {
+  refuse()
   const bookUuid = await uuidOf(1)
   await store.dispatch(downloadBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
   const readError = () =>
     db
       .selectFrom('ebook')
-      .select('downloadLastError')
+      .select(['downloadLastError', 'downloadStatus'])
       .where('bookUuid', '=', bookUuid)
       .executeTakeFirstOrThrow()
   await expect.poll(async () => (await readError()).downloadLastError, { timeout: 10_000 }).toBeTruthy()
-  expect(downloadFailureReason((await readError()).downloadLastError)).toBe(
-    'Your account may not download books',
-  )
+  const { downloadLastError, downloadStatus } = await readError()
+  expect([downloadStatus, downloadFailureReason(downloadLastError)]).toEqual(['ERROR', reason])
 })
 
 test('removing the server ends its session there, and forgets it here also when the server is down', async () => {

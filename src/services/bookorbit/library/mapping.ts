@@ -2,12 +2,12 @@ import { minBy } from 'es-toolkit/array'
 import { sum } from 'es-toolkit/math'
 import { parseIsbn13 } from '#app/database/books/identifiers.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { type RemoteBook, type RemoteFormat, serverAddedAt } from '#app/features/sources/catalog-import.ts'
 import { sourceFilenameOf } from '#app/features/sources/source-filename.ts'
 import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
 import { numberOrNull } from '#app/lib/loose-json.ts'
 import type { BookOrbitAccess, BookOrbitBook, BookOrbitFile } from '#app/services/bookorbit/records.ts'
-import { fail } from '#app/services/bookorbit/validators.ts'
 
 export const AUDIO_TYPES: ReadonlyMap<string, string> = new Map(
   Object.entries({
@@ -38,9 +38,11 @@ const filesOf = (book: BookOrbitBook, kind: BookFormat) =>
  * Returns the file of a format. The server lists files in no order, so the lowest id is chosen. Throws when there is
  * none.
  */
-export const fileFor = (book: BookOrbitBook, kind: BookFormat): BookOrbitFile =>
-  minBy(filesOf(book, kind), ({ id }) => id) ??
-  fail(`This BookOrbit book no longer has a ${kind} file. Refresh the library.`)
+export function fileFor(book: BookOrbitBook, kind: BookFormat): BookOrbitFile {
+  const file = minBy(filesOf(book, kind), ({ id }) => id)
+  if (!file) throw new PermanentDownloadError(`The ${kind} of this book is missing on the server`)
+  return file
+}
 
 export const fileDownloadUrl = (baseUrl: string, fileId: number): string =>
   bookOrbitUrl(baseUrl, `/books/files/${fileId}/download`)

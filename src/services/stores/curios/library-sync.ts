@@ -138,7 +138,7 @@ export async function syncCuriosLibrary(
 
 export const describeSync = ({ added, noFile, failed }: CuriosSyncReport): string =>
   [
-    added.length ? `Added ${added.length} to your library.` : 'Nothing new to add.',
+    added.length ? `Added ${added.length} to your library.` : !failed.length && 'Nothing new to add.',
     ...added.map(({ title, missing }) => missing && `The ${missing} of “${title}” couldn’t be downloaded.`),
     noFile.length &&
       `${noFile.length} ${noFile.length === 1 ? 'has' : 'have'} no EPUB or audiobook file on Curios.`,
