@@ -1,35 +1,54 @@
+import { sortBy } from 'es-toolkit/array'
+import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
-import type { SyncedPosition } from '#app/features/positions/device-rules.ts'
 import type { CloudSyncStatus } from '#app/features/positions/server-sync/sync-messages.ts'
+import { siblingsOf } from '#app/features/positions/sibling-seeds.ts'
 import { progressSyncedFromICloud } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { publishRecords } from './cloud-records.ts'
 import { applyRemotePosition, pullProgressForBook, pushProgressForBook } from './records/positions.ts'
 
-/** Applies a position even if the book is open, and tells the reader about it. Returns whether it was written. */
-async function takeRemotePosition(
-  bookUuid: string,
-  remote: SyncedPosition,
-  dispatch: AppDispatch,
-): Promise<boolean> {
-  const previous = (await getBookPosition(bookUuid))?.locator ?? null
-  if (!(await applyRemotePosition(bookUuid, remote))) return false
-  const next = (await getBookPosition(bookUuid))?.locator
-  if (next) dispatch(progressSyncedFromICloud({ bookUuid, deviceName: remote.deviceName, previous, next }))
-  return true
-}
-
 const statusOfPull = { disabled: 'off', unsyncable: 'no-identity', failed: 'failed' } as const
 
-/** Applies the cloud's position of one book when it is further ahead. */
+/**
+ * Applies the cloud's positions of a book and its linked copies that are further ahead, even if the book is open, and
+ * tells the reader about it.
+ */
 export async function pullBookProgress(bookUuid: string, dispatch: AppDispatch): Promise<CloudSyncStatus> {
-  const pull = await pullProgressForBook(bookUuid)
-  if (pull.status !== 'resolved') return statusOfPull[pull.status]
-  const { decision } = pull
-  if (decision.action !== 'take-remote' || !(await takeRemotePosition(bookUuid, decision.remote, dispatch)))
-    return 'up-to-date'
-  logger.info(`[icloud-sync] took remote position for ${bookUuid}: ${decision.reason}`)
+  const copies = [bookUuid, ...(await siblingsOf(bookUuid))]
+  const pulls = await Promise.all(
+    copies.map(async (copy) => ({ copy, pull: await pullProgressForBook(copy) })),
+  )
+  const decisions = pulls.flatMap(({ copy, pull }) =>
+    pull.status === 'resolved' ? { copy, decision: pull.decision } : [],
+  )
+  const unresolved = pulls.flatMap(({ pull }) => (pull.status === 'resolved' ? [] : pull.status))
+  // An imported copy is synced under the key of a linked one
+  const failure = unresolved.find((status) => status !== 'unsyncable')
+  if (failure || !decisions.length) return statusOfPull[failure ?? 'unsyncable']
+
+  const previous = await getBookPosition(bookUuid)
+  const remotes = decisions.flatMap(({ copy, decision }) =>
+    decision.action === 'take-remote' ? { copy, ...decision } : [],
+  )
+  let deviceName: string | undefined
+  // The copy that was read last comes last, and the others follow it
+  for (const { copy, remote, reason } of sortBy(remotes, [(each) => each.remote.timestamp]))
+    if (await applyRemotePosition(copy, remote)) {
+      logger.info(`[icloud-sync] took remote position for ${copy}: ${reason}`)
+      deviceName = remote.deviceName
+    }
+  const next = await getBookPosition(bookUuid)
+  if (!deviceName || !next || isEqual(next.locator, previous?.locator)) return 'up-to-date'
+  dispatch(
+    progressSyncedFromICloud({
+      bookUuid,
+      deviceName,
+      previous: previous?.locator ?? null,
+      next: next.locator,
+    }),
+  )
   return 'moved'
 }
 

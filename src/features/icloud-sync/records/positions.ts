@@ -206,16 +206,8 @@ async function ensurePositionsIndexed(keys: readonly string[]): Promise<void> {
   for (const key of bookKeys) indexedKeys.add(key)
 }
 
-/**
- * Returns whether it wrote. Positions that this device has already shared are kept. For `readBy`, see `SharedPosition`.
- */
-async function pushPosition(
-  bookUuid: string,
-  key: string,
-  stored: SyncedPosition,
-  record: CloudFields | null | undefined,
-  readBy?: string,
-): Promise<boolean> {
+/** Compares a position with the record, to share it. */
+function prepareShare(stored: SyncedPosition, record: CloudFields | null | undefined) {
   const { deviceId } = stored
   const shared = sharedPositions(record)
   const own = shared.get(deviceId)
@@ -223,11 +215,26 @@ async function pushPosition(
   const readElsewhere = lastReadings(shared).filter((place) => place.deviceId !== deviceId)
   const met = meetPlaces(stored, own, readElsewhere, own?.met ?? {})
   const startedAt = beginningToShare(inSharedReading(stored, own), [...shared.values()], met)
-  const local = startedAt ? { ...stored, startedAt } : stored
-  if (startedAt !== (stored.startedAt ?? 0)) await noteReadingBegan(bookUuid, startedAt)
   // A new reading counts only once it has settled, possibly after its position was shared
-  if (isShared && (own.startedAt ?? 0) === startedAt && isEqual(met, own.met)) return false
-  const reader = isShared ? own.readBy : readBy
+  const isKnown = isShared && (own.startedAt ?? 0) === startedAt && isEqual(met, own.met)
+  const beganAnew = startedAt !== (stored.startedAt ?? 0)
+  return { shared, own, isShared, isKnown, met, startedAt, beganAnew }
+}
+
+/** Positions that this device has already shared are kept. For `readBy`, see `SharedPosition`. */
+async function pushPosition(
+  bookUuid: string,
+  key: string,
+  stored: SyncedPosition,
+  record: CloudFields | null | undefined,
+  readBy?: string,
+): Promise<void> {
+  const { deviceId } = stored
+  const { shared, own, isShared, isKnown, met, startedAt, beganAnew } = prepareShare(stored, record)
+  const local = startedAt ? { ...stored, startedAt } : stored
+  if (beganAnew) await noteReadingBegan(bookUuid, startedAt)
+  if (isKnown) return
+  const reader = isShared ? own?.readBy : readBy
   shared.delete(deviceId)
   const others = [...shared.values()]
   shared.set(deviceId, {
@@ -237,41 +244,46 @@ async function pushPosition(
     updatedAt: Math.max(Date.now(), (own?.updatedAt ?? 0) + 1),
   })
   const newest = maxBy<SyncedPosition>([...others, local], ({ timestamp }) => timestamp)!
-  return putRecord(positionRecordName(key), 'Position', {
+  await putRecord(positionRecordName(key), 'Position', {
     ...pick(newest, ['progression', 'locator', 'timestamp', 'deviceId', 'deviceName']),
     devices: encodeShared(shared),
   })
 }
 
-const pushOwnProgress = (bookUuid: string, taken?: SyncedPosition): Promise<boolean> =>
+/** Returns the key under which the position is shared, or null if it can't be. */
+const pushOwnProgress = (bookUuid: string, taken?: SyncedPosition): Promise<string | null> =>
   inTurn(async () => {
     try {
-      if (!(await isCloudSyncOn())) return false
+      if (!(await isCloudSyncOn())) return null
       const { key, row, device } = await readBook(bookUuid)
       const local = localPosition(row, device)
-      if (!key || !local) return false
+      if (!key || !local) return null
       const readBy = taken?.timestamp === local.timestamp ? taken.deviceId : undefined
       await pushPosition(bookUuid, key, local, await fetchRecord(positionRecordName(key)), readBy)
-      await ensurePositionsIndexed([key])
-      return true
+      return key
     } catch (error) {
       logICloudFailure('progress', '[icloud-sync] pushProgressForBook failed', error)
-      return false
+      return null
     }
   })
+const indexPositions = (keys: readonly string[]): Promise<void> => inTurn(() => ensurePositionsIndexed(keys))
 
 /**
  * Shares this device's position. That of a book without a key, such as an imported one, is shared as that of its linked
  * copies. Returns true when the cloud then has it. Never rejects.
  */
 export async function pushProgressForBook(bookUuid: string, taken?: SyncedPosition): Promise<boolean> {
-  if (await pushOwnProgress(bookUuid, taken)) return true
   try {
-    if (!(await isCloudSyncOn()) || (await readBook(bookUuid)).key) return false
-    // Only then do they have it
-    await placesSettled()
-    const pushed = await Promise.all((await siblingsOf(bookUuid)).map((copy) => pushOwnProgress(copy)))
-    return pushed.includes(true)
+    const pushed = [await pushOwnProgress(bookUuid, taken)]
+    if (!pushed[0]) {
+      if (!(await isCloudSyncOn()) || (await readBook(bookUuid)).key) return false
+      // Only then do they have it
+      await placesSettled()
+      for (const copy of await siblingsOf(bookUuid)) pushed.push(await pushOwnProgress(copy))
+    }
+    const keys = pushed.flatMap((key) => key ?? [])
+    await indexPositions(keys)
+    return keys.length > 0
   } catch (error) {
     logICloudFailure('progress', '[icloud-sync] pushProgressForBook failed', error)
     return false
@@ -352,7 +364,7 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
 
 /**
  * Compares all positions of this device and of the cloud's index with their records: pulls those that are ahead and
- * pushes those that are newer. The open book is left to `takeRemotePosition`, which notifies the reader.
+ * pushes those that are newer. The open book and its copies are left to `pullBookProgress`, which notifies the reader.
  */
 export async function runProgressReconcileSweep(openBookUuid: () => string | null | undefined) {
   const [{ keyByUuid }, index, device, restored] = await Promise.all([
@@ -375,18 +387,23 @@ export async function runProgressReconcileSweep(openBookUuid: () => string | nul
     const row = rows.get(bookUuid)
     const decision = resolve(row, record, device, restored, seedTimes)
     const local = localPosition(row, device)
+    const isOpen = async () => {
+      const open = openBookUuid()
+      return !!open && [open, ...(await siblingsOf(open))].includes(bookUuid)
+    }
     if (decision.action === 'take-remote') {
-      if (bookUuid === openBookUuid())
-        logger.info(`[icloud-sync] skipped remote position for open book ${bookUuid}`)
+      if (await isOpen()) logger.info(`[icloud-sync] skipped remote position for open book ${bookUuid}`)
       else if (await applyRemotePosition(bookUuid, decision.remote)) counts.applied++
     } else if (local) {
-      if (await pushPosition(bookUuid, key, local, record)) counts.pushed++
+      const { isKnown, beganAnew } = prepareShare(local, record)
+      // It reads both again, as the book may have been read on since the sweep began
+      if ((!isKnown || beganAnew) && (await pushOwnProgress(bookUuid)) && !isKnown) counts.pushed++
       placedKeys.push(key)
     }
-    if (bookUuid !== openBookUuid()) restored.delete(bookUuid)
+    if (restored.has(bookUuid) && !(await isOpen())) restored.delete(bookUuid)
   }
   await restored.save()
-  await inTurn(() => ensurePositionsIndexed(placedKeys))
+  await indexPositions(placedKeys)
   logger.info(`[icloud-sync] progress sweep: ${countsLine(counts)}`)
   return counts
 }
