@@ -55,18 +55,26 @@ export function getChapterDurationLabel({
   return length > 0 ? formatTime(length) : undefined
 }
 
-/** One entry for each track. A readaloud's tracks take the titles of its text's files, in order. */
+/**
+ * The chapters inside the tracks, or an entry for each track. A readaloud's tracks take the titles of its text's files, in
+ * order.
+ */
 function tocOfTracks(
   tracks: readonly PlayerTrack[],
   text: PublicationManifest | null | undefined,
 ): AudioContentsEntry[] {
-  return tracks.map(({ relativeUri, title }, index) => {
+  return tracks.flatMap(({ relativeUri, title, chapters = [] }, index) => {
+    if (chapters.length > 1)
+      return chapters.map((chapter) => ({
+        href: `${relativeUri}#t=${chapter.startTime}`,
+        title: chapter.title,
+      }))
     const file = text?.readingOrder?.[index]?.href
     return { href: `${relativeUri}#t=0`, title: (file && findEpubTocTitle(text?.toc, file)) || title }
   })
 }
 
-function buildBookChapters(
+export function buildBookChapters(
   manifest: AudiobookManifest | null | undefined,
   text: PublicationManifest | null | undefined,
   tracks: readonly PlayerTrack[],
