@@ -21,6 +21,7 @@ import {
 } from './link-plans.ts'
 import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
 import { electPrimary, selfHealGroups } from './primary-election.ts'
+import { partMatches } from './shared-matches.ts'
 
 /* Changes to link groups. Each reads, plans and writes in one transaction, so no other change comes between. */
 
@@ -186,6 +187,12 @@ export async function unlinkBook(
     const { groupUuid, primaryBookUuid, changeTime } = leaving
     const plan = planUnlink({ leaving, members, primaryUuid: primaryBookUuid, writeVetoes: veto })
     await insertVetoes(transaction, plan.vetoes, 'Unlinked by the user')
+    if (veto)
+      await partMatches(
+        transaction,
+        bookUuid,
+        members.map(({ uuid }) => uuid),
+      )
     if (plan.dissolve) {
       await transaction.deleteFrom('bookGroup').where('uuid', '=', groupUuid).execute()
       // Stored before the app may close; otherwise other devices would restore the link

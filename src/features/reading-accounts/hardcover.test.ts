@@ -4,6 +4,7 @@ import { deleteBook } from '#app/database/books/book-removal.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
+import { unlinkBook } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { createList } from '#app/database/shelves/reading-lists.ts'
@@ -391,6 +392,19 @@ test('a link with a matched copy releases what waits for a match, and podcasts n
   await matchBook(matched)
   await linkBooks(mine, matched)
   expect(await drainOutbox()).toMatchObject({ sent: 1 })
+})
+
+test('a book that was linked by mistake takes its match along, or looks for its own', async () => {
+  for (const isChosen of [false, true]) {
+    const [salt, fog] = [await addBook(isChosen ? {} : { asin: ASIN }), await addBook({ title: 'Fog' })]
+    await linkBooks(fog, salt)
+    const outcome = await matchBook(salt)
+    if (outcome.kind === 'needs-confirm') await confirmBookMatch(salt, outcome.candidates[0]!)
+    expect(await getMatchStatus(fog)).toMatchObject({ kind: 'matched' })
+    await unlinkBook(fog, { veto: true })
+    expect(await getMatchStatus(fog)).toEqual({ kind: 'no-identifiers' })
+    expect(await getMatchStatus(salt)).toMatchObject({ kind: 'matched' })
+  }
 })
 
 test("the dates and the edition that the user has on Hardcover stay, and a list's shelf can be withdrawn", async () => {
