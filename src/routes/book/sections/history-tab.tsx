@@ -28,6 +28,8 @@ import { EmptyNote } from './pieces.tsx'
 
 type SourceLabels = Readonly<Record<string, string | undefined>>
 export type HistoryProps = {
+  /** Its midnight. */
+  today: number
   sessionHistory: BookSessionHistory
   /** The source of each copy. Empty unless they come from different sources. */
   sessionSourceLabels: SourceLabels
@@ -52,6 +54,7 @@ const PRESSABLE_ROW =
   'hover:bg-foreground/5 min-h-14 flex-row items-center gap-3 px-5 py-2.5 -outline-offset-2 active:opacity-70'
 
 export function BookHistoryTab({
+  today,
   sessionHistory,
   sessionSourceLabels,
   historyRows,
@@ -88,6 +91,7 @@ export function BookHistoryTab({
           <DayRow
             key={day.dayStartMs}
             day={day}
+            today={today}
             open={openDay === day.dayStartMs}
             onToggle={() => setOpenDay(openDay === day.dayStartMs ? null : day.dayStartMs)}
             sourceLabels={sessionSourceLabels}
@@ -179,16 +183,18 @@ const TimeWithBook = ({ summary, secondsByFormat }: BookSessionHistory) => (
 
 function DayRow({
   day,
+  today,
   open,
   onToggle,
   sourceLabels,
 }: {
   day: HistoryDay
+  today: number
   open: boolean
   onToggle: () => void
   sourceLabels: SourceLabels
 }) {
-  const label = dayLabel(day.dayStartMs)
+  const label = dayLabel(day.dayStartMs, today)
   const duration = formatSessionDuration(day.seconds)
   const details = [
     day.sessionCount === 1 ? '1 session' : `${day.sessionCount} sessions`,

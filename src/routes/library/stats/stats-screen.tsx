@@ -21,6 +21,7 @@ import { StatsBarChart, StatsChartCard } from '#app/ui/charts.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
+import { useToday } from '#app/ui/today.ts'
 import { StatsContributionGrid } from './contribution-grid.tsx'
 import {
   activityItems,
@@ -76,8 +77,9 @@ const TimeCharts = ({ stats }: { stats: SessionStats }) => (
   </>
 )
 
-/** These queries have no cache tag, so they run again each time the screen comes into view. */
+/** These queries have no cache tag, so they run again each time the screen comes into view, and each day. */
 function useStats() {
+  const today = useToday()
   const [shownAt, setShownAt] = useState(0)
   const options = { skip: !shownAt, refetchOnMountOrArgChange: true }
   const { data: source, refetch: readSource } = useGetLibraryStatsSourceQuery(undefined, options)
@@ -90,9 +92,9 @@ function useStats() {
   const goal = useGetGlobalPreferencesQuery().data?.readingGoalMinutes ?? null
   useFocusEffect(
     useCallback(() => {
-      setShownAt(Date.now())
+      setShownAt(Math.max(today, Date.now()))
       if (!isUninitialized) for (const read of [readSource, readSessions, readCounts]) void read()
-    }, [isUninitialized, readSource, readSessions, readCounts]),
+    }, [isUninitialized, readSource, readSessions, readCounts, today]),
   )
   return useMemo(() => {
     const library = source && deriveLibraryStats(source)
