@@ -1,6 +1,7 @@
 import { minBy } from 'es-toolkit/array'
 import { sum, sumBy } from 'es-toolkit/math'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
 import { collapseSpaces } from '#app/lib/speech/sentences.ts'
 import { chapterOf } from '#app/platform/reader/locating.ts'
@@ -35,9 +36,11 @@ export async function openBookText(bookUuid: string, from: Locator) {
   const { manifest, positions } = publication
   const first = chapterOf(publication, from) ?? 0
 
-  async function blocksOf(chapter: number): Promise<SpeakTextBlock[]> {
+  /** Returns null for a chapter that isn't loaded. */
+  async function blocksOf(chapter: number): Promise<SpeakTextBlock[] | null> {
     const { href, type, title } = manifest.readingOrder[chapter]!
     const markup = /html/.test(type) ? await publications.getResource(bookUuid, { href }) : ''
+    if (isUnloadedChapter(markup)) return null
     const texts = chapterParagraphTexts(markup)
     const length = sumBy(texts, (text) => text.length + 1)
     const start = chapter === first ? findStartOffset(texts.join(' '), from) : 0
@@ -79,9 +82,14 @@ export async function openBookText(bookUuid: string, from: Locator) {
   let held: SpeakTextBlock[] = []
   return {
     language: manifest.metadata.language,
+    /** `isUnloaded`: the next chapter isn't loaded yet. The next call looks again. */
     async nextBlocks(count: number) {
-      while (!held.length && chapters.length)
-        held = await blocksOf(chapters.shift()!).catch(() => requireFiles().then(() => []))
+      while (!held.length && chapters.length) {
+        const found = await blocksOf(chapters[0]!).catch(() => requireFiles().then(() => []))
+        if (!found) return { blocks: [], done: false, isUnloaded: true }
+        chapters.shift()
+        held = found
+      }
       return { blocks: held.splice(0, count), done: !held.length && !chapters.length }
     },
   }

@@ -1,5 +1,6 @@
 import { fileSafeId } from '#app/features/serials/epub-folder.ts'
 import { escapeXml, htmlToXhtml } from '#app/features/serials/xhtml.ts'
+import { UNLOADED_NOTICE } from '#app/lib/publication/unloaded-chapter.ts'
 import type { RoyalRoadChapter } from './chapters.ts'
 import { chapterPageUrl, type RoyalRoadChapterPage } from './page-script.ts'
 
@@ -36,9 +37,7 @@ const authorNote = (html: string | null) =>
 export const placeholderBody = (chapter: RoyalRoadChapter, isFollowed = true): string =>
   [
     heading(chapter),
-    isFollowed
-      ? "<p>This chapter hasn't loaded yet. Go back to the story in Lectern and tap it, or keep reading: the next chapters load as you read.</p>"
-      : "<p>This chapter hadn't loaded when you unfollowed the story. Follow it again in Lectern to read on here.</p>",
+    `<p>${isFollowed ? UNLOADED_NOTICE.followed : UNLOADED_NOTICE.unfollowed}</p>`,
     `<p>${link(chapter, 'Read it on Royal Road')}</p>`,
   ].join('\n')
 

@@ -8,11 +8,13 @@ import { updatePreference } from '#app/database/preferences.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { speakRequested, speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import { runSerialsCheck } from '#app/features/serials/check.ts'
 import { contentFile, listContentFiles, serialFolder } from '#app/features/serials/epub-folder.ts'
 import { readChapter } from '#app/lib/publication/chapter-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { openBookText } from '#app/platform/speech/speak-text.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -217,5 +219,34 @@ test(
     const { status, position } = (await getBookRow(bookUuid))!
     expect(status?.name).toBe('Reading')
     expect(position?.locator?.locations?.totalProgression).toBeLessThan(1)
+  },
+)
+
+test(
+  'a story that is read aloud loads its next chapters, and the voice waits for them',
+  { timeout: 60_000 },
+  async () => {
+    const names = ['Oak', 'Pine', 'Rowan', 'Sallow', 'Teak', 'Walnut']
+    const [first] = names.map(
+      (name) => (site.publish(name, `<p>${name} burns well.</p>`), site.chapters.at(-1)!.id),
+    )
+    await recordRoyalRoadFeed('42', await fetchFeed('42'))
+    const { bookUuid, href } = await openRoyalRoadChapter('42', String(first))
+    await openPublication(bookUuid, serialFolder(bookUuid))
+    const text = await openBookText(bookUuid, { href, type: '' })
+    let last: Locator | undefined
+    const next = async () => {
+      const { blocks, isUnloaded } = await text.nextBlocks(100)
+      last = blocks[0]?.locator ?? last
+      return isUnloaded
+        ? 'unloaded'
+        : blocks.map((block) => block.text).find((line) => line.endsWith('burns well.'))
+    }
+    for (const name of names.slice(0, 4))
+      await expect.poll(next, { timeout: 20_000 }).toBe(`${name} burns well.`)
+    expect(await next()).toBe('unloaded')
+    store.dispatch(speakRequested({ bookUuid, locator: last! }))
+    store.dispatch(speakSentenceChanged({ locator: last! }))
+    await expect.poll(next, { timeout: 20_000 }).toBe('Teak burns well.')
   },
 )

@@ -4,8 +4,9 @@ import { SpeakSession } from './session.ts'
 const locator = { href: 'one.xhtml', type: 'application/xhtml+xml' }
 
 /** Starts a session with a simulated speech module, whose queue the test plays. */
-async function startSession(texts: string[]) {
+async function startSession(texts: string[], unloaded: string[] = []) {
   const blocks = texts.map((text) => ({ text, locator }))
+  const isUnloaded = () => !blocks.length && unloaded.length > 0
   const queue: string[] = []
   const log: string[] = []
   const done = async () => {}
@@ -16,7 +17,10 @@ async function startSession(texts: string[]) {
     setRate: done,
     stop: done,
     start: async () => ({ engine: 'apple' as const, voiceName: 'Stella' }),
-    nextBlocks: async (count: number) => ({ blocks: blocks.splice(0, count), done: !blocks.length }),
+    nextBlocks: async (count: number) =>
+      isUnloaded()
+        ? { blocks: [], done: false, isUnloaded: true }
+        : { blocks: blocks.splice(0, count), done: !blocks.length && !unloaded.length },
     enqueue: async (utterances: { id: string }[]) => void queue.push(...utterances.map(({ id }) => id)),
     clearQueue: async () => void queue.splice(0),
   }
@@ -40,7 +44,8 @@ async function startSession(texts: string[]) {
     if (!fails) session.handleSentenceStarted(id)
     session.handleSentenceFinished(id, fails)
   }
-  return { session, queue, log, speakNext }
+  const load = () => blocks.push(...unloaded.splice(0).map((text) => ({ text, locator })))
+  return { session, queue, log, speakNext, load }
 }
 const lines = (count: number) => Array.from({ length: count }, (_, index) => `Line ${index}.`)
 
@@ -66,6 +71,18 @@ test('only three failures in a row end the reading', async () => {
   const { log, speakNext } = await startSession(lines(10))
   for (const fails of [true, true, false, true, true, true]) await speakNext(fails)
   expect(log).toEqual(['Line 2.', 'The voice could not read this text.'])
+})
+
+test('a chapter that isn’t loaded is waited for, and then ends the reading, but not the book', async () => {
+  const { log, speakNext, load } = await startSession(['One.', 'Two.'], ['Three.'])
+  await speakNext()
+  load()
+  for (let count = 0; count < 2; count++) await speakNext()
+  await expect.poll(() => log).toEqual(['One.', 'Two.', 'Three.', 'ended'])
+
+  const alone = await startSession(['One.', 'Two.'], ['Three.'])
+  for (let count = 0; count < 2; count++) await alone.speakNext()
+  await expect.poll(() => alone.log).toEqual(['One.', 'Two.', expect.stringMatching(/isn’t loaded/)])
 })
 
 test('a text without words says so', async () => {

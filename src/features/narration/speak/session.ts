@@ -23,6 +23,7 @@ export type SessionModule = Omit<SpeakModule, 'addListener' | 'isEngineAvailable
 
 const BLOCKS_PER_READ = 8
 const MAX_CONSECUTIVE_FAILURES = 3
+const NOT_LOADED = 'The next chapter isn’t loaded. Open it to read on.'
 
 /** Reads an open book aloud. Keeps the speech module a few sentences ahead of the voice. */
 export class SpeakSession {
@@ -31,6 +32,8 @@ export class SpeakSession {
   private sentCount = 0
   private finishedCount = 0
   private textDone = false
+  /** The chapter after the text that was read so far isn't loaded. */
+  private isUnloaded = false
   private consecutiveFailures = 0
   private paused = false
   private stopped = false
@@ -166,8 +169,10 @@ export class SpeakSession {
 
   private async pumpOnce(): Promise<void> {
     while (!this.stopped && planRunAhead(this.snapshot()).needText) {
-      const { blocks, done } = await this.native.nextBlocks(BLOCKS_PER_READ)
+      const { blocks, done, isUnloaded = false } = await this.native.nextBlocks(BLOCKS_PER_READ)
       if (this.stopped) return
+      this.isUnloaded = isUnloaded
+      if (isUnloaded) break
       const { sentences, nextId } = chunkBlocks(blocks, { ...this.options, firstId: this.nextId })
       this.nextId = nextId
       this.sentences.push(...sentences)
@@ -182,6 +187,11 @@ export class SpeakSession {
     }
     if (this.stopped) return
     this.dropPlayed()
+    // The next chapter may load until its turn comes. Otherwise the book isn't read to its end
+    if (this.isUnloaded) {
+      if (this.finishedCount >= this.sentences.length) await this.fail(NOT_LOADED)
+      return
+    }
     const { finished, needText } = planRunAhead(this.snapshot())
     if (finished && !this.ended && this.sentences.length) {
       this.ended = true
