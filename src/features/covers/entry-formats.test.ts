@@ -55,6 +55,8 @@ test('an entry shows the cover of each side from the copy that supplies it', () 
     'Emma: audio of own',
   ])
   expect(shown(entry([]))).toEqual(['Emma: audio of own'])
+  const bare = copy('own', 'audiobook', { audiobookCoverUrl: null })
+  expect(shown(entry([bare, copy('pictured', 'audiobook')]))).toEqual(['Emma: audio of pictured'])
 })
 
 test.each([

@@ -2,6 +2,7 @@ import type { BookRow } from '#app/database/books/book-query.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { pickCopy } from '#app/database/servers/preferred-formats.ts'
+import { speaksStoryteller } from '#app/database/servers/provider-facts.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 
 /** The columns that covers need, of a book and each of its copies. */
@@ -77,8 +78,22 @@ export function entryFormats(entry: CoverBook): EntryFormats {
   }
 }
 
-/** Returns the entry with the cover of one of its copies. */
-function coverBookForSource<Book extends CoverBook>(book: Book, source: EntrySource | null): Book {
+const hasCover = (source: EntrySource | null | undefined, side: 'ebook' | 'audiobook') =>
+  !!source &&
+  !!(
+    source[`${side}CoverUrl`] ||
+    source[`${side}CoverLocalPath`] ||
+    (source.serverBookUuid && speaksStoryteller(source.serverProvider))
+  )
+
+/** Returns the entry with the cover of the copy that provides a format, or of another if that one has none. */
+function coverBookFor<Book extends CoverBook>(
+  book: Book,
+  holder: EntrySource | null,
+  side: 'ebook' | 'audiobook',
+): Book {
+  const other = hasCover(holder, side) ? null : book.sources?.find((source) => hasCover(source, side))
+  const source = other ?? holder
   if (!source || source.bookUuid === book.uuid) return book
   const cover = Object.fromEntries(coverFields.map((field) => [field, source[field] ?? null]))
   return { ...book, uuid: source.bookUuid, ...cover }
@@ -92,8 +107,8 @@ export const entryCoverBooks = <Book extends CoverBook>(
     uuid: entry.entryUuid ?? entry.uuid,
   }),
 ): { ebook: Book; audio: Book } => ({
-  ebook: coverBookForSource(entry, readaloudHolder ?? ebookHolder),
-  audio: coverBookForSource(entry, audioHolder),
+  ebook: coverBookFor(entry, readaloudHolder ?? ebookHolder, 'ebook'),
+  audio: coverBookFor(entry, audioHolder, 'audiobook'),
 })
 
 /** Returns the one or two covers that an entry shows. */

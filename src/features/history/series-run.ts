@@ -1,3 +1,5 @@
+import { bookOrdinalLabel } from './labels.ts'
+
 /* Determines how far the user has read in a series: finished books, the current one and the next. */
 
 /** With this much progress, a book counts as started. */
@@ -101,9 +103,11 @@ export function buildSeriesRun(facts: readonly SeriesEntryFacts[]): SeriesRun {
 export function runSummaryLine({ total, state, leftOff, finishedCount }: SeriesRun): string {
   if (!total) return 'No books on this device'
   if (state === 'finished') return total === 1 ? 'Finished' : `All ${total} finished`
-  return [leftOff && `Book ${leftOff.order} of ${total}`, finishedCount && `${finishedCount} finished`]
-    .filter(Boolean)
-    .join(' · ')
+  // Where earlier books aren't owned, the book's own number is the better known one
+  const isCounted = !leftOff?.position || leftOff.position === leftOff.order
+  const place =
+    leftOff && (isCounted ? `Book ${leftOff.order} of ${total}` : bookOrdinalLabel(leftOff.position))
+  return [place, finishedCount && `${finishedCount} finished`].filter(Boolean).join(' · ')
 }
 
 type WithRun = { run: SeriesRun }
