@@ -1,9 +1,10 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
 import { isNumber } from '#app/database/links/book-keys.ts'
 import { vetoPairKey } from '#app/database/links/link-plans.ts'
 import { removeVetoByPairKey } from '#app/database/links/link-vetoes.ts'
-import { idOf } from '#app/database/links/travelling-keys.ts'
+import { getBookNamespaces, idOf, travellingLinkKey } from '#app/database/links/travelling-keys.ts'
 import { parsePreferred } from '#app/database/servers/preferred-formats.ts'
 import { fetchRecord, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -38,6 +39,27 @@ import {
 
 const LINKS_RECORD_NAME = 'BookLinks'
 
+/** Returns the same maps as `bookKeyMaps`, with serials and imported books, which have no other key. */
+async function linkKeyMaps(): Promise<BookKeyMaps> {
+  const [maps, namespaces, books] = await Promise.all([
+    bookKeyMaps(),
+    getBookNamespaces(),
+    db
+      .selectFrom('book')
+      .select(['uuid', 'serverUuid', 'serverBookUuid', 'opdsEntryId', 'localContentKey', 'patreonPostId'])
+      .where((is) => is.or([is('localContentKey', 'is not', null), is('patreonPostId', 'is not', null)]))
+      .execute(),
+  ])
+  const [keyByUuid, uuidByKey] = [new Map(maps.keyByUuid), new Map(maps.uuidByKey)]
+  for (const book of books) {
+    const key = keyByUuid.has(book.uuid) ? null : travellingLinkKey(book, namespaces)
+    if (!key) continue
+    keyByUuid.set(book.uuid, key)
+    if (!uuidByKey.has(key)) uuidByKey.set(key, book.uuid)
+  }
+  return { ...maps, keyByUuid, uuidByKey }
+}
+
 /** `pending` contains the keys of books that were missing when their group was pulled. */
 type Pass = BookKeyMaps & { pending: Notes<string[]>; tombstones: Notes<number>; restored: Notes<number> }
 
@@ -57,6 +79,8 @@ async function attachPendingLinkMembers(pass: Pass): Promise<boolean> {
   let attached = false
   for (const [groupUuid, keys] of pass.pending) {
     const group = groups.find(({ uuid }) => uuid === groupUuid)
+    // These are the keys that stay in it, to be published
+    if (!group && pass.tombstones.has(groupUuid)) continue
     const members = group?.members.map(({ bookUuid }) => bookUuid) ?? []
     const present = booksOf(keys, pass)
     // A missing group is created by the pull, with its pin and choices
@@ -95,14 +119,18 @@ function toSyncedGroup(
     pending.get(uuid)?.filter((key) => !uuidByKey.has(key)) ?? [],
   )
   if (bookKeys.length < 2) return undefined
+  // Another device may prefer a copy that this one can't see
+  const theirs = remote && 'bookKeys' in remote ? remote : undefined
+  const ifUnseen = (key: string | null | undefined) =>
+    key && bookKeys.includes(key) && !uuidByKey.has(key) ? key : null
   const chosen = choicesOf(
     (format) =>
       members.findLast((member) => member.bookKey && parsePreferred(member.preferredFormats).has(format))
-        ?.bookKey,
+        ?.bookKey ?? ifUnseen(theirs?.chosen?.[format]),
   )
   return {
     bookKeys,
-    pinnedBookKey: keyByUuid.get(pinnedPrimaryBookUuid ?? '') ?? null,
+    pinnedBookKey: keyByUuid.get(pinnedPrimaryBookUuid ?? '') ?? ifUnseen(theirs?.pinnedBookKey),
     chosen,
     origin,
     updatedAt: remote && 'deletedAt' in remote ? Math.max(updatedAt, restored.get(uuid) ?? 0) : updatedAt,
@@ -136,6 +164,25 @@ async function applyPulledGroup(
   return wrote ? 'pulled' : 'unchanged'
 }
 
+/**
+ * Returns what stays of a group that has fewer than two copies on this device since the user took one out. `staying`
+ * contains the keys of the others. Null if too few are left.
+ */
+function withoutUnlinked(
+  group: SyncedLinkGroup,
+  staying: readonly string[] | undefined,
+): SyncedLinkGroup | null {
+  const ifStaying = (key: string | null | undefined) => (key && staying?.includes(key) ? key : null)
+  const bookKeys = group.bookKeys.filter(ifStaying)
+  if (bookKeys.length < 2) return null
+  return {
+    ...group,
+    bookKeys,
+    pinnedBookKey: ifStaying(group.pinnedBookKey),
+    chosen: choicesOf((format) => ifStaying(group.chosen?.[format])),
+  }
+}
+
 const MONTH_MS = 30 * 86_400_000
 /**
  * Returns pairs that the user linked on this device but that aren't in one group of the record, because another device
@@ -166,7 +213,7 @@ function lostPairs(
 
 export async function syncLinksOnce() {
   const [maps, pending, tombstones, restored, removals, linked] = await Promise.all([
-    bookKeyMaps(),
+    linkKeyMaps(),
     openNotes<string[]>('icloudLinkPendingKeys'),
     openNotes<number>('icloudLinkTombstones'),
     openNotes<number>('icloudRestoredKeys'),
@@ -209,8 +256,11 @@ export async function syncLinksOnce() {
       pending.delete(uuid)
       counts.deletedLocally++
     } else if (action === 'push-tombstone') {
-      groups.set(uuid, { deletedAt: unlinkedAt ?? Date.now() })
-      pending.delete(uuid)
+      const deletedAt = unlinkedAt ?? Date.now()
+      const left = remote && 'bookKeys' in remote ? withoutUnlinked(remote, pending.get(uuid)) : null
+      groups.set(uuid, left ? { ...left, updatedAt: deletedAt } : { deletedAt })
+      if (left) notePending(uuid, left.bookKeys, pass)
+      else pending.delete(uuid)
       counts.tombstoned++
     }
     tombstones.delete(uuid)
