@@ -243,6 +243,25 @@ test.each([
   expect(bottom).toBeLessThanOrEqual(phone.height)
 })
 
+test('a book made for black pages can be read on white ones, and its boxes keep their colours', async () => {
+  const css = 'body { background: #000; color: #fff } .box { background: navy } .small { color: #eee }'
+  const body = `<p>a</p><p class="small">b</p><p><font color="white">c</font></p><div class="box"><p>d</p></div>`
+  const frame = await show(body, {
+    css,
+    props: { colorTheme: { foreground: '#111111', background: '#ffffff' } },
+  })
+  const colors = await frame
+    .locator('p, font')
+    .evaluateAll((all) => all.map((one) => getComputedStyle(one).color.replace(/\D+/g, ' ').trim()))
+  expect(colors).toEqual(['17 17 17', '17 17 17', '17 17 17', '17 17 17', '255 255 255'])
+})
+
+test('quotations inside one another leave room for words', async () => {
+  const frame = await show('<blockquote>'.repeat(5) + prose + '</blockquote>'.repeat(5))
+  const [line] = await linesOf(frame, 'p')
+  expect(line!.right - line!.left).toBeGreaterThan(phone.width * 0.3)
+})
+
 test('words stay whole beside floats and in headings, and only what no line holds is chopped', async () => {
   const frame =
     await show(`<h1 style="font-size: 4em">Acknowledged</h1><div style="float: left; width: 93%; height: 4em"></div>
@@ -282,7 +301,8 @@ test('vertical text stands in the middle where its book says so', async () => {
     book: { pages: [{ name: 'one', title: 'One', itemref, head, html: `data-book="${opened + 1}"`, body }] },
   })
   const [line] = await linesOf(frame, 'p')
-  expect(Math.abs((line!.left + line!.right) / 2 - phone.width / 2)).toBeLessThan(3)
+  const left = await frame.locator('html').evaluate(() => frameElement!.getBoundingClientRect().left)
+  expect(Math.abs(left + (line!.left + line!.right) / 2 - phone.width / 2)).toBeLessThan(3)
 })
 
 test('a book’s media queries see one column, and large type leaves a tablet only one', async () => {

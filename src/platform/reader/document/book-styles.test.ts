@@ -8,7 +8,7 @@ test.each([
   ['-epub-text-combine-horizontal: digits 2', 'text-combine-upright: all'],
   ['-epub-text-orientation: sideways-right', 'text-orientation: sideways'],
   ['text-transform: -epub-fullwidth', '--full-width: 1'],
-  ['page-break-before: always', 'break-before: column'],
+  ['page-break-before: always !important', 'break-before: page !important; break-before: column !important'],
   ['page-break-inside: avoid', 'break-inside: avoid'],
   ['width: 50vw', 'width: calc(50 * var(--page-vw, 1vw))'],
   ['font-size: 12px', 'font-size: calc(12px * var(--text-scale, 1))'],

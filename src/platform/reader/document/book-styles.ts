@@ -50,8 +50,9 @@ export const bookStyles = (css: string): string =>
     .replace(/(?<![\w(-])word-break\s*:\s*keep-all/gi, 'hyphens: none; $&')
     .replace(/page-break-inside\s*:/gi, 'break-inside:')
     .replace(
-      /(?:page-)?break-(before|after)\s*:\s*(always|page|left|right|recto|verso)\b/gi,
-      'break-$1: column',
+      /(?:page-)?break-(before|after)\s*:\s*(?:always|page|left|right|recto|verso)\b(\s*!important)?/gi,
+      // Firefox doesn't know the second, but `markBreaks` needs to find out that there is one
+      'break-$1: page$2; break-$1: column$2',
     )
     .replace(/page-break-(before|after)\s*:/gi, 'break-$1:')
     .replace(/(font-size\s*:\s*)([\d.]+(?:px|pt|pc|cm|mm|in))\b/gi, '$1calc($2 * var(--text-scale, 1))')

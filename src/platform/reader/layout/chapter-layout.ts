@@ -1,8 +1,17 @@
 import { picture } from '#app/lib/publication/text-writer.ts'
 import { hideNotes } from '#app/platform/reader/document/hidden-notes.ts'
 import { xhtml } from '#app/platform/reader/document/sanitize.ts'
+import { keepLettersVisible } from './book-colors.ts'
 import { type Flow, type Page, pageIn, pageRules } from './columns.ts'
-import { breakTallBlocks, fillFirstPage, fitLines, fitTallPictures, joinBreaks } from './line-fitting.ts'
+import {
+  breakTallBlocks,
+  fillFirstPage,
+  fitLines,
+  fitTallPictures,
+  joinBreaks,
+  unplaceLines,
+} from './line-fitting.ts'
+import { addBreaks, hasColumnBreaks } from './missing-breaks.ts'
 import {
   fitWideBoxes,
   fitWideParts,
@@ -53,6 +62,7 @@ export async function layOutChapter(
     }
     ;[before.textContent, after.textContent] = layoutSettings.styles(column, language)
     for (const face of layoutSettings.faces) doc.fonts.add(face)
+    if (layoutSettings.background) keepLettersVisible(doc, layoutSettings.background)
   }
   const removeFonts = () => {
     for (const face of layoutSettings.faces) doc.fonts.delete(face)
@@ -111,6 +121,7 @@ export async function layOutChapter(
       return fitLines(doc, vertical)
     }
     const column = page.width / page.columns - page.gap
+    if (!vertical) unplaceLines(doc, column, page.height)
     fitWideBoxes(doc, vertical, vertical ? page.height : column + page.gap / 2)
     fitWideParts(doc, vertical ? page.height : column, vertical ? Infinity : page.height * 0.9)
     breakTallBlocks(doc, vertical, vertical ? column : page.height)
@@ -122,6 +133,7 @@ export async function layOutChapter(
       fillFirstPage(doc, vertical, text.rangeOf(start, start + 1))
   }
   if (!scrolled) joinBreaks(doc)
+  if (!scrolled && !hasColumnBreaks()) addBreaks(doc)
   layOut()
   limitPictures(doc, vertical)
   // A font that loads later would move the lines after places have been looked up

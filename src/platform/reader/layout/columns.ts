@@ -22,10 +22,14 @@ const MOST_ACROSS_LINES = 1600
 
 export function pageIn(room: Size, { vertical, scrolled, columns, maxColumnWidth }: Flow): Page {
   const share = room.width < 500 ? 0.065 : 0.07
-  if (vertical || scrolled) {
-    const width = scrolled ? room.width : Math.min(MOST_ACROSS_LINES, room.width)
-    const gap = vertical && scrolled ? 0 : Math.round(2 * share * width)
-    return { width, height: room.height, columns: 1, gap }
+  if (scrolled) {
+    const { width, height } = room
+    return { width, height, columns: 1, gap: vertical ? 0 : Math.round(2 * share * width) }
+  }
+  if (vertical) {
+    // The margins are beside the page: its columns are below each other, and WebKit repeats no padding for each of them
+    const width = Math.min(MOST_ACROSS_LINES, room.width)
+    return { width: width - 2 * Math.round(share * width), height: room.height, columns: 1, gap: 0 }
   }
   const most = Math.floor(Math.min(columns * maxColumnWidth, room.width * (1 - share)))
   // An even rest gives equal margins
@@ -69,13 +73,10 @@ export function pageRules(
 :root > body { ${important({ ...free, margin: 'auto', ...margins })} }
 .lectern-scrolls { max-block-size: none !important }`
   }
-  const pictures = vertical
-    ? { 'max-width': `${width - gap}px` }
-    : { 'max-height': `var(--room, ${height}px)` }
-  // The pages of vertical text divide the body between two lines, where it has no margins of its own
-  const repeated = { 'box-decoration-break': 'clone', '-webkit-box-decoration-break': 'clone' }
+  const pictures = vertical ? { 'max-width': `${width}px` } : { 'max-height': `var(--room, ${height}px)` }
   // Keeps the last paragraph's margin within the body. Without padding it would be outside, and count as the root's own
-  const closed = { 'padding-bottom': '1px' }
+  const closed = { 'padding-block-end': '1px' }
+  const pageSize = vertical ? width : height
   return `:root { ${important({
     ...root,
     width: `${width}px`,
@@ -90,9 +91,19 @@ export function pageRules(
 lectern-end { ${important({
     display: 'block',
     clear: 'both',
-    'block-size': `${columns * (vertical ? width : height)}px`,
+    'block-size': `${columns * pageSize}px`,
   })} }
+/* for Firefox, which ignores breaks: as high as a page, it only fits at the start of one. What follows lies over it */
+lectern-break { ${important({
+    display: 'block',
+    clear: 'both',
+    overflow: 'hidden',
+    'pointer-events': 'none',
+    'block-size': `${pageSize}px`,
+    'margin-block': `0 ${-pageSize}px`,
+  })} }
+.lectern-second-column::before { content: ''; display: block; block-size: ${pageSize}px }
 body { ${important({ ...free, margin: 0 })} }
-:root > body { ${important({ ...beside(`${gap / 2}px`), ...(vertical ? repeated : closed) })} }
+:root > body { ${important({ ...beside(`${gap / 2}px`), ...closed })} }
 img, svg, video { ${important({ ...pictures, 'object-fit': 'contain', 'break-inside': 'avoid', 'box-sizing': 'border-box' })} }`
 }

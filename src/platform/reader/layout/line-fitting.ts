@@ -1,3 +1,5 @@
+import { divideTable, hasColumnBreaks, isForced } from './missing-breaks.ts'
+
 /* Corrections that need to measure the laid-out text. Each measures everything first and writes afterwards, which costs at most one more layout. */
 
 const headings = 'h1, h2, h3, h4, h5, h6'
@@ -12,8 +14,18 @@ const longestInJustified = 0.4
 const smallestHeading = 0.6
 
 const styleOf = (element: Element) => element.ownerDocument.defaultView!.getComputedStyle(element)
-function removeClass(doc: Document, name: string) {
+export function removeClass(doc: Document, name: string) {
   for (const element of doc.querySelectorAll(`.${name}`)) element.classList.remove(name)
+}
+
+/**
+ * Makes the text of an element smaller, also where the book gives its size in points. Not with `zoom`, as WebKit then gives
+ * wrong places for it.
+ */
+export function shrink(element: HTMLElement, name: 'lectern-shrunk' | 'lectern-small', share: number): void {
+  element.style.setProperty('--share', String(share))
+  element.style.setProperty('--size', `${parseFloat(styleOf(element).fontSize) * share}px`)
+  element.classList.add(name)
 }
 
 /** Counts the line breaks that the book itself has in each block. */
@@ -97,9 +109,7 @@ function longestUnbroken(block: Element, letter: number): number {
 
 /** Stops justifying verse and narrow blocks, and breaks words that are longer than a line. A heading with such a word shrinks first. */
 export function fitLines(doc: Document, vertical: boolean): void {
-  for (const name of ['lectern-break-words', 'lectern-ragged']) removeClass(doc, name)
-  for (const heading of doc.querySelectorAll<HTMLElement>('.lectern-shrunk'))
-    heading.style.removeProperty('zoom')
+  for (const name of ['lectern-break-words', 'lectern-ragged', 'lectern-shrunk']) removeClass(doc, name)
   const letter = parseFloat(styleOf(doc.documentElement).fontSize)
   const shortest = letter * shortestJustified
   const breaks = countBreaks(doc)
@@ -131,10 +141,26 @@ export function fitLines(doc: Document, vertical: boolean): void {
       [...block.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && node.textContent!.trim())
     if (share === 1 || (holdsOverflow.has(block) && !hasOwnText())) continue
     block.classList.add('lectern-break-words')
-    if (!block.matches(headings)) continue
-    block.classList.add('lectern-shrunk')
-    block.style.zoom = String(Math.max(smallestHeading, share * 0.97))
+    if (block.matches(headings)) shrink(block, 'lectern-shrunk', Math.max(smallestHeading, share * 0.97))
   }
+}
+
+/** Returns whether a box has only lines with places of their own, as converters of PDF make them. */
+const holdsPlacedLines = (box: Element): boolean =>
+  box.firstElementChild !== null &&
+  [...box.childNodes].every((node) => node.nodeType !== Node.TEXT_NODE || !node.nodeValue!.trim()) &&
+  [...box.children].every(
+    (child) => /^(absolute|fixed)$/.test(styleOf(child).position) || holdsPlacedLines(child),
+  )
+/** Sets the lines of boxes that don't fit on a page below each other, in the order of the text. */
+export function unplaceLines(doc: Document, column: number, page: number): void {
+  removeClass(doc, 'lectern-unplaced')
+  const isTooLarge = ({ offsetWidth, offsetHeight }: HTMLElement) =>
+    offsetWidth > column || offsetHeight > page
+  const found = [...doc.body.querySelectorAll<HTMLElement>('div, section')].filter(
+    (box) => isTooLarge(box) && holdsPlacedLines(box),
+  )
+  for (const box of found) box.classList.add('lectern-unplaced')
 }
 
 /**
@@ -144,6 +170,8 @@ export function fitLines(doc: Document, vertical: boolean): void {
 export function breakTallBlocks(doc: Document, vertical: boolean, page: number): void {
   for (const name of ['lectern-breakable', 'lectern-unboxed']) removeClass(doc, name)
   const repairs: [Element, string][] = []
+  const tables: (() => void)[] = []
+  const dividesTables = hasColumnBreaks()
   const visit = (parent: Element) => {
     for (const child of parent.children) {
       // Only HTML has a size of this kind; pictures and formulas are fitted elsewhere
@@ -155,12 +183,17 @@ export function breakTallBlocks(doc: Document, vertical: boolean, page: number):
       const { display, overflowY, contain } = styleOf(child)
       if (offsetHeight > 1 && (overflowY !== 'visible' || contain !== 'none'))
         repairs.push([child, 'lectern-breakable'])
-      if (display.startsWith('inline-') && size > page) repairs.push([child, 'lectern-unboxed'])
+      const isTable = !dividesTables && display.endsWith('table') && size > page
+      if (isTable && child.localName === 'table')
+        tables.push(divideTable(child as HTMLTableElement, vertical, page))
+      else if (isTable || (display.startsWith('inline-') && size > page))
+        repairs.push([child, 'lectern-unboxed'])
       visit(child)
     }
   }
   visit(doc.body)
   for (const [element, name] of repairs) element.classList.add(name)
+  for (const divide of tables) divide()
 }
 
 const sidesOf = (element: Element) => {
@@ -197,7 +230,6 @@ function nextOf(element: Element): Node | undefined {
     for (let next = from.nextSibling; next; next = next.nextSibling)
       if (next.nodeType === Node.ELEMENT_NODE || next.nodeValue!.trim()) return next
 }
-const isForced = (value: string) => !/^(auto|avoid.*)$/.test(value)
 /** An empty element that asks for page breaks before and after it would get a page of its own. The next element gets the break. */
 export function joinBreaks(doc: Document): void {
   for (const mark of doc.body.querySelectorAll('div, p, section, span')) {

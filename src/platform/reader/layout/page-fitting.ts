@@ -1,6 +1,8 @@
+import { removeClass, shrink } from './line-fitting.ts'
+
 type Rules = { readonly cssRules: CSSRuleList }
 /** Returns all rules of a style sheet, including those in imported sheets and in media queries. */
-function rulesIn(sheet: Rules): CSSRule[] {
+export function rulesIn(sheet: Rules): CSSRule[] {
   let rules: CSSRule[]
   try {
     rules = [...sheet.cssRules]
@@ -103,19 +105,30 @@ const widthOf = (part: Element) =>
  */
 const smallest = 0.7
 
+/** Returns whether a table lays out text that would fill pages, as old converters did, and not data. */
+const holdsPages = (table: HTMLElement, page: number) =>
+  [...table.querySelectorAll<HTMLElement>('td, th')].some(({ offsetHeight }) => offsetHeight > page)
+
 /** Shrinks tables and formulas that are wider than their column, and formulas that are taller than the page. */
 export function fitWideParts(doc: Document, column: number, pageHeight: number): void {
   const parts = [...doc.querySelectorAll<HTMLElement>('table, math')].filter(
     (part) => !part.parentElement?.closest('table, math'),
   )
-  for (const row of doc.querySelectorAll(`.${lines}, .${aroundLines}`))
-    row.classList.remove(lines, aroundLines)
+  for (const name of [lines, aroundLines, 'lectern-divided', 'lectern-row', 'lectern-stacked'])
+    removeClass(doc, name)
   for (const part of parts) {
-    part.style.removeProperty(part.localName === 'math' ? 'font-size' : 'zoom')
-    part.classList.remove('lectern-scrolls')
+    if (part.localName === 'math') part.style.removeProperty('font-size')
+    part.classList.remove('lectern-scrolls', 'lectern-fluid', 'lectern-small')
   }
-  const widths = parts.map(widthOf)
+  let widths = parts.map(widthOf)
   const heights = parts.map((part) => part.getBoundingClientRect().height)
+  const isWide = (index: number) => column / widths[index]! < 0.995
+  const tables = parts.filter((part, index) => part.localName === 'table' && isWide(index))
+  if (tables.length) {
+    // Many are only as wide as the book wants them, for a larger screen
+    for (const table of tables) table.classList.add('lectern-fluid')
+    widths = parts.map(widthOf)
+  }
   parts.forEach((part, index) => {
     let share = column / widths[index]!
     const isFormula = part.localName === 'math'
@@ -125,7 +138,11 @@ export function fitWideParts(doc: Document, column: number, pageHeight: number):
     } else if (isFormula) share = Math.min(share, pageHeight / heights[index]!)
     if (share >= 0.995) return
     if (isFormula) part.style.fontSize = `${share < smallest ? smallest : share * 0.96}em`
-    else part.style.zoom = String(Math.max(smallest, share))
+    else if (share < smallest && holdsPages(part, pageHeight)) {
+      part.classList.add('lectern-divided')
+      for (const row of (part as HTMLTableElement).rows) row.classList.add('lectern-stacked')
+      return
+    } else shrink(part, 'lectern-small', Math.max(smallest, share * 0.98))
     if (share < smallest) part.classList.add('lectern-scrolls')
   })
 }

@@ -25,7 +25,7 @@ export function linesOf(look: Pick<Look, 'fontScale' | 'lineHeight'>, window: Si
   return { size, line: Math.round(look.lineHeight * size) }
 }
 
-const isDark = (background: string) =>
+export const isDark = (background: string) =>
   parseHex(background) !== null && contrast(background, '#ffffff') > contrast(background, '#000000')
 
 export const markColors: Record<string, string> = {
@@ -114,6 +114,8 @@ h1, h2, h3, h4, h5, h6 { line-height: 1.25; break-after: avoid; break-inside: av
 figure, tr, thead { break-inside: avoid }
 thead { break-after: avoid }
 figure { margin-inline: 0 }
+/* old editors indent text by many of them */
+blockquote { margin-inline: min(40px, 8%) }
 figcaption { font-size: 0.85em; text-align: start }
 sup, sub { line-height: 0 }
 table { border-collapse: collapse; font-size: 0.9em; hyphens: manual; text-align: start; overflow-wrap: normal }
@@ -132,13 +134,15 @@ a:any-link { color: inherit; text-decoration: underline; text-decoration-color: 
 .lectern-note { display: none !important }
 lectern-part { display: block }
 lectern-part + lectern-part { text-indent: 0 }
-.lectern-second-column::before { content: ''; display: block; height: 1px; break-after: column }
+/* for Firefox, where a heading may be the last line of a page: as it can't be divided, it takes two lines along */
+.lectern-with-next::after { content: ''; display: block; block-size: var(--next); margin-block-end: calc(-1 * var(--next)) }
 .lectern-picture { box-sizing: border-box; min-height: calc(100vh - 1px); display: flex; flex-direction: column; justify-content: center; text-align: center }
 .lectern-picture :is(img, svg) { display: block; margin-inline: auto }`
 
   const keepsOwnFont = fontFamily === booksOwn || (isPackaged(fontFamily) && otherScripts.test(language))
   const after = `:root {
   --text-scale: ${size / 16};
+  --page-scale: ${size / 16};
   --text-align: ${align};
   --page-vw: ${units.vw / 100}px;
   --page-vh: ${units.vh / 100}px;
@@ -155,7 +159,19 @@ html, :root:not(.lectern-playing) { color: ${colorTheme.foreground} }
 .lectern-breakable { overflow: visible !important; contain: none !important; max-block-size: none !important; block-size: auto !important }
 .lectern-unboxed { display: block !important }
 .lectern-scrolls { display: block !important; overflow: auto !important; max-inline-size: 100% !important; max-block-size: calc(90 * var(--page-vh)) }
-.lectern-new-page { break-before: column !important }
+.lectern-new-page { break-before: page !important; break-before: column !important }
+lectern-break.lectern-start { display: none !important }
+.lectern-unplaced { inline-size: auto !important; block-size: auto !important; overflow: visible !important }
+.lectern-unplaced * { position: static !important; inline-size: auto !important; block-size: auto !important; white-space: normal !important }
+.lectern-unplaced :not(:has(> *)) { display: block !important }
+.lectern-recolored { color: ${colorTheme.foreground} !important }
+.lectern-own-color { color: var(--own-color) !important }
+.lectern-shrunk, .lectern-small { font-size: var(--size) !important; --text-scale: calc(var(--page-scale) * var(--share)) }
+.lectern-fluid, .lectern-fluid :is(table, td, th, col) { inline-size: auto !important; min-inline-size: 0 !important }
+.lectern-divided, .lectern-divided > :is(thead, tbody, tfoot), .lectern-stacked, .lectern-stacked > * { display: block !important; inline-size: auto !important }
+.lectern-divided > :is(col, colgroup) { display: none !important }
+.lectern-row { display: table !important; table-layout: fixed !important; inline-size: 0 !important; margin-inline-start: var(--indent) !important }
+.lectern-row > * { box-sizing: border-box !important; inline-size: var(--width) !important }
 .lectern-narrowed { box-sizing: border-box !important; min-inline-size: 0 !important; max-inline-size: 100% !important }
 math.lectern-scrolls:not(.lectern-lines, .lectern-around-lines) { display: block math !important }
 .lectern-start { break-before: auto !important; break-inside: auto !important; break-after: auto !important }

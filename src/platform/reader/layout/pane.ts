@@ -19,6 +19,8 @@ export type LayoutSettings = {
   maxColumnWidth: number
   /** The style sheets that go before and after the book's own. */
   styles: (page: Size, language: string) => [before: string, after: string]
+  /** The background, if the book's own colours are shown on it: dark pages have none. */
+  background: string | null
   /** The fonts of the chosen typeface. */
   faces: FontFace[]
   /** The style sheet for fixed pages, which have their own design: it contains only the colours of highlights. */

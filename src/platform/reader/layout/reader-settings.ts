@@ -2,7 +2,7 @@ import { omit } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { type CustomFont, fitToLines, type Typeface } from '#app/platform/reader/document/typefaces.ts'
 import type { Size } from './page-size.ts'
-import { linesOf, type Look, markStyles, pageStyles, paper } from './page-styles.ts'
+import { isDark, linesOf, type Look, markStyles, pageStyles, paper } from './page-styles.ts'
 import type { LayoutSettings } from './pane.ts'
 import type { Section } from './sections.ts'
 
@@ -44,6 +44,7 @@ export function layoutSettingsFor(settings: ReaderSettings, typeface: Typeface, 
     columns: columnCount !== '1' && hasRoomForTwo ? 2 : 1,
     maxColumnWidth: lines.size * WIDEST_COLUMN,
     styles: (page, language) => pageStyles(settings, { page, window: view, language, rules }),
+    background: isDark(settings.colorTheme.background) ? null : settings.colorTheme.background,
     faces: typeface.faces,
     marks: markStyles({ ...settings, colorTheme: paper }),
   }

@@ -66,11 +66,10 @@ export function textStrip(
       const box = range.startContainer.parentElement?.closest('.lectern-scrolls')
       if (!box) return
       const [letter, frame] = [range.getBoundingClientRect(), box.getBoundingClientRect()]
-      const scale = frame.width / (box as HTMLElement).offsetWidth || 1
       if (letter.left < frame.left || letter.right > frame.right)
-        box.scrollLeft += (letter.left - frame.left - frame.width / 2) / scale
+        box.scrollLeft += letter.left - frame.left - frame.width / 2
       if (letter.top < frame.top || letter.bottom > frame.bottom)
-        box.scrollTop += (letter.top - frame.top - frame.height / 2) / scale
+        box.scrollTop += letter.top - frame.top - frame.height / 2
     },
     start,
     end: () => (sideways ? root.scrollWidth : root.scrollHeight),
