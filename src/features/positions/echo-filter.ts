@@ -6,8 +6,8 @@ import type { Locator } from '#app/lib/publication/locator.ts'
  * These rules recognise that, so that the reader doesn't go back.
  */
 
+/** While an arrow key is held down, hundreds of pages are reported in this time. */
 const ECHO_WINDOW_MS = 8000
-const RING_SIZE = 24
 
 /** The keys of the places last reported, oldest first. */
 export type ReportedRing = readonly { key: string; at: number }[]
@@ -19,8 +19,10 @@ export const locatorKey = ({ href, locations }: Locator): string =>
     (locations?.fragments ?? []).filter((fragment) => !isAudioCoordinate(fragment)),
   ])
 
-export const pushReported = (ring: ReportedRing, key: string, at: number): ReportedRing =>
-  [...ring, { key, at }].slice(-RING_SIZE)
+export const pushReported = (ring: ReportedRing, key: string, at: number): ReportedRing => [
+  ...ring.filter((entry) => at - entry.at <= ECHO_WINDOW_MS),
+  { key, at },
+]
 
 const wasReported = (ring: ReportedRing, key: string, now: number) =>
   ring.slice(ring.findLastIndex(({ at }) => now - at > ECHO_WINDOW_MS) + 1).some((entry) => entry.key === key)

@@ -40,6 +40,18 @@ describe('places that come back to the view', () => {
     tracker.noteReport(at(0.2), 3200)
     expect(tracker.resolve(at(0.1), 3300)).toEqual({ locator: at(0.2), locatorIsEcho: true })
   })
+  test('a page that was left long ago with the key held down is replaced by the one shown, too', () => {
+    const tracker = createReportTracker(at(0))
+    for (let page = 0; page < 200; page++) tracker.noteReport(at(page / 1000), 1000 + page * 30)
+    expect(tracker.resolve(at(0.01), 7000)).toEqual({ locator: at(0.199), locatorIsEcho: true })
+  })
+  test('the end of the book moves nobody who turned back from it, but opens when it is chosen', () => {
+    const tracker = afterTwoPages()
+    const end = { ...at(0.9), locations: { progression: 0.9, totalProgression: 0.9999 } }
+    expect(tracker.resolve(end, 3000).locatorIsEcho).toBe(true)
+    tracker.noteJump(end)
+    expect(tracker.resolve(end, 3000).locatorIsEcho).toBe(false)
+  })
   test('the same place is handed as the same object', () => {
     const tracker = afterTwoPages()
     expect(tracker.resolve(at(0.7), 3000).locator).toBe(tracker.resolve(at(0.7), 3001).locator)

@@ -51,7 +51,10 @@ export function createReportTracker(first: Locator) {
       return {
         locator: lastHanded,
         // The end of the book is stored once it is reached. Who turns back from there must stay on that page
-        locatorIsEcho: isAtEnd(input) || staleEcho || isReportedEcho(ring, locatorKey(input), jumpKey, now),
+        locatorIsEcho:
+          (isAtEnd(input) && locatorKey(input) !== jumpKey) ||
+          staleEcho ||
+          isReportedEcho(ring, locatorKey(input), jumpKey, now),
       }
     },
 
