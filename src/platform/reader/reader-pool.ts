@@ -19,6 +19,7 @@ export type HeldReader = {
   release: () => void
 }
 type PooledReader = {
+  bookUuid: string
   element: HTMLElement
   events: ReaderEvents | null
   reader: Promise<Reader | null>
@@ -26,8 +27,11 @@ type PooledReader = {
   released: boolean
 }
 
-/** The readers that were opened in advance and wait for a view, by book. */
-const prewarmed = new Map<string, PooledReader>()
+/**
+ * The reader that was opened in advance and waits for a view. There is only one: a book's page opens it again each time
+ * that it comes to the front.
+ */
+let prewarmed: PooledReader | undefined
 
 /** Whether the browser can move a frame within the page without loading it again. */
 const canMove = typeof Element !== 'undefined' && 'moveBefore' in Element.prototype
@@ -37,7 +41,14 @@ function open(bookUuid: string, container: HTMLElement, state: () => ReaderState
   element.style.cssText = 'position:absolute;inset:0;overflow:hidden'
   container.append(element)
   const keys = idleKeys(element)
-  const pooled: PooledReader = { element, events: null, reader: Promise.resolve(null), keys, released: false }
+  const pooled: PooledReader = {
+    bookUuid,
+    element,
+    events: null,
+    reader: Promise.resolve(null),
+    keys,
+    released: false,
+  }
   // The view that shows the book, and with it the listeners, can change
   const events = new Proxy({} as ReaderEvents, {
     get:
@@ -74,6 +85,8 @@ function open(bookUuid: string, container: HTMLElement, state: () => ReaderState
 }
 
 function close(pooled: PooledReader): void {
+  if (prewarmed === pooled) prewarmed = undefined
+  if (pooled.released) return
   pooled.released = true
   pooled.keys.end()
   void pooled.reader.then((reader) => {
@@ -88,17 +101,19 @@ export function holdReader(
   container: HTMLElement,
   { prewarm, events, state }: View,
 ): HeldReader {
-  const ready = !prewarm && canMove ? prewarmed.get(bookUuid) : undefined
+  const ready = !prewarm && canMove && prewarmed?.bookUuid === bookUuid ? prewarmed : undefined
   const pooled = ready ?? open(bookUuid, container, state)
   if (ready) {
-    prewarmed.delete(bookUuid)
+    prewarmed = undefined
     ;(container as HTMLElement & { moveBefore: typeof container.insertBefore }).moveBefore(
       ready.element,
       null,
     )
   }
-  if (prewarm) prewarmed.set(bookUuid, pooled)
-  else pooled.events = events
+  if (prewarm) {
+    if (prewarmed) close(prewarmed)
+    prewarmed = pooled
+  } else pooled.events = events
   async function takeOver(reader: Reader | null) {
     if (!reader || pooled.released) return null
     const { settings, marks, menusUp, locator } = state()
@@ -119,12 +134,10 @@ export function holdReader(
   })
 
   // The hidden view stays mounted after another one has taken over its reader. Its later requests are outdated
-  const isTakenOver = () => prewarm && prewarmed.get(bookUuid) !== pooled
+  const isTakenOver = () => prewarm && pooled.events !== null
   // It has laid out the earlier files, such as a serial without its newest chapters
   const closings = onNativeEvent('publicationClosed', (closed) => {
-    if (!prewarm || closed.bookUuid !== bookUuid || isTakenOver()) return
-    prewarmed.delete(bookUuid)
-    close(pooled)
+    if (prewarm && closed.bookUuid === bookUuid && !isTakenOver()) close(pooled)
   })
 
   return {
@@ -135,9 +148,7 @@ export function holdReader(
     release() {
       rewrites.remove()
       closings.remove()
-      if (isTakenOver()) return
-      prewarmed.delete(bookUuid)
-      close(pooled)
+      if (!isTakenOver()) close(pooled)
     },
   }
 }
