@@ -6,6 +6,7 @@ import type { BookFiles } from './document/book-files.ts'
 import type { ChapterLoader } from './document/chapter-loader.ts'
 import type { PageListener, Press } from './input/page-events.ts'
 import { pressCounter } from './input/taps.ts'
+import { caretAt } from './layout/caret.ts'
 import type { PageDocument } from './layout/pane.ts'
 import { resolveLink } from './links.ts'
 import { locatorAt } from './locating.ts'
@@ -47,9 +48,9 @@ export function pageActions({
   const onPress = pressCounter<Press>(
     () => events.middleTouch(),
     ({ page, clientX, clientY, target }) => {
-      const caret = page.doc.caretPositionFromPoint?.(clientX, clientY)
+      const caret = caretAt(page.doc, clientX, clientY)
       const character = caret
-        ? page.text.characterAt(caret.offsetNode, caret.offset)
+        ? page.text.characterAt(caret.node, caret.offset)
         : page.text.characterAt(target, 0)
       const named = page.named.findLast(({ start }) => start <= character)
       const fragments = named ? [named.id] : []
