@@ -47,6 +47,8 @@ export function drawMarks(book: OpenPublication, page: PageDocument, marks: Mark
   const draw = (name: string, ranges: Range[], priority = 0) => {
     const highlight = new view.Highlight(...ranges)
     highlight.priority = priority
+    // WebKit keeps showing the ranges of a highlight that is replaced or deleted
+    view.CSS.highlights.get(`lectern-${name}`)?.clear()
     if (ranges.length) view.CSS.highlights.set(`lectern-${name}`, highlight)
     else view.CSS.highlights.delete(`lectern-${name}`)
   }

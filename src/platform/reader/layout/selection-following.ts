@@ -1,4 +1,5 @@
 import { clamp } from 'es-toolkit/math'
+import { caretAt } from './caret.ts'
 import type { PageDocument } from './pane.ts'
 
 /** How long a selection must be held beyond the view's edge before the page turns. */
@@ -47,12 +48,13 @@ export function followSelection({ doc, text }: PageDocument, { show, turnTowards
     if (!outside || !selection || selection.isCollapsed) return
     const { clientWidth, clientHeight } = doc.documentElement
     // The very edge belongs to the page before
-    const caret = doc.caretPositionFromPoint?.(
+    const caret = caretAt(
+      doc,
       clamp(outside.clientX, 1, clientWidth - 1),
       clamp(outside.clientY, 1, clientHeight - 1),
     )
-    if (!caret || (caret.offsetNode === selection.focusNode && caret.offset === selection.focusOffset)) return
-    selection.extend(caret.offsetNode, caret.offset)
+    if (!caret || (caret.node === selection.focusNode && caret.offset === selection.focusOffset)) return
+    selection.extend(caret.node, caret.offset)
   }
   const onFrame = () => {
     if (!outside) return
