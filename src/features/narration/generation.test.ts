@@ -248,6 +248,11 @@ test('where the chosen voice can’t read a book, its dialogue gets another voic
   const request = { bookUuid: 'any', engine: 'apple', narratorId: 'flite:slt', prefs }
   expect((await narrationVoicing({ ...request, language: 'de' }))?.roles.dialogue).toBe('browser:de-AT')
   expect((await narrationVoicing({ ...request, language: 'und' }))?.roles.dialogue).toBe('flite:rms')
+  // A recording can't use the browser's voices
+  prefs.characterVoices.dialogueVoiceIds = { apple: 'browser:en-GB' }
+  const dialogue = async (isRecorded: boolean) =>
+    (await narrationVoicing({ ...request, language: 'en', isRecorded }))?.roles.dialogue
+  expect([await dialogue(false), await dialogue(true)]).toEqual(['browser:en-GB', 'flite:rms'])
 })
 
 test('a stream refuses a language without a voice', async () => {

@@ -45,6 +45,20 @@ test('the download of a chosen voice is asked for only where it could read the b
   expect(requested.mock.calls).toMatchObject([[{ payload: { bookUuid: 'de', voiceId: 'supertonic_f1' } }]])
 })
 
+test('a voice that can only read aloud says who records the book', async () => {
+  const daniel = { voiceURI: 'daniel', name: 'Daniel', lang: 'en-GB', localService: true }
+  vi.stubGlobal('speechSynthesis', { getVoices: () => [daniel] })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  await choose({ ...defaultPreferences.ttsNarration, appleVoiceId: 'browser:daniel' })
+  await addBooks({ aloud: { ebook: 'DOWNLOADED' } })
+  const requested = vi.fn()
+  await startNarrationGeneration('aloud', requested)
+  expect(requested.mock.calls).toMatchObject([
+    [{ payload: { message: 'Daniel can only read aloud. Stella records the book.' } }],
+    [{ payload: { bookUuid: 'aloud', voiceId: 'flite:slt' } }],
+  ])
+})
+
 test.each([
   ['en', 'Старик помнил узкую дорогу у моря.', 'Cyrillic'],
   [undefined, '老人は海辺の細い道を覚えていた。', 'Japanese'],

@@ -52,3 +52,22 @@ test('a chapter that can’t be read is analysed when it can, and another book w
   await startAnalysis('torn')
   expect(analysisRun('torn')).toMatchObject({ status: 'done', chaptersDone: 3 })
 })
+
+test('a book that waited is analysed next, and again when its server has replaced the ebook', async () => {
+  for (const uuid of ['first', 'second']) await addBook(uuid)
+  const setBytes = (downloadedBytes: number) =>
+    db.updateTable('ebook').set({ downloadedBytes }).where('bookUuid', '=', 'second').execute()
+  await setBytes(500)
+  generate.mockResolvedValue({ text: 'Q1 | Anna | female', refused: false })
+  const running = startAnalysis('first')
+  await startAnalysis('second')
+  await running
+  await expect.poll(() => analysisRun('second')).toMatchObject({ status: 'done', chaptersDone: 3 })
+  expect((await loadAnalysis('second'))?.speakers).toMatchObject([{ name: 'Anna' }])
+
+  await setBytes(600)
+  generate.mockResolvedValue({ text: 'Q1 | Olga | female', refused: false })
+  expect(await loadAnalysis('second')).toBeNull()
+  await startAnalysis('second')
+  expect((await loadAnalysis('second'))?.speakers).toMatchObject([{ name: 'Olga' }])
+})

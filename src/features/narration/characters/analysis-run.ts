@@ -9,10 +9,11 @@ import {
   yieldToUi,
 } from '#app/features/narration/source.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
 import type { LocalModelAvailability } from '#app/platform/local-models.ts'
 import { DEVICE } from '#app/platform/system.ts'
-import { cachedAnalysis, loadAnalysis, saveAnalysis } from './analysis-store.ts'
+import { cachedAnalysis, loadAnalysis, readEbookBytes, saveAnalysis } from './analysis-store.ts'
 import { addAttributions, emptyAnalysis, type SpeakerAnalysis } from './analysis.ts'
 import {
   ANALYSIS_INSTRUCTIONS,
@@ -48,7 +49,12 @@ export const unavailableMessage = ({ available, reason = 'os' }: LocalModelAvail
 const UNREADABLE_CHAPTERS =
   'Some chapters could not be read. Download the ebook again to check who is speaking in them.'
 
-const latest: { run: AnalysisRun | null; stopRequested: boolean } = { run: null, stopRequested: false }
+const latest: {
+  run: AnalysisRun | null
+  stopRequested: boolean
+  /** The book that was turned away last. */
+  next: string | null
+} = { run: null, stopRequested: false, next: null }
 const subscribers = new Set<() => void>()
 
 function publish(bookUuid: string, change: Partial<AnalysisRun>): void {
@@ -121,7 +127,7 @@ async function analyzeBook(bookUuid: string): Promise<void> {
   const chapters = narrationChapters(source.manifest)
   const chaptersTotal = chapters.length
   const saved = (await loadAnalysis(bookUuid)) ?? emptyAnalysis(bookUuid, chaptersTotal)
-  const analysis = { ...structuredClone(saved), chaptersTotal }
+  const analysis = { ...structuredClone(saved), chaptersTotal, ebookBytes: await readEbookBytes(bookUuid) }
   let isIncomplete = false
   for (const index of narrationChapterOrder(
     [...chapters.keys()],
@@ -136,6 +142,8 @@ async function analyzeBook(bookUuid: string): Promise<void> {
       isIncomplete = true
       continue
     }
+    // It is analysed once its text is here
+    if (isUnloadedChapter(markup)) continue
     await analyzeChapter(analysis, href, markup)
     if (latest.stopRequested) break
     analysis.chapters.push(href)
@@ -148,10 +156,14 @@ async function analyzeBook(bookUuid: string): Promise<void> {
 }
 
 /**
- * Starts an analysis. Never rejects: the result is in the run's state. Does nothing while any book is being analysed.
+ * Starts an analysis. Never rejects: the result is in the run's state. While another book is being analysed, the last
+ * one that was asked for waits until that ends.
  */
 export async function startAnalysis(bookUuid: string): Promise<void> {
-  if (latest.run?.status === 'running') return
+  if (latest.run?.status === 'running') {
+    if (latest.run.bookUuid !== bookUuid) latest.next = bookUuid
+    return
+  }
   latest.run = null
   latest.stopRequested = false
   publish(bookUuid, {})
@@ -162,4 +174,7 @@ export async function startAnalysis(bookUuid: string): Promise<void> {
     logger.warn(`[voices] speaker check stopped: ${error}`)
     publish(bookUuid, { status: 'failed', error })
   }
+  const { next } = latest
+  latest.next = null
+  if (next) void startAnalysis(next)
 }

@@ -1,4 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
 import { lecternNarration } from '#app/platform/speech/narration.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -21,6 +22,16 @@ async function readAnalysis(bookUuid: string): Promise<SpeakerAnalysis | null> {
   }
 }
 
+/** The size of the ebook as it was downloaded, which tells its editions apart. */
+export async function readEbookBytes(bookUuid: string): Promise<number | undefined> {
+  const ebook = await db
+    .selectFrom('ebook')
+    .select('downloadedBytes')
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  return ebook?.downloadedBytes ?? undefined
+}
+
 export const cachedAnalysis = (bookUuid: string): SpeakerAnalysis | null | undefined => analyses.get(bookUuid)
 
 export async function loadAnalysis(bookUuid: string): Promise<SpeakerAnalysis | null> {
@@ -29,7 +40,12 @@ export async function loadAnalysis(bookUuid: string): Promise<SpeakerAnalysis | 
     // A newer one may have been stored during the read
     if (!analyses.has(bookUuid)) analyses.set(bookUuid, saved)
   }
-  return cachedAnalysis(bookUuid) ?? null
+  const analysis = cachedAnalysis(bookUuid) ?? null
+  const bytes = analysis?.ebookBytes && (await readEbookBytes(bookUuid))
+  if (!bytes || bytes === analysis.ebookBytes) return analysis
+  // The book's server has replaced the ebook
+  await removeAnalysis(bookUuid)
+  return null
 }
 
 /** Saves an analysis. The object is also cached, so don't change it afterwards. */
@@ -55,12 +71,16 @@ export function subscribeAnalysisStore(subscriber: (bookUuid: string) => void): 
 }
 
 /** Returns a lookup that uses new results of a running analysis, so that a narration benefits from it. */
-export function liveSpeakerLookup(bookUuid: string, engine: string): SpeakerLookup {
+export function liveSpeakerLookup(
+  bookUuid: string,
+  engine: string,
+  canUse: (voiceId: string) => boolean,
+): SpeakerLookup {
   let built: { analysis: SpeakerAnalysis; lookup: SpeakerLookup } | undefined
   return (href, quotationKey) => {
     const analysis = cachedAnalysis(bookUuid)
     if (!analysis) return null
-    if (built?.analysis !== analysis) built = { analysis, lookup: speakerLookup(analysis, engine) }
+    if (built?.analysis !== analysis) built = { analysis, lookup: speakerLookup(analysis, engine, canUse) }
     return built.lookup(href, quotationKey)
   }
 }

@@ -19,6 +19,8 @@ export type SpeakerAnalysis = {
   version: number
   bookUuid: string
   updatedAt: number
+  /** The size of the ebook that was read. Absent in a story that still grows, and in results of earlier versions. */
+  ebookBytes?: number
   /** The hrefs of the finished chapters. */
   chapters: string[]
   chaptersTotal: number
@@ -102,7 +104,11 @@ export const sortedSpeakers = ({ speakers }: Pick<SpeakerAnalysis, 'speakers'>):
 const fileOf = (href: string) => withoutFragment(href).replace(/^\/+/, '')
 
 /** Words that aren't found in the chapter are searched in the whole book, if all chapters agree on them. */
-export function speakerLookup({ quotes, speakers }: SpeakerAnalysis, engine: string): SpeakerLookup {
+export function speakerLookup(
+  { quotes, speakers }: SpeakerAnalysis,
+  engine: string,
+  canUse: (voiceId: string) => boolean = () => true,
+): SpeakerLookup {
   const chapters = new Map(
     Object.entries(quotes).map(([href, keys]) => [fileOf(href), new Map(Object.entries(keys))]),
   )
@@ -113,6 +119,8 @@ export function speakerLookup({ quotes, speakers }: SpeakerAnalysis, engine: str
     const chapter = chapters.get(fileOf(href))
     const key = (chapter?.has(quote) ? chapter : inBook).get(quote)
     const speaker = speakers.find((known) => known.key === key)
-    return speaker ? { gender: speakerGender(speaker), voiceId: speaker.voiceIds?.[engine] ?? null } : null
+    if (!speaker) return null
+    const voiceId = speaker.voiceIds?.[engine]
+    return { gender: speakerGender(speaker), voiceId: voiceId && canUse(voiceId) ? voiceId : null }
   }
 }

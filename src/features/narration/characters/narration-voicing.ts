@@ -2,30 +2,36 @@ import { logger } from '#app/core/logging/logger.ts'
 import { localModelAvailability } from '#app/features/language-models/local-model.ts'
 import type { NarrationPreferences } from '#app/features/narration/speak/voice-choice.ts'
 import { voicesFor } from '#app/lib/speech/narration-plan.ts'
-import { ttsListVoices } from '#app/platform/speech/synthesis.ts'
+import { isRecordable, ttsListVoices } from '#app/platform/speech/synthesis.ts'
 import { analysisRun, startAnalysis } from './analysis-run.ts'
 import { liveSpeakerLookup, loadAnalysis } from './analysis-store.ts'
 import { characterVoicePrefs, resolveCharacterVoiceRoles } from './roles.ts'
 import type { NarrationVoicing } from './voicing.ts'
 
-/** Returns the voices of a narration, determined once at its start. Null means that the narrator reads everything. */
+/**
+ * Returns the voices of a narration, determined once at its start. Null means that the narrator reads everything.
+ * `isRecorded` leaves out the voices that can only read aloud.
+ */
 export async function narrationVoicing({
   bookUuid,
   engine,
   narratorId: chosenId,
   prefs: { characterVoices },
   language,
+  isRecorded = false,
 }: {
   bookUuid: string
   engine: string
   narratorId: string | null
   prefs: NarrationPreferences
   language: string | undefined
+  isRecorded?: boolean
 }): Promise<NarrationVoicing | null> {
   const prefs = characterVoicePrefs(characterVoices)
   if (!prefs.enabled) return null
   try {
-    const voices = voicesFor(language, await ttsListVoices(engine))
+    const canUse = (id: string) => !isRecorded || isRecordable({ id })
+    const voices = voicesFor(language, await ttsListVoices(engine)).filter(({ id }) => canUse(id))
     // If the chosen voice can't read the book, the first suitable one narrates, and must not get the dialogue too
     const narrator =
       voices.find(({ id }) => id === chosenId) ?? voices.find(({ downloaded }) => downloaded !== false)
@@ -40,7 +46,7 @@ export async function narrationVoicing({
       (await localModelAvailability()).available
     )
       void startAnalysis(bookUuid)
-    return { roles, speakers: liveSpeakerLookup(bookUuid, engine) }
+    return { roles, speakers: liveSpeakerLookup(bookUuid, engine, canUse) }
   } catch (error) {
     logger.warn(`[voices] reading in one voice: ${String(error)}`)
     return null

@@ -1,4 +1,5 @@
 import { primaryLanguage } from '#app/lib/speech/sentences.ts'
+import { isRecordable } from '#app/platform/speech/synthesis.ts'
 import type { TtsVoice } from '#app/platform/speech/voices.ts'
 
 const SOURCES = {
@@ -20,12 +21,13 @@ const SAMPLES = new Map(
   }),
 )
 
-export const voiceDetail = ({ language, languages, quality, source, downloaded }: TtsVoice): string =>
+export const voiceDetail = ({ id, language, languages, quality, source, downloaded }: TtsVoice): string =>
   [
     languages ? `${languages.length} languages` : language,
     quality !== 'default' && quality,
     SOURCES[source ?? 'apple'].note,
     downloaded === false && 'not downloaded',
+    !isRecordable({ id }) && 'only reads aloud',
   ]
     .filter(Boolean)
     .join(' · ')
