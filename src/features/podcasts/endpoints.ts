@@ -25,7 +25,7 @@ import {
   setEpisodePlayed,
   type ShownEpisode,
 } from './episode-queries.ts'
-import { countPodcastShowsOnServer } from './queries.ts'
+import { countPodcastShows } from './queries.ts'
 
 export type StoreAccess = { dispatch: AppDispatch; getState: () => RootState }
 type OfEpisodes = { bookUuid: string; episodeIds: readonly string[] }
@@ -90,8 +90,9 @@ export const podcastEndpoints = localApi.injectEndpoints({
       queryFn: ({ bookUuid }) => attempt(async () => freezeResult(await listShownEpisodes(bookUuid))),
       providesTags: ['Book'],
     }),
-    getServerPodcastShowCount: build.query<number, { serverUuid: string }>({
-      queryFn: ({ serverUuid }) => attempt(() => countPodcastShowsOnServer(serverUuid)),
+    /** Without `serverUuid`, counts the shows of all servers. */
+    getServerPodcastShowCount: build.query<number, { serverUuid?: string }>({
+      queryFn: ({ serverUuid }) => attempt(() => countPodcastShows(serverUuid)),
       providesTags: ['Library'],
     }),
     setPodcastEpisodesPlayed: build.mutation<null, OfEpisodes & { played: boolean }>({

@@ -49,10 +49,10 @@ export async function getPodcastStamps(bookUuids: readonly string[]): Promise<Ma
 
 const showsWithBooks = () => db.selectFrom('podcast').leftJoin('book', 'book.uuid', 'podcast.bookUuid')
 
-export async function countPodcastShowsOnServer(serverUuid: string): Promise<number> {
+export async function countPodcastShows(serverUuid?: string): Promise<number> {
   const { count } = await showsWithBooks()
     .select(sql<number>`count(*)`.as('count'))
-    .where('book.serverUuid', '=', serverUuid)
+    .$if(!!serverUuid, (shows) => shows.where('book.serverUuid', '=', serverUuid!))
     .executeTakeFirstOrThrow()
   return count
 }

@@ -30,7 +30,12 @@ import { useColorTheme } from '#app/ui/color-theme.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { HomeCenterStage } from './center-stage.tsx'
 import { buildHomeShelves, type HomeShelf } from './home-shelves.ts'
-import { HomeEmptyLibraryCard, HomeWelcomeCard, ServerReauthBanner } from './notice-cards.tsx'
+import {
+  HomeEmptyLibraryCard,
+  HomeNoShelvesCard,
+  HomeWelcomeCard,
+  ServerReauthBanner,
+} from './notice-cards.tsx'
 import { HomeSearchResultsList } from './search-results.tsx'
 import { SeriesShelf } from './series-shelf.tsx'
 import { HomeSpineShelf } from './spine-shelf.tsx'
@@ -130,8 +135,15 @@ function HomeShelves() {
   const shelvesInView = Math.ceil(useWindowDimensions().height / LEAST_SHELF_HEIGHT)
   const layout = homeLayoutOf(home?.layout)
   const nowPlaying = ready && layout !== 'center-stage' && lastRead
+  const isEmpty = ready ? !shelves.length : !hasBooks
   const emptyState =
-    !ready || loadingServers ? <HomeShelvesSkeleton /> : !servers?.length && <HomeEmptyLibraryCard />
+    !ready || loadingServers ? (
+      <HomeShelvesSkeleton />
+    ) : hasBooks || servers?.length ? (
+      <HomeNoShelvesCard hasBooks={hasBooks} />
+    ) : (
+      <HomeEmptyLibraryCard />
+    )
   return (
     <HomeShelvesScroll
       refreshing={refreshing}
@@ -155,7 +167,7 @@ function HomeShelves() {
           seriesCards,
         )
       }
-      emptyState={!hasBooks && emptyState}
+      emptyState={isEmpty && emptyState}
     />
   )
 }

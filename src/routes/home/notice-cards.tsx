@@ -1,3 +1,5 @@
+import { skipToken } from '@reduxjs/toolkit/query'
+import { upperFirst } from 'es-toolkit/string'
 import { useRouter } from 'expo-router'
 import { ActivityIndicator, View } from 'react-native'
 import type { WelcomeSignalCounts } from '#app/database/shelves/home-shelves.ts'
@@ -9,10 +11,12 @@ import {
 } from '#app/features/library/index-endpoints.ts'
 import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { useGetServerPodcastShowCountQuery } from '#app/features/podcasts/endpoints.ts'
 import { hrefInTab, type ReauthTarget } from '#app/features/sources/reauth-target.ts'
 import { countOf } from '#app/lib/format.ts'
 import { HAS_ICLOUD, PULL_DOWN } from '#app/platform/system.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
+import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
@@ -148,6 +152,52 @@ const ActionButton = ({ icon, label, hint, primary = false, asLink = false, onPr
     <Text className="font-semibold">{label}</Text>
   </Button>
 )
+
+/** Says why Home has no shelves although there are servers. `hasBooks` is true when the user has hidden them all. */
+export function HomeNoShelvesCard({ hasBooks }: { hasBooks: boolean }) {
+  const { tabPush } = useTabRouter()
+  const isSyncing = useAppSelector(({ library }) => library.serversSyncing.length > 0)
+  const podcastsOn = useGetGlobalPreferencesQuery().data?.podcasts.enabled
+  const hiddenShows = useGetServerPodcastShowCountQuery(podcastsOn ? skipToken : {}).currentData ?? 0
+  const { text, icon, label, hint, path } = hasBooks
+    ? {
+        text: 'All shelves with books are hidden.',
+        icon: 'line.3.horizontal.decrease.circle',
+        label: 'Shelf Order',
+        hint: 'Choose which shelves Home shows',
+        path: 'settings/home-shelf-order',
+      }
+    : hiddenShows
+      ? {
+          text: `${countOf(hiddenShows, 'show')} on your servers, hidden while podcasts are off.`,
+          icon: 'mic',
+          label: 'Podcast Settings',
+          hint: 'Turn podcasts on',
+          path: 'settings/podcasts',
+        }
+      : {
+          text: isSyncing
+            ? 'Your servers are being read. Their books appear here.'
+            : `Your servers have no books for you. ${upperFirst(PULL_DOWN)} to sync again.`,
+          icon: 'plus.circle',
+          label: 'Add Books & Sources',
+          hint: 'Connect a library server or import books from this device',
+          path: 'servers',
+        }
+  return (
+    <GlassCard tone="raised" className="w-full max-w-120 gap-2 self-center p-5 md:mt-16">
+      <Text role="heading" aria-level={2} className="text-xl font-medium">
+        Nothing to show yet
+      </Text>
+      <Text variant="muted" className="text-sm">
+        {text}
+      </Text>
+      <View className="mt-3">
+        <ActionButton primary asLink icon={icon} label={label} hint={hint} onPress={() => tabPush(path)} />
+      </View>
+    </GlassCard>
+  )
+}
 
 export function HomeEmptyLibraryCard() {
   const { tabPush } = useTabRouter()
