@@ -1,9 +1,10 @@
 import { omit } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Bit } from '#app/database/schema.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import type { CloudFields } from '#app/platform/cloud.ts'
-import { decodeStringArray, numberOf } from './pass-helpers.ts'
+import { type BookKeyMaps, decodeStringArray, numberOf, sortedUnion } from './pass-helpers.ts'
 
 /** The columns of a list that are synced. */
 export type ListSettings = {
@@ -46,8 +47,62 @@ export function parseRemoteList(record: CloudFields | null): RemoteList | null {
   }
 }
 
-export const listToFields = ({ settings, bookKeys, updatedAt }: ComparableList): CloudFields => ({
+/**
+ * A list names one copy of each linked book. For devices that lack it, the record says by its key which other copies the
+ * book has.
+ */
+export type CopyKeys = ReadonlyMap<string, readonly string[]>
+export const parseCopyKeys = (record: CloudFields | null): CopyKeys =>
+  new Map(
+    Object.entries(decodeJsonObject(record?.copyKeys) ?? {}).map(([key, keys]) => [
+      key,
+      decodeStringArray(JSON.stringify(keys)),
+    ]),
+  )
+
+/** Returns the maps of a device for one list, in which another copy stands for a book that isn't here. */
+export function withOtherCopies(
+  maps: Pick<BookKeyMaps, 'keyByUuid' | 'uuidByKey'>,
+  listed: readonly string[],
+  copyKeys: CopyKeys,
+): Pick<BookKeyMaps, 'keyByUuid' | 'uuidByKey'> {
+  const absent = [...copyKeys].filter(
+    ([key, copies]) =>
+      !maps.uuidByKey.has(key) && !copies.some((copy) => copy !== key && listed.includes(copy)),
+  )
+  const standIns = new Map(absent.flatMap(([key, copies]) => copies.map((copy) => [copy, key] as const)))
+  if (!standIns.size) return maps
+  const [keyByUuid, uuidByKey] = [new Map(maps.keyByUuid), new Map(maps.uuidByKey)]
+  for (const [uuid, own] of maps.keyByUuid) {
+    const key = standIns.get(own)
+    if (!key) continue
+    keyByUuid.set(uuid, key)
+    if (!uuidByKey.has(key)) uuidByKey.set(key, uuid)
+  }
+  return { keyByUuid, uuidByKey }
+}
+
+/** Returns the other copies of the listed books: those that are linked here, and those that only other devices see. */
+export const copyKeysToShare = (
+  listed: readonly string[],
+  remote: CopyKeys,
+  keysOfCopies: CopyKeys,
+  isHere: (key: string) => boolean,
+): CopyKeys =>
+  new Map(
+    listed.flatMap((key) => {
+      const unseen = remote.get(key)?.filter((copy) => !isHere(key) || !isHere(copy)) ?? []
+      const copies = sortedUnion(keysOfCopies.get(key) ?? [], unseen).filter((copy) => copy !== key)
+      return copies.length ? [[key, copies] as const] : []
+    }),
+  )
+
+export const listToFields = (
+  { settings, bookKeys, updatedAt }: ComparableList,
+  copyKeys: CopyKeys,
+): CloudFields => ({
   ...settings,
+  copyKeys: JSON.stringify(Object.fromEntries(copyKeys)),
   shortName: settings.shortName ?? '',
   icon: settings.icon ?? '',
   color: settings.color ?? '',

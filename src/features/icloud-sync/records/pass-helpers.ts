@@ -31,11 +31,13 @@ export type BookKeyMaps = Awaited<ReturnType<typeof bookKeyMaps>>
 
 /**
  * Returns the same maps for what a book has together with all its copies, such as its status and its lists: a copy
- * without a key, such as an imported one, has the key of a linked copy.
+ * without a key, such as an imported one, has the key of a linked copy. `keysOfCopies` contains, by the key of each linked
+ * book, those of all its copies.
  */
-export async function entryKeyMaps(): Promise<BookKeyMaps> {
+export async function entryKeyMaps(): Promise<BookKeyMaps & { keysOfCopies: Map<string, string[]> }> {
   const maps = await bookKeyMaps()
-  if (!linkingEnabled()) return maps
+  const keysOfCopies = new Map<string, string[]>()
+  if (!linkingEnabled()) return { ...maps, keysOfCopies }
   const links = await db
     .selectFrom('bookLink')
     .innerJoin('book', 'book.uuid', 'bookUuid')
@@ -43,10 +45,12 @@ export async function entryKeyMaps(): Promise<BookKeyMaps> {
     .execute()
   const keyByUuid = new Map(maps.keyByUuid)
   for (const copies of Map.groupBy(links, ({ groupUuid }) => groupUuid).values()) {
-    const [key] = copies.flatMap(({ bookUuid }) => maps.keyByUuid.get(bookUuid) ?? []).toSorted()
+    const keys = copies.flatMap(({ bookUuid }) => maps.keyByUuid.get(bookUuid) ?? []).toSorted()
+    for (const key of keys) keysOfCopies.set(key, keys)
+    const [key] = keys
     if (key) for (const { bookUuid } of copies) if (!keyByUuid.has(bookUuid)) keyByUuid.set(bookUuid, key)
   }
-  return { ...maps, keyByUuid }
+  return { ...maps, keyByUuid, keysOfCopies }
 }
 
 type NotesName = Extract<
