@@ -1,5 +1,6 @@
 import type { Credentials } from '#app/core/http-authentication.ts'
 import { decodeTwiceEscaped } from '#app/lib/markup.ts'
+import { isOnServer } from '#app/lib/token-header.ts'
 
 export function resolveUrl(href: string, baseUrl: string): string {
   const decoded = decodeTwiceEscaped(href)
@@ -26,22 +27,9 @@ export const buildSearchUrl = (template: string, terms: string): string =>
     name === 'searchTerms' ? encodeURIComponent(terms) : (SEARCH_DEFAULTS[name] ?? ''),
   )
 
-/** Whether `url` is the address `from` with "https" in place of "http", or a page beside it. Many servers redirect there. */
-export function isSecured(from: string, url: string): boolean {
-  const [before, after] = [URL.parse(from), URL.parse(url)]
-  return before?.protocol === 'http:' && after?.protocol === 'https:' && before.host === after.host
-}
-
-/**
- * Returns the login if the address has the same origin as the catalog: a feed may link to any host. The login may also
- * go to the same host by "https".
- */
-export function loginFor(
+/** Returns the login if the address is on the catalog's own server: a feed may link to any host. */
+export const loginFor = (
   url: string,
   catalogUrl: string,
   login: Credentials | null | undefined,
-): Credentials | undefined {
-  const origin = URL.parse(url)?.origin
-  const isOfCatalog = origin && (origin === URL.parse(catalogUrl)?.origin || isSecured(catalogUrl, url))
-  return login && isOfCatalog ? login : undefined
-}
+): Credentials | undefined => (login && isOnServer(url, catalogUrl) ? login : undefined)

@@ -4,7 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { withoutKeysOf } from '#app/lib/address-keys.ts'
 import { decodeText } from '#app/lib/decode-text.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { isSecured } from './addresses.ts'
+import { isOnServer } from '#app/lib/token-header.ts'
 import { feedToInput } from './atom.ts'
 import { Opds2OnlyError, OpdsElsewhereError, OpdsFetchError, OpdsNotAFeedError } from './errors.ts'
 import { adaptFeedToResult, type OpdsFeedResult } from './feed-adapter.ts'
@@ -82,7 +82,7 @@ async function fetchText({ url, basicAuth, timeoutMs = DEFAULT_TIMEOUT_MS, named
     finalUrl &&
     URL.parse(finalUrl)?.origin !== URL.parse(url)?.origin
   ) {
-    if (!isSecured(url, finalUrl)) throw new OpdsElsewhereError(url, finalUrl)
+    if (!isOnServer(finalUrl, url)) throw new OpdsElsewhereError(url, finalUrl)
     response = await ask(finalUrl)
   }
   if (!response.ok)

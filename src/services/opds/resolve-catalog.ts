@@ -2,8 +2,9 @@ import { uniqBy } from 'es-toolkit/array'
 import type { Credentials } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { isOnServer } from '#app/lib/token-header.ts'
 import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
-import { isSecured, loginFor } from './addresses.ts'
+import { loginFor } from './addresses.ts'
 import {
   isOpdsSignInFailure,
   Opds2OnlyError,
@@ -44,7 +45,7 @@ export async function resolveOpdsCatalog(
       basicAuth: loginFor(address, url, basicAuth),
       namedBy: url,
     })
-    const isNowSecured = isSecured(address, feed.address)
+    const isNowSecured = feed.address.startsWith('https:') && isOnServer(feed.address, address)
     return { url: isNowSecured ? address.replace(/^http:/i, 'https:') : address, feed }
   }
   try {
