@@ -1,8 +1,10 @@
 import { fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { createRef } from 'react'
-import { View } from 'react-native'
+import { Pressable, View } from 'react-native'
 import { SafeAreaProvider } from 'react-native-safe-area-context'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { pressControlsByKey } from './controls/key-presses.ts'
+import { Switch } from './controls/switch.tsx'
 import { toRgba } from './glass.tsx'
 import { hapticsReduced, resolveImpactHaptic, resolveSelectionHaptic } from './haptics.ts'
 import { ListRow, listRowShowsChevron } from './lists/list-row.tsx'
@@ -37,12 +39,35 @@ test('a text takes the look of what it stands in, and its own over it', () => {
   expect(classes('inner')).not.toMatch(/text-(sm|lg|base|foreground)/)
 })
 
-test('a text that can be pressed answers to the keyboard', () => {
+test('links, switches and tabs answer to the keys of a browser’s own controls', () => {
+  const stop = pressControlsByKey()
   const press = vi.fn()
-  render(<Text onPress={press}>Virginia Woolf</Text>)
-  fireEvent.keyDown(screen.getByRole('link'), { key: 'Enter' })
-  fireEvent.click(screen.getByRole('link'))
-  expect(press).toHaveBeenCalledTimes(2)
+  const typed = (element: HTMLElement, key: string) => {
+    press.mockClear()
+    fireEvent.keyDown(element, { key })
+    fireEvent.keyUp(element, { key })
+    return press.mock.calls.length
+  }
+  render(
+    <>
+      <Text onPress={press}>Virginia Woolf</Text>
+      <Pressable role="link" onPress={press}>
+        <Text>Restore</Text>
+      </Pressable>
+      <Switch checked={false} onCheckedChange={press} />
+      <Pressable role="tab" onPress={press} />
+      <Pressable role="button" onPress={press} />
+    </>,
+  )
+  for (const link of screen.getAllByRole('link')) {
+    expect(typed(link, 'Enter')).toBe(1)
+    expect(typed(link, ' ')).toBe(0)
+  }
+  for (const role of ['switch', 'tab'])
+    for (const key of ['Enter', ' ']) expect(typed(screen.getByRole(role), key)).toBe(1)
+  // The browser itself presses a button
+  expect(typed(screen.getByRole('button'), 'Enter')).toBe(0)
+  stop()
 })
 
 test.each([

@@ -73,9 +73,6 @@ function BrowserText({ adjustsFontSizeToFit, ...given }: PlatformTextProps) {
     ...(onPress && {
       role: role ?? (accessibilityRole ? undefined : 'link'),
       tabIndex: 0,
-      onKeyDown: (event: KeyboardEvent) => {
-        if (event.key === 'Enter') onPress(event as never)
-      },
     }),
   } as PlatformTextProps
   return adjustsFontSizeToFit ? <FittingText {...drawn} unit={unit} /> : <PlatformText {...drawn} />

@@ -1,25 +1,14 @@
 import { useNavigationContainerRef } from 'expo-router'
 import { useEffect } from 'react'
 import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
-import { returnFocusToBusyControls } from './busy-focus.ts'
+import { pressControlsByKey } from '#app/ui/controls/key-presses.ts'
+import { keepFocus, returnFocus } from '#app/ui/focus.ts'
 import { resetNavigationGuard } from './navigation-guard.ts'
 
-const canFocus = (element: HTMLElement | undefined) => element?.isConnected && !element.closest('[inert]')
-
 /**
- * Moves the focus to where it was when the screen was left, or to the title of a new screen. Does nothing if something
- * has the focus already.
+ * For keyboards and screen readers: moves the focus to the title of a new screen, or back to where it was when the
+ * screen was left.
  */
-function restoreFocus(before: HTMLElement | undefined) {
-  const { activeElement, body } = document
-  if (activeElement !== body && canFocus(activeElement as HTMLElement)) return
-  const title = document.querySelector<HTMLElement>('h1:not([inert] *, [aria-hidden=true])')
-  if (title) title.tabIndex = -1
-  const next = canFocus(before) ? before : title
-  next?.focus({ preventScroll: true })
-}
-
-/** Restores the focus when a screen comes to the front again, for keyboards and screen readers. */
 export function useScreenFocus(): void {
   const container = useNavigationContainerRef()
   useEffect(() => {
@@ -34,16 +23,17 @@ export function useScreenFocus(): void {
       if (seen.has(shown)) resetNavigationGuard()
       const before = seen.get(shown)
       seen.set(shown, before)
-      // After a closing sheet has released the focus
-      if (DRAWN_BY_BROWSER) setTimeout(() => restoreFocus(before?.deref()))
+      if (DRAWN_BY_BROWSER) returnFocus(before?.deref())
     }
     seen.set(shown, undefined)
     const stop = container.addListener('state', follow)
     if (!DRAWN_BY_BROWSER) return stop
     document.addEventListener('focusin', note)
-    const stopReturning = returnFocusToBusyControls()
+    const stopKeeping = keepFocus()
+    const stopPressing = pressControlsByKey()
     return () => {
-      stopReturning()
+      stopKeeping()
+      stopPressing()
       document.removeEventListener('focusin', note)
       stop()
     }

@@ -58,7 +58,18 @@ function PillTab({ label, icon, short, position, selected, accessibilityHint, on
         )}
       >
         {!(IS_IPHONE_DUO && position) && <Icon name={icon} size={18} className={cn(color)} />}
-        {!short && !IS_IPHONE_DUO && <Text className={cn('text-[13px] font-semibold', color)}>{label}</Text>}
+        {!short && !IS_IPHONE_DUO && (
+          <Text
+            className={cn(
+              'text-[13px] font-semibold',
+              // Narrow phones and enlarged pages have no room for all the labels
+              selected ? 'max-[21rem]:hidden' : 'max-[24rem]:hidden',
+              color,
+            )}
+          >
+            {label}
+          </Text>
+        )}
         {position && (
           <Text
             className={cn('text-xs font-semibold tabular-nums', color)}
@@ -79,6 +90,20 @@ const rowLook = IS_ANDROID
       end: 'min-w-fit flex-1 flex-row justify-end',
     }
 
+/** The arrow keys choose the next tab, as in all lists of tabs. */
+const arrowKeysOfTabs: object = {
+  onKeyDown: (event: KeyboardEvent & { currentTarget: HTMLElement }) => {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+    const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role=tab]')]
+    const at = tabs.indexOf(document.activeElement as HTMLElement)
+    if (!step || at < 0) return
+    event.preventDefault()
+    const next = tabs.at((at + step) % tabs.length)!
+    next.focus()
+    next.click()
+  },
+}
+
 /** Tabs between two places for other controls. */
 export const SectionTabRow = ({
   start,
@@ -93,7 +118,7 @@ export const SectionTabRow = ({
 }) => (
   <View className="h-12 flex-row items-center gap-1.5 sm:gap-2">
     <View className={rowLook.start}>{start}</View>
-    <View role="tablist" className={rowLook.tabs}>
+    <View role="tablist" className={rowLook.tabs} {...arrowKeysOfTabs}>
       {children}
     </View>
     {/* A tab must be in a list, even a single one */}

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
+import { returnFocus } from '#app/ui/focus.ts'
 import { dialogInFront, guardFocusInFront } from './dialog-in-front.ts'
 
 /** The element that had the focus before a layer opened. It may be in the layer below, which may be closed by then. */
@@ -14,6 +15,7 @@ function restoreFocus(place: FocusHolder) {
     if (at.element === body || !at.element?.isConnected || (front && !front.contains(at.element))) continue
     return (at.element as HTMLElement).focus({ preventScroll: true })
   }
+  if (place.element && place.element !== body) returnFocus(place.element)
 }
 
 /** Returns the focus to its previous element when this component is unmounted. */
