@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import { getIsPlaying } from '#app/features/playback/selectors.ts'
+import { SELECTION_MENU_ID } from '#app/features/reader/chrome/selection-placement.ts'
 import { useGlobalReadingSettings } from '#app/features/reader/settings/reading-preferences.ts'
 import { volumeKeyToastMessage, volumeKeyViewProps } from '#app/features/reader/settings/volume-keys.ts'
 import type { EPUBViewHandle } from '#app/platform/reader/epub-view.tsx'
@@ -54,15 +55,18 @@ export function usePageKeys(
 }
 
 /**
- * Keys for the reader's overlays: Enter shows and hides the menus, and Escape closes the selection menu before it does
- * anything else.
+ * Keys for the reader's overlays: Enter moves the focus to the menu of the selected text, and otherwise shows and hides
+ * the menus. Escape closes the selection menu before it does anything else.
  */
 export function useOverlayKeys(
   active: boolean,
   actions: { toggleMenus: () => void; closeSelection?: () => void },
 ): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key === 'Enter' && event.target === document.body) actions.toggleMenus()
+    if (event.key === 'Enter' && event.target === document.body) {
+      if (actions.closeSelection) document.querySelector<HTMLElement>(`#${SELECTION_MENU_ID} button`)?.focus()
+      else actions.toggleMenus()
+    }
     if (event.key !== 'Escape' || !actions.closeSelection) return
     event.preventDefault()
     event.stopPropagation()

@@ -30,6 +30,7 @@ import { drawMarks, type Marks } from './marks.ts'
 import { pageActions } from './page-actions.ts'
 import { placeReporter } from './place-reporter.ts'
 import type { ReaderEvents } from './reader-events.ts'
+import { selectSentencesByKey } from './sentence-keys.ts'
 
 /** The initial state of the reader. */
 export type ReaderState = {
@@ -102,6 +103,7 @@ export async function openReader(
       for (const page of pane.documents) {
         reportSelection.set(page, listenToChapter(page, pageListener))
         gestures.listen(page.doc)
+        selectSentencesByKey(page, { language: metadata.language, pageStart: pane.pageStart })
         drawMarks(book, page, marks)
       }
     },

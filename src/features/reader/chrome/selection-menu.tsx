@@ -12,7 +12,7 @@ import { randomUUID } from '#app/platform/random.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { type SelectionActions, SelectionItem, useSelectionItems } from './selection-items.tsx'
-import { SELECTION_MENU_ITEM_SIZE, selectionMenuPosition } from './selection-placement.ts'
+import { SELECTION_MENU_ID, SELECTION_MENU_ITEM_SIZE, selectionMenuPosition } from './selection-placement.ts'
 
 const Swatch = ({ color, chosen = false }: { color: string; chosen?: boolean }) => (
   <View
@@ -132,6 +132,7 @@ export function SelectionMenu({
         />
       )}
       <View
+        id={SELECTION_MENU_ID}
         role="toolbar"
         accessibilityLabel="Selection"
         className="bg-popover absolute z-50 flex-row rounded-lg shadow-[0_2px_16px_rgb(0_0_0/0.28)]"

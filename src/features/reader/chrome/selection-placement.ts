@@ -1,3 +1,5 @@
+/** The element that the reader's keys move the focus to. */
+export const SELECTION_MENU_ID = 'selection-menu'
 export const SELECTION_MENU_ITEM_SIZE = 52
 const SELECTION_MENU_GAP = 8
 const SELECTION_MENU_GUTTER = 16

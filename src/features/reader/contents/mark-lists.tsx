@@ -15,13 +15,17 @@ import { bookmarkPressed } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { SwipeDeleteRow } from '#app/ui/lists/swipe-delete.tsx'
+import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
+import { systemIcon } from '#app/ui/menus/menu-config.ts'
 import { Text } from '#app/ui/text.tsx'
 import {
   useDeleteBookmarksMutation,
   useGetBookBookmarksQuery,
+  useDeleteHighlightMutation,
   useGetBookHighlightsQuery,
+  useUpdateHighlightMutation,
 } from './endpoints.ts'
-import { highlightTints, highlightUnderlines } from './highlight-colors.ts'
+import { HIGHLIGHT_COLORS, highlightTints, highlightUnderlines } from './highlight-colors.ts'
 import { ToolbarEmptyState, ToolbarListInset, ToolbarListRow, ToolbarScrollView } from './list-pieces.tsx'
 
 type Marks = readonly { locator: Locator }[] | undefined
@@ -106,6 +110,36 @@ export function Bookmarks() {
   )
 }
 
+/** Recolours or deletes a highlight. Its menu on the page opens by a press on the words, which no key can do. */
+function HighlightMenu({ uuid, color, words = '' }: { uuid: string; color: string; words?: string }) {
+  const [update] = useUpdateHighlightMutation()
+  const [remove] = useDeleteHighlightMutation()
+  return (
+    <EllipsisMenu
+      accessibilityLabel={`Options of the ${color} highlight “${words}”`}
+      menuConfig={{
+        menuTitle: '',
+        menuItems: [
+          ...HIGHLIGHT_COLORS.map(({ key, name }) => ({
+            actionKey: key,
+            actionTitle: name,
+            menuState: key === color ? ('on' as const) : ('off' as const),
+          })),
+          {
+            actionKey: 'delete',
+            actionTitle: 'Delete highlight',
+            menuAttributes: ['destructive'],
+            ...systemIcon('trash'),
+          },
+        ],
+      }}
+      onPress={(chosen) =>
+        void (chosen === 'delete' ? remove({ uuid }) : update({ highlightId: uuid, color: chosen }))
+      }
+    />
+  )
+}
+
 export function Highlights() {
   const { bookUuid } = useVoduroBook()
   const { currentData: highlights } = useGetBookHighlightsQuery(bookUuid ? { bookUuid } : skipToken)
@@ -123,7 +157,7 @@ export function Highlights() {
   return (
     <ToolbarScrollView>
       {highlights.map(({ uuid, locator, color }, index) => (
-        <ToolbarListInset key={uuid}>
+        <ToolbarListInset key={uuid} className="flex-row items-center">
           <MarkRow
             {...rowOf(index)}
             {...(locator.locations?.position === undefined && { pageLabel: undefined })}
@@ -143,6 +177,7 @@ export function Highlights() {
               </Text>
             )}
           </MarkRow>
+          <HighlightMenu uuid={uuid} color={color} words={locator.text?.highlight} />
         </ToolbarListInset>
       ))}
     </ToolbarScrollView>

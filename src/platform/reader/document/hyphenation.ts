@@ -59,14 +59,15 @@ const languageOf = (element: Element | null) =>
   element?.closest('[lang]')?.getAttribute('lang') ?? element?.closest('[*|lang]')?.getAttribute('xml:lang')
 
 /**
- * Adds soft hyphens where the browser doesn't hyphenate: it may not know the language, and it does nothing in chapters
- * that don't name one, as many leave that to the book.
+ * Lets the browser hyphenate a chapter. Many chapters leave their language to the book, so it is written into them. Where
+ * the browser doesn't know the language, adds soft hyphens, although some screen readers then speak words in pieces.
  */
 export async function hyphenate(chapter: Document, bookLanguage: string): Promise<void> {
   const own = languageOf(chapter.body) ?? languageOf(chapter.documentElement)
   const language = (own || bookLanguage).toLowerCase().split('-')[0]!
   const load = patterns[language]
-  if (!load || !chapter.body || (own && divides(language))) return
+  if (!own && bookLanguage) chapter.documentElement.lang = bookLanguage
+  if (!load || !chapter.body || divides(language)) return
   const { hyphenateSync } = await load()
   const words = (divided[language] ??= new Map())
   const divide = (word: string) => {
