@@ -21,7 +21,7 @@ import { ListenChaptersPanel } from './chapters-panel.tsx'
 import { type ListenTabKey, ListenTabs, ReadControl } from './listen-tabs.tsx'
 import type { ListenViewModel } from './listen-view-model.ts'
 import { ListenNowPlayingPanel } from './now-playing-panel.tsx'
-import { playerLayout } from './player-layout.ts'
+import { CONTROLS_HEIGHT, playerLayout } from './player-layout.ts'
 import { StandaloneFrame } from './standalone-frame.tsx'
 import { TransportRow } from './transport-row.tsx'
 import { type NativeHeader, useListenSections } from './use-listen-sections.ts'
@@ -102,7 +102,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
     onClose,
     transcription,
   })
-  const { coverColumn, listWidth, gutter } = playerLayout({
+  const { coverColumn, listWidth, gutter, isLow } = playerLayout({
     width,
     bodyHeight,
     chaptersBeside,
@@ -133,7 +133,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
 
   const player = (
     <View
-      className="bg-background flex-1"
+      className="bg-background flex-1 overflow-y-auto"
       style={{ paddingTop: Math.max(insets.top, 12), paddingLeft: insets.left, paddingRight: insets.right }}
     >
       <CoverGlow book={book} />
@@ -177,8 +177,11 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
         {banner}
       </View>
       <View
-        className="min-h-0 flex-1 flex-row"
-        style={{ paddingBottom: insets.bottom + (coverColumn ? 8 : sideMargin) }}
+        className="flex-1 flex-row"
+        style={{
+          minHeight: CONTROLS_HEIGHT,
+          paddingBottom: insets.bottom + (coverColumn || isLow ? 8 : sideMargin),
+        }}
         onLayout={({ nativeEvent }) => setBodyHeight(nativeEvent.layout.height)}
       >
         {coverColumn > 0 && (
@@ -187,18 +190,19 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
           </View>
         )}
         <View
-          className={cn('min-w-0 flex-1', !coverColumn && 'gap-4')}
+          className={cn('min-w-0 flex-1', !coverColumn && !isLow && 'gap-4')}
           style={{ paddingHorizontal: sideMargin + gutter }}
         >
           {section === 'transcription' && <ListenTranscriptionHalf book={book} active compact />}
           {section === 'chapters' && chapterList}
           {section === 'nowPlaying' && (
-            <ListenNowPlayingPanel book={book} model={model} hideCover={coverColumn > 0} />
+            <ListenNowPlayingPanel book={book} model={model} hideCover={coverColumn > 0 || isLow} />
           )}
           <TransportRow
             model={model}
             chapterButtons={chapterButtonState({ hasChapters, fennowMode })}
             onSeekToChapter={onSeekToChapter}
+            compact={isLow}
           />
           <ListenUtilityRow
             currentSpeed={props.currentSpeed}

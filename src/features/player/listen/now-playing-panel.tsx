@@ -132,7 +132,7 @@ export function ListenNowPlayingPanel({
       {!hideCover && <SquareCover book={book} isLoading={isLoading} />}
       <View className="mt-1 flex-row items-center gap-3">
         <View className="min-w-0 flex-1">
-          <View role="heading">
+          <View role="heading" aria-level={1}>
             <HorizontalFadeView fadeLeft={false} fadeRightWidth={0.1}>
               <LoopingTextTicker
                 text={book.title}

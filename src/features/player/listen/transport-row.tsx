@@ -69,10 +69,13 @@ export function TransportRow({
   model,
   chapterButtons,
   onSeekToChapter,
+  compact,
 }: {
   model: ListenViewModel
   chapterButtons: ChapterButtonState
   onSeekToChapter: (index: number) => void
+  /** Smaller buttons, for low windows. */
+  compact: boolean
 }) {
   const dispatch = useAppDispatch()
   const { impactAsync } = useHapticsSetting()
@@ -92,13 +95,17 @@ export function TransportRow({
     if (current && chapters[index + 1]) onSeekToChapter(index + 1)
     else dispatch(nextTrackPressed())
   }
+  const skip = { size: compact ? 32 : 40, className: compact ? 'size-12' : 'size-14', onSkip: tap }
   const chapterButton = { state: chapterButtons, onLockedPress: showFennowNotice }
   return (
     <View {...noFocusByMouse} className="flex-row items-center justify-between">
       <ChapterButton {...chapterButton} label="Previous track" icon="backward.fill" onPress={previous} />
-      <SkipButton direction="backward" size={40} className="size-14" onSkip={tap} />
-      <PlayPause size={64} buttonClassName="size-21 rounded-full" />
-      <SkipButton direction="forward" size={40} className="size-14" onSkip={tap} />
+      <SkipButton direction="backward" {...skip} />
+      <PlayPause
+        size={compact ? 40 : 64}
+        buttonClassName={cn('rounded-full', compact ? 'size-14' : 'size-21')}
+      />
+      <SkipButton direction="forward" {...skip} />
       <ChapterButton {...chapterButton} label="Next track" icon="forward.fill" onPress={next} />
     </View>
   )
