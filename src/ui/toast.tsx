@@ -42,6 +42,7 @@ export function Toast({
             <Pressable
               role="button"
               accessibilityLabel={`Undo: ${message}`}
+              {...({ 'aria-keyshortcuts': 'Control+Z' } as object)}
               onPress={onPress}
               className="-mx-2 -my-2 min-h-11 justify-center rounded-full px-2 -outline-offset-2 active:opacity-70"
             >

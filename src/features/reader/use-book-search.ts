@@ -3,13 +3,13 @@ import { logger } from '#app/core/logging/logger.ts'
 import { search } from '#app/core/native/storyteller.ts'
 import { isSameMention, matchSearchResult } from '#app/features/deep-view/indexing/position-index.ts'
 import type { SearchPage, SearchSheetProps } from '#app/features/reader/chrome/search-sheet.tsx'
+import { SHORTEST_QUERY } from '#app/features/reader/chrome/search-text.ts'
 import { setVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { ReaderPlace } from './use-reader-place.ts'
 
 const TYPING_PAUSE_MS = 350
-const SHORTEST_QUERY = 2
 
 type SearchState = Pick<SearchSheetProps, 'query' | 'results' | 'activeIndex' | 'isSearching' | 'error'> & {
   results: Locator[]

@@ -2,6 +2,7 @@ import { clamp } from 'es-toolkit/math'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { Icon } from '#app/ui/icon.tsx'
+import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { scrollAtEdge, scrollerOf } from './scroller.ts'
 
@@ -52,8 +53,12 @@ export function ReorderableList<Item>({ items, keyOf, labelOf, renderItem, onReo
     return () => cancelAnimationFrame(frame)
   }, [isDragging])
 
+  const [moved, setMoved] = useState('')
   function move(from: number, to: number) {
-    if (from !== to) onReorder(items.toSpliced(from, 1).toSpliced(to, 0, items[from]!))
+    if (from === to) return
+    const item = items[from]!
+    if (labelOf) setMoved(`${labelOf(item)}, ${to + 1} of ${items.length}`)
+    onReorder(items.toSpliced(from, 1).toSpliced(to, 0, item))
   }
   function shiftOf(index: number) {
     if (!drag) return 0
@@ -65,55 +70,63 @@ export function ReorderableList<Item>({ items, keyOf, labelOf, renderItem, onReo
   }
 
   return (
-    <View role="list" onLayout={({ nativeEvent }) => setHeight(nativeEvent.layout.height)}>
-      {items.map((item, index) => (
-        <View
-          key={keyOf(item)}
-          role="listitem"
-          className={cn(
-            'min-h-15 flex-row items-center ps-4',
-            index > 0 && 'border-border border-t',
-            index === drag?.from ? 'bg-secondary/80 z-10' : drag && 'transition-transform',
-          )}
-          style={{ transform: [{ translateY: shiftOf(index) }, { scale: index === drag?.from ? 1.02 : 1 }] }}
-        >
-          {renderItem(item)}
-          <button
-            type="button"
-            aria-label={labelOf ? `Drag to reorder ${labelOf(item)}` : 'Drag to reorder'}
-            className="flex cursor-grab touch-none items-center self-stretch px-4"
-            ref={(handle) => {
-              // An element loses the focus when it is moved
-              if (focusAfterMove.current === keyOf(item)) handle?.focus()
-            }}
-            onPointerDown={({ currentTarget, pointerId, clientY }) => {
-              currentTarget.setPointerCapture(pointerId)
-              const list = currentTarget.closest('[role=list]')!
-              pointer.current = { list, y: clientY, startInList: clientY - topOf(list) }
-              setDrag({ from: index, offset: 0 })
-            }}
-            onPointerMove={({ clientY }) => {
-              if (pointer.current) pointer.current.y = clientY
-            }}
-            onPointerUp={() =>
-              drag && move(index, targetOf({ from: index, offset: offsetOf(pointer.current!) }))
-            }
-            onLostPointerCapture={() => setDrag(null)}
-            onKeyDown={(event) => {
-              const step = arrowSteps[event.key]
-              if (!step) return
-              event.preventDefault()
-              focusAfterMove.current = keyOf(item)
-              move(index, within(index + step))
-            }}
-            onKeyUp={() => {
-              focusAfterMove.current = null
+    <>
+      <View role="list" onLayout={({ nativeEvent }) => setHeight(nativeEvent.layout.height)}>
+        {items.map((item, index) => (
+          <View
+            key={keyOf(item)}
+            role="listitem"
+            className={cn(
+              'min-h-15 flex-row items-center ps-4',
+              index > 0 && 'border-border border-t',
+              index === drag?.from ? 'bg-secondary/80 z-10' : drag && 'transition-transform',
+            )}
+            style={{
+              transform: [{ translateY: shiftOf(index) }, { scale: index === drag?.from ? 1.02 : 1 }],
             }}
           >
-            <Icon name="line.3.horizontal" size={16} className="text-muted-foreground" />
-          </button>
-        </View>
-      ))}
-    </View>
+            {renderItem(item)}
+            <button
+              type="button"
+              aria-label={labelOf ? `Drag to reorder ${labelOf(item)}` : 'Drag to reorder'}
+              aria-description="The up and down arrow keys move it"
+              className="flex cursor-grab touch-none items-center self-stretch px-4"
+              ref={(handle) => {
+                // An element loses the focus when it is moved
+                if (focusAfterMove.current === keyOf(item)) handle?.focus()
+              }}
+              onPointerDown={({ currentTarget, pointerId, clientY }) => {
+                currentTarget.setPointerCapture(pointerId)
+                const list = currentTarget.closest('[role=list]')!
+                pointer.current = { list, y: clientY, startInList: clientY - topOf(list) }
+                setDrag({ from: index, offset: 0 })
+              }}
+              onPointerMove={({ clientY }) => {
+                if (pointer.current) pointer.current.y = clientY
+              }}
+              onPointerUp={() =>
+                drag && move(index, targetOf({ from: index, offset: offsetOf(pointer.current!) }))
+              }
+              onLostPointerCapture={() => setDrag(null)}
+              onKeyDown={(event) => {
+                const step = arrowSteps[event.key]
+                if (!step) return
+                event.preventDefault()
+                focusAfterMove.current = keyOf(item)
+                move(index, within(index + step))
+              }}
+              onKeyUp={() => {
+                focusAfterMove.current = null
+              }}
+            >
+              <Icon name="line.3.horizontal" size={16} className="text-muted-foreground" />
+            </button>
+          </View>
+        ))}
+      </View>
+      <View role="status" className="sr-only">
+        <Text>{moved}</Text>
+      </View>
+    </>
   )
 }

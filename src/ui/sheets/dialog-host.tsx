@@ -1,4 +1,12 @@
-import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
+import {
+  useEffect,
+  useEffectEvent,
+  useId,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type ReactNode,
+} from 'react'
 import { Modal, Platform, ScrollView, View, type HostInstance } from 'react-native'
 import {
   currentDialog,
@@ -7,7 +15,7 @@ import {
   type DialogButton,
 } from '#app/platform/display/dialogs.ts'
 import { Button } from '#app/ui/button.tsx'
-import { Input } from '#app/ui/controls/text-input.tsx'
+import { Input, PasswordInput } from '#app/ui/controls/text-input.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { Backdrop } from './backdrop.tsx'
@@ -74,9 +82,10 @@ function TextPrompt({
   answer,
 }: Of<'text-prompt'>) {
   const [text, setText] = useState(value)
+  const Field = hidden ? PasswordInput : Input
   return (
     <Frame title={title} message={message} onClose={() => answer(null)}>
-      <Input
+      <Field
         autoFocus
         selectTextOnFocus
         value={text}
@@ -84,10 +93,11 @@ function TextPrompt({
         onSubmitEditing={() => answer(text)}
         placeholder={placeholder}
         accessibilityLabel={title}
-        secureTextEntry={hidden}
         keyboardType={keyboard}
-        autoCapitalize={keyboard === 'default' && !hidden ? 'sentences' : 'none'}
-        autoCorrect={keyboard === 'default' && !hidden}
+        {...(!hidden && {
+          autoCapitalize: keyboard === 'default' ? 'sentences' : 'none',
+          autoCorrect: keyboard === 'default',
+        })}
       />
       <View className="flex-row flex-wrap gap-2">
         <Choice
@@ -207,13 +217,14 @@ function Frame({
   children: ReactNode
 }) {
   useClosingByBack(onClose)
+  const messageId = useId()
   const heading = (
     <View className="gap-1.5">
       <Text accessibilityRole="header" className="text-center text-lg font-semibold">
         {title}
       </Text>
       {!!message && (
-        <Text variant="muted" className="text-center text-sm">
+        <Text id={messageId} variant="muted" className="text-center text-sm">
           {message}
         </Text>
       )}
@@ -221,7 +232,14 @@ function Frame({
   )
   return (
     // An animated Modal gets no key events until its animation has ended
-    <Modal visible transparent animationType="none" onRequestClose={onClose} aria-label={title}>
+    <Modal
+      visible
+      transparent
+      animationType="none"
+      onRequestClose={onClose}
+      aria-label={title}
+      {...(message && ({ 'aria-describedby': messageId } as object))}
+    >
       <View
         className={cn(
           'flex-1 items-center justify-center p-4 transition-opacity duration-150 starting:opacity-0',

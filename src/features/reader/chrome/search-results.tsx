@@ -69,6 +69,8 @@ function SearchResultRow({
     <Pressable
       role="button"
       accessibilityLabel={`Search result: ${match}${title ? ` in ${title}` : ''}`}
+      // Tells the results apart when all of them are the same word
+      accessibilityHint={runs.map((run) => run.text).join('')}
       aria-current={isActive}
       onPress={onPress}
       className={cn(

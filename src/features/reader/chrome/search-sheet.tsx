@@ -9,6 +9,7 @@ import { Icon } from '#app/ui/icon.tsx'
 import { TrueSheet, type TrueSheetHandle, useSheetSurfaceProps } from '#app/ui/sheets/true-sheet.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { SearchResults } from './search-results.tsx'
+import { SHORTEST_QUERY } from './search-text.ts'
 
 /** How much of the window the sheet covers while the page shows a result. */
 export const COLLAPSED_SHARE = 0.22
@@ -95,13 +96,15 @@ export function SearchSheet({
       <Icon name={icon} size={22} />
     </Button>
   )
+  // Nothing is searched for the first letter, so there is no result to tell of yet
+  const wasSearched = !isSearching && query.trim().length >= SHORTEST_QUERY
   const count = results.length ? `${activeIndex + 1} of ${results.length}` : 'No results'
   const searchPage = (
     <>
       <View className="flex-row items-center gap-1 px-4 py-1">
         <SheetSearchField {...fieldProps} onCancel={close} />
       </View>
-      {!!query && !isSearching && (
+      {wasSearched && (
         <View className="min-h-11 flex-row items-center ps-5 pe-3">
           <Text variant="muted" role="status" className="flex-1 text-sm tabular-nums">
             {error ? `Error: ${error}` : count}

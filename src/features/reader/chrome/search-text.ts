@@ -12,6 +12,9 @@ export function highlightQuery(text: string, query: string): TextRun[] {
     .filter((run) => run.text)
 }
 
+/** Shorter texts aren't searched. */
+export const SHORTEST_QUERY = 2
+
 const LEAD_IN_LENGTH = 60
 
 /** The end of the text before a match, from the start of a word where possible. */
