@@ -17,7 +17,7 @@ async function runAutoLinkPassNow(force: boolean): Outcome {
     if (!(await getPreferences()).autoLinkBooks) return null
     const stamp = await readLinkInputStamp()
     if (force || !passIsCurrent(stamp, BOOK_LINK_MATCHER_VERSION))
-      return await (await import('./link-pass.ts')).linkLibrary(stamp?.version)
+      return await (await import('./link-pass.ts')).linkLibrary(stamp)
     if (diagnosticLogging()) logger.info('[book-links] automatic pass: library unchanged, skipped')
     return { linked: 0, skippedVetoed: 0, pairsConsidered: 0, affectedBookUuids: [] }
   } catch (error) {
