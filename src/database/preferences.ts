@@ -1,8 +1,9 @@
-import type { Kysely } from 'kysely'
+import { type Kysely, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { randomUUID } from '#app/platform/random.ts'
+import { UNSEEN } from './connection/read-cache.ts'
 import { isMissingTable } from './connection/sqlite-errors.ts'
 import { db } from './handles.ts'
 import type { Database } from './schema.ts'
@@ -116,16 +117,30 @@ export async function getPreference<Name extends keyof GlobalPreferences>(
   return decoded(value) as GlobalPreferences[Name]
 }
 
-async function store(transaction: Kysely<Database>, name: string, given: unknown): Promise<void> {
+/** What the app notes for itself, at times with every place that is read. */
+const isNote = (name: string) => name.startsWith('icloud') || name === 'formerServers'
+
+async function store(
+  transaction: Kysely<Database>,
+  name: string,
+  given: unknown,
+  isShown = false,
+): Promise<void> {
   const value = JSON.stringify(given ?? null)
+  const ending = sql.raw(isShown || isNote(name) ? UNSEEN : '')
   // Several rows can carry one name
   const { numUpdatedRows } = await transaction
     .updateTable('preferences')
     .set({ value })
     .where('name', '=', name)
+    .modifyEnd(ending)
     .executeTakeFirstOrThrow()
   if (!numUpdatedRows)
-    await transaction.insertInto('preferences').values({ uuid: randomUUID(), name, value }).execute()
+    await transaction
+      .insertInto('preferences')
+      .values({ uuid: randomUUID(), name, value })
+      .modifyEnd(ending)
+      .execute()
 }
 
 function writing<T>(write: Promise<T>): Promise<T> {
@@ -165,11 +180,14 @@ export const changePreference = <Name extends keyof GlobalPreferences>(
     await changeAlong(name, change)
     await alongside(transaction)
   })
-/** Writes all of the values or none. The caller has to update the screens. */
-export const updatePreferences = (values: Partial<GlobalPreferences>): Promise<void> =>
+/** Writes all of the values or none. `isShown`: screens have them already. */
+export const updatePreferences = (
+  values: Partial<GlobalPreferences>,
+  { isShown = false } = {},
+): Promise<void> =>
   writing(
     db.transaction().execute(async (transaction) => {
-      for (const [name, value] of Object.entries(values)) await store(transaction, name, value)
+      for (const [name, value] of Object.entries(values)) await store(transaction, name, value, isShown)
     }),
   )
 export const updatePreference = <Name extends keyof GlobalPreferences>(

@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { updatePreference } from '#app/database/preferences.ts'
+import { updatePreferences } from '#app/database/preferences.ts'
 import { setAppState } from '#app/platform/app-state.ts'
 import { buildNumber, version } from '#app/platform/build-facts.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -17,6 +17,9 @@ const file = `${cacheDirectory}launch-cache-v1.json`
 const saved = async () => JSON.parse(await files.readText(file)) as { entries: Record<string, unknown>[] }
 const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
 const shown = () => getGlobalPreferences.select()(store.getState()).data
+
+/** As if the app ended before it read the result again. */
+const unannounced = { isShown: true }
 
 beforeAll(openLibrary)
 beforeEach(() => void store.dispatch(localApi.util.resetApiState()))
@@ -57,7 +60,7 @@ test('what is written before the saved results are back outdates them', async ()
   const entry = { endpointName: 'getGlobalPreferences', data: {}, fulfilledAt: Date.now() - 1 }
   const build = `${version} (${buildNumber})`
   await files.writeText(file, JSON.stringify({ v: 1, build, savedAt: 0, entries: [entry] }))
-  await updatePreference('zenMode', true)
+  await updatePreferences({ zenMode: true }, unannounced)
   expect(await hydrateLaunchCache(store.dispatch)).toBe(1)
   await expect.poll(() => shown()?.zenMode).toBe(true)
   await files.deleteAsync(file)
@@ -90,8 +93,7 @@ test('what a start has read, the next one shows at once', async () => {
   // Saving data from the file doesn't make it newer
   expect((await save())['fulfilledAt']).toBe(entry['fulfilledAt'])
 
-  // Written without updating the cached result
-  await updatePreference('zenMode', false)
+  await updatePreferences({ zenMode: false }, unannounced)
   await expect.poll(() => files.exists(file)).toBe(false)
   expect(await save()).toMatchObject({ stale: true, data: { zenMode: true } })
   // A change of another preference doesn't update it

@@ -15,7 +15,7 @@ import {
   rewriteBookPageThemes,
   updateBookPreference,
 } from '#app/database/book-preferences.ts'
-import { getPreferences, updatePreference, updatePreferences } from '#app/database/preferences.ts'
+import { getPreferences, updatePreferences } from '#app/database/preferences.ts'
 import { attempt, attemptWrite, queryWithSqliteRetry } from './attempts.ts'
 import { localApi } from './local-api.ts'
 
@@ -45,7 +45,7 @@ export const preferenceEndpoints = localApi.injectEndpoints({
     updateGlobalPreference: build.mutation<null, PreferenceChange>({
       queryFn: (change) =>
         queryWithSqliteRetry(async () => {
-          await updatePreference(change.name, storedValue(change))
+          await updatePreferences({ [change.name]: storedValue(change) }, { isShown: true })
           return null
         }),
       // Screens see the change at once, and no list of books is read again for it
