@@ -3,6 +3,7 @@ import { markMigrationsComplete } from '#app/database/connection/migrations-gate
 import { db } from '#app/database/handles.ts'
 import { migrateDatabase } from '#app/database/migrations/migrate.ts'
 import type { Database, NewTableRow } from '#app/database/schema.ts'
+import { requireBooksFolder } from '#app/database/storage/book-files.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { uuidOf } from './library-ids.ts'
 
@@ -13,6 +14,8 @@ export async function openLibrary(): Promise<void> {
   const { error } = await migrateDatabase({})
   if (error) throw error
   markMigrationsComplete()
+  // As at each start, so that tests may add downloaded books without their files
+  await requireBooksFolder()
 }
 
 /** Returns a book's id at its source. */

@@ -21,6 +21,7 @@ import {
 import { logger } from '#app/core/logging/logger.ts'
 import { closePublicationIn } from '#app/core/native/storyteller.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
+import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -51,13 +52,31 @@ export class BooksAwayError extends Error {
     super(BOOKS_AWAY_MESSAGE)
   }
 }
+/** This file is only in the right folder. When the disk is away, another one can be in its place, even with new books. */
+const booksFolderMark = () => `${getBooksDirectoryUrl()}.lectern-books`
+const BOOKS_TO_LOOK_FOR = 50
+/** Without the mark, such as in a library of an earlier version, the folder is known by the books in it. */
+async function isWithMostBooks(): Promise<boolean> {
+  const downloaded = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where(isDownloaded('book'))
+    .orderBy('uuid')
+    .limit(BOOKS_TO_LOOK_FOR)
+    .execute()
+  const folders = downloaded.flatMap(({ uuid }) => (hasBookStorageInfo(uuid) ? getBookDirUrl(uuid) : []))
+  const found = await Promise.all(folders.map(files.exists))
+  return found.filter(Boolean).length * 2 >= folders.length
+}
 /**
- * Throws when the disk with all books is away: their folder is missing or empty then. Ask this before a missing file
- * changes what is stored about a book.
+ * Throws when the disk with all books is away. Ask this before a missing file changes what is stored about a book, and
+ * before a new book is stored.
  */
 export async function requireBooksFolder(): Promise<void> {
-  const folder = getBooksDirectoryUrl()
-  if (!(await files.exists(folder)) || !(await files.list(folder)).length) throw new BooksAwayError()
+  if (await files.exists(booksFolderMark())) return
+  if (!(await isWithMostBooks())) throw new BooksAwayError()
+  await ensure(getBooksDirectoryUrl())
+  await files.writeText(booksFolderMark(), '')
 }
 
 export const ensureBookDirectory = (bookUuid: string): Promise<void> => ensure(getBookDirUrl(bookUuid))

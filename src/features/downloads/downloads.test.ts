@@ -414,9 +414,19 @@ test('the clean-up takes no book for missing while the disk with all books is aw
   await addBook('travelling')
   await download('travelling')
   await reaches('travelling', 'DOWNLOADED')
-  const elsewhere = `${dataDirectory}Elsewhere`
-  await files.moveAsync({ from: getBooksDirectoryUrl(), to: elsewhere })
-  onTestFinished(() => files.moveAsync({ from: elsewhere, to: getBooksDirectoryUrl() }))
+  const [books, elsewhere] = [getBooksDirectoryUrl(), `${dataDirectory}Elsewhere`]
+  await files.moveAsync({ from: books, to: elsewhere })
+  onTestFinished(async () => {
+    await files.deleteAsync(books, { idempotent: true })
+    await files.moveAsync({ from: elsewhere, to: books })
+  })
+  await expect(runLibraryCleanup()).rejects.toThrow('Connect its disk')
+  // An unmounted disk leaves an empty folder, and nothing new must get into it
+  await files.makeDirectoryAsync(books)
+  await addBook('next')
+  await download('next')
+  await expect.poll(() => failureOf('next')).toContain('Connect its disk')
+  await files.makeDirectoryAsync(`${books}of another program`)
   await expect(runLibraryCleanup()).rejects.toThrow('Connect its disk')
   expect(await statusOf('travelling')).toBe('DOWNLOADED')
 })

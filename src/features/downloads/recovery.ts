@@ -1,8 +1,10 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { breadcrumbDownloadBatch } from '#app/core/reporting/breadcrumbs.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
+import { requireBooksFolder } from '#app/database/storage/book-files.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { interruptedDownloadStage } from '#app/features/diagnostics/repro-sessions.ts'
+import { errorText } from '#app/lib/error-text.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { isDownloadInFlight } from './claims.ts'
@@ -54,6 +56,8 @@ async function sweepInForeground(dispatch: AppDispatch): Promise<void> {
 /** Called at start: resumes unfinished downloads and retries failed ones. Never throws. */
 export async function recoverDownloads(dispatch: AppDispatch): Promise<void> {
   logger.info('[downloadListener] startup recovery triggered by migrationsComplete')
+  // Marks the folder of an earlier version's library while its books are there
+  await requireBooksFolder().catch((error: unknown) => logger.warn(`[downloadListener] ${errorText(error)}`))
   const inBackground = appState() === 'background'
   if (inBackground) {
     const stop = onAppState((state) => {

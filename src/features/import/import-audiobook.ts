@@ -5,6 +5,7 @@ import {
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import type { NewBook } from '#app/database/books/books.ts'
+import { requireBooksFolder } from '#app/database/storage/book-files.ts'
 import { getAudioMimeType, isAudioFile, lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -173,6 +174,7 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
   const release = guard.claim(file ? (source === 'batch' ? file.url : importKeyFor(file)) : uuid)
   if (!release) {
     logger.warn(`${TAG} that file is already importing; ignoring`)
+    if (file) await discardFiles([file.url])
     leaveImportScreen(source)
     return undefined
   }
@@ -182,6 +184,7 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
   try {
     tracks = await tracksOf(request)
     if (!tracks) return undefined
+    await requireBooksFolder()
     const imported = await stageAudiobook(uuid, tracks)
     const forBook = 'forBook' in request ? request.forBook : undefined
     saved = await saveImportedBook(imported, await bookThatTakes(imported, forBook))

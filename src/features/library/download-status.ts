@@ -25,6 +25,7 @@ export const NO_ROOM = 'Not enough storage'
 const FILE_GONE = 'The server no longer has this file'
 /** The first match wins: a full disk is the better explanation of a dropped connection. */
 const REASONS: [RegExp, string][] = [
+  [/folder with your books/i, 'The disk with your books is away'],
   [/no space|ENOSPC|disk is full|insufficient storage|not enough (free )?(storage|space)/i, NO_ROOM],
   [
     /network|offline|timed out|timeout|could not connect|connection|unreachable|NSURLErrorDomain/i,
