@@ -132,5 +132,6 @@ export const migrationNames = [
   '1864300000000_keys_of_tracks',
   '1864400000000_repeated_chapters',
   '1864500000000_series_keys',
+  '1864600000000_matches_by_title',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]
