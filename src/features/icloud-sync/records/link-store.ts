@@ -6,6 +6,7 @@ import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import { bookKeySql, linkKeySql } from '#app/database/links/book-keys.ts'
 import { splitVetoPairKey, vetoPairKey } from '#app/database/links/link-plans.ts'
 import { electPrimary, selfHealGroups } from '#app/database/links/primary-election.ts'
+import { partMatches } from '#app/database/links/shared-matches.ts'
 import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { parseDbTimestamp } from '#app/database/timestamps.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -72,7 +73,7 @@ export async function applyRemoteGroup({
 }: RemoteGroupRequest): Promise<boolean> {
   const members = [...new Set(memberUuids)]
   if (members.length < 2) return false
-  const wrote = await db.transaction().execute(async (transaction) => {
+  const removed = await db.transaction().execute(async (transaction) => {
     const group = await transaction
       .selectFrom('bookGroup')
       .selectAll()
@@ -96,8 +97,11 @@ export async function applyRemoteGroup({
           link.origin === origin &&
           link.preferredFormats === preferredOf(link.bookUuid),
       )
-    if (inPlace) return false
+    if (inPlace) return null
 
+    const before = links.map(({ bookUuid }) => bookUuid)
+    const unlinked = before.filter((bookUuid) => !members.includes(bookUuid))
+    for (const bookUuid of unlinked) await partMatches(transaction, bookUuid, before)
     const now = new Date().toISOString()
     const columns = { pinnedPrimaryBookUuid: pinnedUuid, updatedAt: now }
     await transaction
@@ -126,9 +130,10 @@ export async function applyRemoteGroup({
       preferredFormats: preferredOf(bookUuid),
     }))
     await insertRows(transaction, 'bookLink', rows)
-    return true
+    return unlinked
   })
-  if (!wrote) return false
+  if (!removed) return false
+  await revertUnsettledMoves(removed)
   // A group that lost members may have too few left
   await selfHealGroups()
   await electPrimary(groupUuid)
@@ -141,8 +146,10 @@ export async function deleteGroup(groupUuid: string): Promise<void> {
     .select('bookUuid')
     .where('groupUuid', '=', groupUuid)
     .execute()
+  const members = links.map(({ bookUuid }) => bookUuid)
+  for (const bookUuid of members.slice(1)) await partMatches(db, bookUuid, members)
   await db.deleteFrom('bookGroup').where('uuid', '=', groupUuid).execute()
-  await revertUnsettledMoves(links.map(({ bookUuid }) => bookUuid))
+  await revertUnsettledMoves(members)
 }
 
 /** Limits the time, because one from a record can exceed the range of a date. */
