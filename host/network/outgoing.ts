@@ -2,6 +2,7 @@ import { STATUS_CODES } from 'node:http'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { Agent, interceptors, request, type Dispatcher, type FormData } from 'undici'
 import { guardedDispatcher, isTypedAddress, needsGuard, noteMovedServer } from './home-network.ts'
+import { sendWithLogin } from './refused-logins.ts'
 
 export type Header = [name: string, value: string]
 export type Outgoing = {
@@ -48,6 +49,8 @@ const connectionHeaders =
 const headersForAnyServer =
   /^(accept|accept-encoding|accept-language|content-type|if-range|range|user-agent)$/i
 
+const isLogin = (name: string) => name.toLowerCase() === 'authorization'
+
 const defaults: Header[] = [
   ['accept', '*/*'],
   ['accept-encoding', 'gzip, deflate, br'],
@@ -79,13 +82,17 @@ export async function send({
   const isTyped = namedBy !== undefined && isTypedAddress(url, namedBy)
   for (let hops = 0; ; hops++) {
     if (url.startsWith('https:')) trustSystemCertificates()
-    const answer = await request(url, {
-      method,
-      headers: sentHeaders.flat(),
-      body,
-      signal,
-      dispatcher: needsGuard(url, namedBy) ? guardedDispatcher : dispatcher,
-    })
+    const sendTo = url
+    const login = sentHeaders.find(([name]) => isLogin(name))?.[1]
+    const answer = await sendWithLogin(url, login, (withLogin) =>
+      request(sendTo, {
+        method,
+        headers: sentHeaders.filter(([name]) => withLogin || !isLogin(name)).flat(),
+        body,
+        signal,
+        dispatcher: needsGuard(sendTo, namedBy) ? guardedDispatcher : dispatcher,
+      }),
+    )
     const { location } = answer.headers
     const isRedirect = [301, 302, 303, 307, 308].includes(answer.statusCode) && typeof location === 'string'
     if (!isRedirect || redirect === 'manual')

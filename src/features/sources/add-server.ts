@@ -7,6 +7,7 @@ import { isServerAddress, normalizeSourceUrl, readSourceUrl } from '#app/databas
 import { clearServerReauth, markServerSyncError } from '#app/features/library/slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
+import { tryLoginsAgain } from '#app/platform/network.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -60,6 +61,7 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
     return null
   }
 
+  await tryLoginsAgain()
   const login = { username, password, ssoSlug: sso?.slug }
   const signIn = (server: Server) => signInAgain(server, login, dispatch)
   const known = await findKnownServer({ provider, baseUrl, username })
@@ -123,6 +125,7 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
 export async function signInAgain(server: Server, form: SignInForm, dispatch: AppDispatch): Promise<boolean> {
   const serverUuid = server.uuid
   try {
+    await tryLoginsAgain()
     const signedIn = await (await loadProvider(server.provider))?.signIn?.signInAgain(server, form)
     if (!signedIn) return false
     const { username = form.username, accountId, instanceId } = signedIn

@@ -34,7 +34,10 @@ export class OtherServerError extends Error {
 
 /** Returns what the user can do about a failed sign-in, if the error's own message is too technical. */
 export function signInAdvice(error: unknown, source: string): string {
-  return error instanceof OtherServerError
-    ? `No ${source} server answers at this address. Check it, and add its path if it has one.`
-    : syncErrorMessage(error)
+  if (error instanceof OtherServerError)
+    return `No ${source} server answers at this address. Check it, and add its path if it has one.`
+  const message = syncErrorMessage(error)
+  return message.startsWith('HTTP 429')
+    ? `Too many sign-in attempts. Try again in a few minutes. (${message})`
+    : message
 }
