@@ -65,7 +65,9 @@ async function narrate(plan: NarrationPlanIndex, signal: AbortSignal): Promise<v
     signal.throwIfAborted()
     report()
   }
-  const { audioManifest, clips } = assembleNarration(plan.metadata, done)
+  const { engine, voiceId } = plan
+  const metadata = { ...plan.metadata, narratedBy: { engine, voiceId } }
+  const { audioManifest, clips } = assembleNarration(metadata, done)
   await writeText(paths.resultClips, JSON.stringify(clips))
   await writeText(paths.resultManifest, JSON.stringify(audioManifest))
 }

@@ -2,6 +2,7 @@ import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.t
 import type { BookFormat } from '#app/database/schema.ts'
 import { providerStreams } from '#app/database/servers/provider-facts.ts'
 import type { EntryFormats } from '#app/features/covers/entry-formats.ts'
+import { isSerial } from '#app/features/serials/serial-kinds.ts'
 import {
   type BookActionModel,
   buildBookActionModel,
@@ -28,14 +29,17 @@ export function ownActionModel(book: EntryBook) {
   const streams = (format: ListenFormat) =>
     availableFormats.includes(format) && providerStreams(book.serverProvider, format)
   const readaloudStreams = streams('readaloud')
+  const downloadedFormats = getDownloadedFormats(book).filter(isOwn)
   const model = buildBookActionModel({
     book,
     availableFormats,
-    downloadedFormats: getDownloadedFormats(book).filter(isOwn),
+    downloadedFormats,
     audiobookStreams: streams('audiobook'),
     readaloudStreams,
   })
-  return { ...model, readaloudStreams }
+  // Audio that was made of a serial, before it was followed again, never gets the next chapters
+  const readsEbook = isSerial(book) && downloadedFormats.includes('ebook')
+  return { ...model, ...(readsEbook && { readOpenFormat: 'ebook' as const }), readaloudStreams }
 }
 
 /**

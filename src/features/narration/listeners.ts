@@ -20,7 +20,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
-import { getStreamedNarrationJobs, narrationLacksEnd } from './queries.ts'
+import { getStreamedNarrationJobs, narrationLacksEnd, narrationOf } from './queries.ts'
 import { narrationWaitsForRoom } from './slice.ts'
 import {
   isReaderJump,
@@ -135,7 +135,9 @@ function startGenerationListeners(): void {
   startAppListening({
     actionCreator: ebookDownloadFinished,
     async effect({ payload: { bookUuid } }, { dispatch }) {
-      if (await isBookInAutoGenerateList(bookUuid))
+      if ((await narrationOf(bookUuid)).readaloudGenerated)
+        await (await import('./new-text.ts')).takeNewText(bookUuid, dispatch)
+      else if (await isBookInAutoGenerateList(bookUuid))
         await (await requests()).generateIfEligible(bookUuid, dispatch)
     },
   })

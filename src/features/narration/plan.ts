@@ -7,6 +7,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { ttsRenderPoster } from '#app/core/native/absent-features.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { discardStaging, readBookFile } from '#app/database/storage/book-files.ts'
+import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
 import {
   NARRATION_PLAN_VERSION,
   type NarrationPlanChapter,
@@ -72,6 +73,7 @@ export async function createChapterPreparer(
   })
   return async (href: string) => {
     const text = await readBookFile(bookUuid, 'ebook', href).catch(() => '')
+    if (isUnloadedChapter(text)) return null
     return prepareNarrationChapter(text, { lang, textCleanup, voicing: voicing && { ...voicing, href } })
   }
 }

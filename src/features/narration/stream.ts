@@ -38,6 +38,7 @@ import {
 } from './jobs.ts'
 import { createChapterPreparer } from './plan.ts'
 import { isContinuedBy, narrationLacksEnd, removeGeneratedNarration } from './queries.ts'
+import { recordedChapters, recordingMetadata } from './recorded-chapters.ts'
 import { findStartChapter, getNarrationSource, narrationChapters, yieldToUi } from './source.ts'
 
 /** Without a chapter, an unfinished recording continues from the reader's position, and opens no player. */
@@ -110,15 +111,7 @@ async function takeUpRecording(
     await copyEbookToReadaloud(bookUuid)
     return []
   }
-  const clipsOf = Map.groupBy(readaloud?.clips ?? [], ({ textResource }) => textResource)
-  const tracks = readaloud?.audioManifest?.readingOrder ?? []
-  return chapters.flatMap((chapter) => {
-    const clips = clipsOf.get(chapter.href) ?? []
-    const track = tracks.find(({ href }) => href === clips[0]?.relativeUrl)
-    return track
-      ? [{ ...chapter, clips, audioRelPath: track.href, durationSeconds: track.duration ?? 0 }]
-      : []
-  })
+  return recordedChapters(readaloud, chapters)
 }
 
 /**
@@ -183,16 +176,13 @@ async function narrateChapters(
     return { ...chapter, ...audio }
   }
   const save = async () => {
-    const last = Math.max(...done.map(({ index }) => index))
-    const lacksEnd = missing.some(({ index }) => index > last)
-    const unfinished = { engine, voiceId, missing: missing.map(({ href }) => href), lacksEnd }
-    const metadata = { ...manifest.metadata, ...(missing.length && { unfinished }) }
-    const { audioManifest, clips } = assembleNarration(metadata, done)
+    const facts = recordingMetadata({ engine, voiceId }, done, missing)
+    const { audioManifest, clips } = assembleNarration({ ...manifest.metadata, ...facts }, done)
     await commitGeneratedReadaloud(bookUuid, {
       audioManifestJson: JSON.stringify(audioManifest),
       clipsJson: JSON.stringify(clips),
     })
-    return lacksEnd
+    return facts.unfinished?.lacksEnd === true
   }
 
   const reportProgress = async () => {

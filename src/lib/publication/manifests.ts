@@ -21,10 +21,9 @@ export type AudioTrack = {
 /** `href` is a track's, then "#t=" and the seconds from the start of that track. */
 export type AudioContentsEntry = { href: string; title?: string; children?: AudioContentsEntry[] }
 
+type NarrationVoice = { engine: string; voiceId: string }
 /** What a narration that is recorded on this device still lacks, and the voice that continues it. */
-type UnfinishedNarration = {
-  engine: string
-  voiceId: string
+type UnfinishedNarration = NarrationVoice & {
   /** The chapters that aren't recorded yet. */
   missing: string[]
   /** Whether more chapters follow the last recorded one. */
@@ -45,6 +44,8 @@ export type AudiobookManifest = {
     /** Seconds. */
     duration?: number
     description?: string
+    /** The voice of a narration that was recorded on this device. */
+    narratedBy?: NarrationVoice
     unfinished?: UnfinishedNarration
   }
   links?: { href: string; type?: string; rel?: string | string[] }[]
