@@ -13,7 +13,7 @@ import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { connectionEndpoints } from './health/connection-endpoints.ts'
 import { signInToKnownServer, findKnownServer } from './known-servers.ts'
-import { signInAdvice } from './server-address.ts'
+import { otherPossibleAddress, signInAdvice } from './server-address.ts'
 import { serversEndpoints } from './server-endpoints.ts'
 import {
   type AcceptedServer,
@@ -29,6 +29,8 @@ export const canAddServerOf = (provider: ServerProvider): boolean =>
 type NewServer = Omit<SignInForm, 'ssoSlug'> & {
   provider: ServerProvider
   baseUrl: string
+  /** What the user typed, if `baseUrl` was completed from it. */
+  typedUrl?: string
   name?: string
   sso?: SsoProvider
 }
@@ -109,6 +111,12 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
     void showAlert("Couldn't add server", syncErrorMessage(refusal) || 'Could not add this server.')
     return null
   }
+
+  const otherUrl = form.typedUrl && (await otherPossibleAddress(form.typedUrl, address))
+  if (otherUrl)
+    await dispatch(
+      connectionEndpoints.endpoints.addServerConnection.initiate({ serverUuid: uuid, url: otherUrl }),
+    )
 
   try {
     await accepted.finish?.(dispatch)

@@ -24,6 +24,18 @@ export async function completeAddress(typed: string): Promise<string> {
   return (await answers(plain)) ? plain : address
 }
 
+/**
+ * Returns the address with the other scheme if the user typed none and nothing answers yet: a server that is still
+ * starting may have either.
+ */
+export async function otherPossibleAddress(typed: string, address: string): Promise<string | undefined> {
+  const isGuess = !/^https?:/i.test(typed.trim()) && getConnectionKind(address) === 'local'
+  if (!isGuess || (await answers(address))) return undefined
+  return address.startsWith('https:')
+    ? address.replace('https:', 'http:')
+    : address.replace('http:', 'https:')
+}
+
 /** Thrown when something answers at the address, but not this kind of server. */
 export class OtherServerError extends Error {
   override name = 'OtherServerError'

@@ -69,7 +69,15 @@ function ServerConnectCard({
     const offered = await loadOptions(address)
     // The buttons for single sign-on may have appeared just now, so the user must choose first
     const mustChoose = !sso && offered?.providers.length && !(offered.passwordLoginEnabled && given.password)
-    const form = { ...given, username: given.username.trim(), provider, baseUrl: address, name, sso }
+    const form = {
+      ...given,
+      username: given.username.trim(),
+      provider,
+      baseUrl: address,
+      typedUrl: url,
+      name,
+      sso,
+    }
     const uuid = mustChoose ? null : await addServer(form, dispatch)
     setAdding(false)
     // The user may have gone elsewhere while a slow server was asked

@@ -6,6 +6,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { opdsDownloader } from './download.ts'
 import { opdsIndexEndpoints } from './indexing/endpoints.ts'
 import { enableIndexForNewOpdsServer } from './indexing/queries.ts'
+import { resumeStalledOpdsIndexes } from './indexing/runs.ts'
 import { opdsSignIn } from './sign-in.ts'
 
 /** Resolves once the runs have started. Each dispatches `sourceSynced` when it has written books. */
@@ -25,7 +26,9 @@ export const provider: Provider = {
   async sync(serverUuid, dispatch, { force } = {}) {
     if (force) return refreshIndexes(await getServer(serverUuid), dispatch, true)
     const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
-    return dispatch(checkServerConnectionsHealth.initiate({ serverUuid }, { track: false })).unwrap()
+    await dispatch(checkServerConnectionsHealth.initiate({ serverUuid }, { track: false })).unwrap()
+    // The catalog may have been down since it was added
+    await resumeStalledOpdsIndexes(dispatch)
   },
   startIndexing: refreshIndexes,
   async afterCreate({ uuid: serverUuid, baseUrl: rootUrl }) {
