@@ -56,15 +56,30 @@ export async function listIgnoredPairs() {
   const books = await db
     .selectFrom('book')
     .leftJoin('server', 'server.uuid', 'book.serverUuid')
-    .select([linkKeySql.as('bookKey'), 'book.title', 'server.name as serverName', 'server.provider'])
+    .select([
+      linkKeySql.as('bookKey'),
+      'book.serverUuid',
+      'book.title',
+      'server.name as serverName',
+      'server.provider',
+    ])
     .where(linkKeySql, 'in', valueList(vetoes.flatMap(({ bookKeyA, bookKeyB }) => [bookKeyA, bookKeyB])))
     .execute()
   const holders = Map.groupBy(books, ({ bookKey }) => bookKey)
-  const holderOf = (key: string) => holders.get(key)?.[0] ?? null
+  /** Two servers can number their books. Books of one server are hardly ever linked, so the pair is of two. */
+  function pairOf({ bookKeyA, bookKeyB }: (typeof vetoes)[number]) {
+    const [first, second] = [holders.get(bookKeyA) ?? [], holders.get(bookKeyB) ?? []]
+    const pairs = first.flatMap((a) => second.map((b) => ({ a, b })))
+    return (
+      pairs.find(({ a, b }) => a.serverUuid !== b.serverUuid) ?? {
+        a: first[0] ?? null,
+        b: second[0] ?? null,
+      }
+    )
+  }
   return vetoes.map((veto) => ({
     ...veto,
     pairKey: vetoPairKey(veto.bookKeyA, veto.bookKeyB),
-    a: holderOf(veto.bookKeyA),
-    b: holderOf(veto.bookKeyB),
+    ...pairOf(veto),
   }))
 }

@@ -4,6 +4,7 @@ import { httpStatusOf } from '#app/core/reporting/noise.ts'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { noteServerMetadata, updateToFields } from '#app/database/books/metadata.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
 import { DEVICE } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { hasCovers, type PendingCovers } from './covers.ts'
@@ -85,14 +86,24 @@ function draftForTarget(
   return next
 }
 
-/** By copy, the fields that its server didn't take. Kept until it does, so that saving again sends them. */
-const unsent = new Map<string, Set<(typeof BASE_FIELDS)[number]>>()
+const unsentKey = (bookUuid: string) => `unsentMetadata:${bookUuid}`
+/** Stores the fields that a copy's server didn't take. Kept until it does, so that saving again sends them. */
+const keepUnsent = (bookUuid: string, fields: readonly string[]): Promise<void> =>
+  keyValues.set(unsentKey(bookUuid), fields.join())
+async function unsentFieldsOf(bookUuid: string) {
+  const stored = (await keyValues.get(unsentKey(bookUuid)))?.split(',') ?? []
+  return BASE_FIELDS.filter((field) => stored.includes(field))
+}
 
 /** The form's originals: of an unsent field, what the server still has. */
-function withUnsentFields(merged: MetadataDraft, targets: readonly EditTargetEntry[]): MetadataDraft {
+async function withUnsentFields(
+  merged: MetadataDraft,
+  targets: readonly EditTargetEntry[],
+): Promise<MetadataDraft> {
   const original = structuredClone(merged)
   for (const { bookUuid, original: own } of targets)
-    if (own) for (const field of unsent.get(bookUuid) ?? []) Object.assign(original, { [field]: own[field] })
+    for (const field of own ? await unsentFieldsOf(bookUuid) : [])
+      Object.assign(original, { [field]: own![field] })
   return original
 }
 
@@ -148,7 +159,7 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
         }),
       )
       const draft = mergeOriginals(loaded.original, targets)
-      return { ...loaded, original: withUnsentFields(draft, targets), draft, hasDeviceChanges: false }
+      return { ...loaded, original: await withUnsentFields(draft, targets), draft, hasDeviceChanges: false }
     },
     async save(original, draft, dispatch, picked) {
       const covers = picked && hasCovers(picked) ? picked : undefined
@@ -166,12 +177,12 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
           if (!own) throw new Error(target.loadError ?? 'not loaded')
           const next = draftForTarget(target, own, original, draft)
           const outcome = await adapter.save(own, next, dispatch, adapter.coverWithSave ? covers : undefined)
-          unsent.delete(bookUuid)
+          await keyValues.remove(unsentKey(bookUuid))
           if (outcome !== 'saved') continue
           saved.push(name)
           taken.push(target)
         } catch (error) {
-          unsent.set(bookUuid, new Set(BASE_FIELDS.filter(changeTest(original, draft))))
+          await keepUnsent(bookUuid, BASE_FIELDS.filter(changeTest(original, draft)))
           failures.push(failureOf(target, name, error, false))
         }
       }

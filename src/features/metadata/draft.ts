@@ -1,5 +1,6 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
+import { plainDigit } from '#app/lib/comparable-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import type { CoverFormat, PendingCovers } from './covers.ts'
 
@@ -23,7 +24,7 @@ export type MetadataField = BaseField | IdentifierKind
 export type DraftSeries = { name: string; position: number | null }
 /** The ISBN and ASIN of one copy of an entry. */
 export type FormatIdentifierRow = { bookUuid: string; label: string; isbn13: string; asin: string }
-/** What the edit form shows. An empty text means "none"; lists of names are joined by ", ". */
+/** What the edit form shows. An empty text means "none"; `joinNames` joins lists of names. */
 export type MetadataDraft = Record<Exclude<BaseField, 'series'>, string> & {
   series: DraftSeries[]
   identifiers: Record<IdentifierKind, string>
@@ -93,21 +94,47 @@ export const makeDraft = ({
   ...fields,
 })
 
+/** The loaded names that contain a comma, such as "Melville, Herman". Typed texts are split at commas. */
+const namesWithComma = new Set<string>()
+export function joinNames(names: readonly string[]): string {
+  const withComma = names.filter((name) => name.includes(','))
+  for (const name of withComma) namesWithComma.add(name.trim())
+  return names.join(withComma.length ? '; ' : ', ')
+}
 export const splitNames = (text: string): string[] =>
   text
-    .split(/[,;\r\n]/)
+    .split(/[;\r\n]/)
+    .flatMap((part) => (namesWithComma.has(part.trim()) ? part : part.split(',')))
     .map((name) => name.trim())
     .filter(Boolean)
 
 export const trimmedOrNull = (text: string): string | null => text.trim() || null
 export const isEmptyValue = (value: string | readonly unknown[]): boolean =>
   (typeof value === 'string' ? value.trim() : value).length === 0
-export const namedSeries = (series: readonly DraftSeries[]): DraftSeries[] =>
-  series.map(({ name, position }) => ({ name: name.trim(), position })).filter(({ name }) => name)
-/** Many languages write "2,5". */
+/** A position that was typed and can't be read is NaN, and isn't saved. */
+export function namedSeries(series: readonly DraftSeries[]): DraftSeries[] {
+  const named = series
+    .map(({ name, position }) => ({ name: name.trim(), position }))
+    .filter(({ name }) => name)
+  if (named.some(({ position }) => Number.isNaN(position)))
+    throw new InvalidDraftError('The position in the series must be a number like 2 or 2.5.')
+  return named
+}
+
+const FRACTIONS: Record<string, string> = { '¼': '.25', '½': '.5', '¾': '.75' }
+/** Reads the digits of every script. Many languages write "2,5". */
 export function parsePosition(value: unknown): number | null {
-  const position = typeof value === 'string' && value.trim() ? Number(value.replace(',', '.')) : value
-  return typeof position === 'number' && Number.isFinite(position) ? position : null
+  const plain =
+    typeof value === 'string' && value.trim()
+      ? Number(
+          value
+            .replace(/[¼½¾]/g, (fraction) => FRACTIONS[fraction]!)
+            .normalize('NFKC')
+            .replace(/\p{Nd}/gu, plainDigit)
+            .replace(/[,٫]/, '.'),
+        )
+      : value
+  return typeof plain === 'number' && Number.isFinite(plain) ? plain : null
 }
 
 /** Returns a test of whether a field differs between two drafts. */

@@ -4,8 +4,9 @@ import {
   type DraftSeries,
   EDITABLE_IDENTIFIER_KINDS,
   isEmptyValue,
+  joinNames,
   type MetadataDraft,
-  type MetadataField,
+  type MetadataEditAdapter,
 } from './draft.ts'
 
 /** What a metadata service knows of a book. */
@@ -20,7 +21,6 @@ export type MetadataFill = Record<
   coverUrls: Record<CoverFormat, string | null>
   editionId: number | null
 }
-type Supports = ReadonlySet<MetadataField>
 
 const PROPOSED_FIELDS = [
   ['title', 'Title'],
@@ -43,18 +43,30 @@ const IDENTIFIER_LABELS = {
   'hardcover-edition-id': 'Hardcover edition',
 }
 
-function withValues(draft: MetadataDraft, values: Pick<MetadataDraft, ProposedField>, supports: Supports) {
+/** The place that is edited, and what it can hold. */
+type Place = Pick<MetadataEditAdapter, 'supports' | 'dateShape'>
+function withValues(
+  draft: MetadataDraft,
+  values: Pick<MetadataDraft, ProposedField>,
+  { supports, dateShape }: Place,
+) {
   const next = { ...draft }
   for (const [field] of PROPOSED_FIELDS)
-    if (supports.has(field) && !isEmptyValue(values[field])) Object.assign(next, { [field]: values[field] })
+    if (
+      supports.has(field) &&
+      !isEmptyValue(values[field]) &&
+      (field !== 'publicationDate' || dateShape.test(values.publicationDate))
+    )
+      Object.assign(next, { [field]: values[field] })
   return next
 }
 
 export function draftWithFill(
   draft: MetadataDraft,
   fill: MetadataFill,
-  { supports, hasAudio }: { supports: Supports; hasAudio: boolean },
+  { hasAudio, ...place }: Place & { hasAudio: boolean },
 ): MetadataDraft {
+  const { supports } = place
   const identifiers = { ...draft.identifiers }
   const asinKind = hasAudio && supports.has('audible') ? 'audible' : 'asin'
   if (fill.isbn13 && supports.has('isbn-13')) identifiers['isbn-13'] = fill.isbn13
@@ -64,22 +76,18 @@ export function draftWithFill(
   const values = {
     title: fill.title ?? '',
     subtitle: fill.subtitle ?? '',
-    authors: fill.authors.join(', '),
-    narrators: fill.narrators.join(', '),
+    authors: joinNames(fill.authors),
+    narrators: joinNames(fill.narrators),
     series: fill.series,
     publicationDate: fill.releaseDate ?? '',
     publisher: fill.publisher ?? '',
     description: fill.description ?? '',
   }
-  return { ...withValues(draft, values, supports), identifiers }
+  return { ...withValues(draft, values, place), identifiers }
 }
 
-export const draftFromSource = (
-  draft: MetadataDraft,
-  other: MetadataDraft,
-  supports: Supports,
-): MetadataDraft =>
-  withValues(draft, { ...other, title: isPlaceholderTitle(other.title) ? '' : other.title }, supports)
+export const draftFromSource = (draft: MetadataDraft, other: MetadataDraft, place: Place): MetadataDraft =>
+  withValues(draft, { ...other, title: isPlaceholderTitle(other.title) ? '' : other.title }, place)
 
 /** A blank identifier of `next` never clears one of the draft. */
 export function applyFill(

@@ -112,13 +112,17 @@ export async function replaceHeldCovers(bookUuid: string, covers: PendingCovers)
 }
 
 type CoverPaths = Partial<Record<`${CoverFormat}CoverLocalPath`, string | null>>
-/** The chosen covers of the copies that have another one on their server. */
+/**
+ * The chosen covers of the copies that have another one on their server, and that of an imported book with edits from the
+ * time when it was linked: its file has its own.
+ */
 async function chosenCovers(
   members: readonly EditMember[],
 ): Promise<{ bookUuid: string; paths: CoverPaths }[]> {
   const found = []
   for (const { bookUuid, serverUuid } of members) {
-    const book = serverUuid ? await getBookRow(bookUuid) : null
+    const wasLinked = members.length === 1 && !serverUuid && (await hasMetadataOverride(bookUuid))
+    const book = serverUuid || wasLinked ? await getBookRow(bookUuid) : null
     const paths = pickBy(
       {
         ebookCoverLocalPath: book?.ebookCoverLocalPath,
@@ -130,8 +134,8 @@ async function chosenCovers(
   }
   return found
 }
-async function removeChosenCovers(members: readonly EditMember[]): Promise<void> {
-  for (const { bookUuid, paths } of await chosenCovers(members)) {
+async function removeCovers(covers: Awaited<ReturnType<typeof chosenCovers>>): Promise<void> {
+  for (const { bookUuid, paths } of covers) {
     await updateBook(
       bookUuid,
       mapValues(paths, () => null),
@@ -147,15 +151,17 @@ function entryCoverFormats(book: EntryBook): CoverFormat[] {
 
 /**
  * Edits every copy of the entry in the library. Where a server has the book, they get overrides, which syncs keep and undo
- * removes: an imported copy has its own values to go back to.
+ * removes: an imported copy has its own values to go back to, also after it was unlinked.
  */
 export function localAdapter(book: EntryBook): MetadataEditAdapter {
   const members = membersOf(book)
   const uuids = members.map(({ bookUuid }) => bookUuid)
   const hasServer = members.some(({ serverUuid }) => serverUuid)
   async function revert() {
+    // They are found by the overrides
+    const covers = await chosenCovers(members)
     for (const uuid of uuids) await clearMetadataOverride(uuid)
-    await removeChosenCovers(members)
+    await removeCovers(covers)
   }
 
   return {
@@ -164,7 +170,7 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
     dateShape: YEAR_OR_DATE,
     supports: new Set(FIELDS_WITHOUT_PUBLISHER),
     notice: hasServer ? OVERRIDE_NOTICE : ONLY_RECORD_NOTICE,
-    ...(hasServer && { revert }),
+    revert,
     async load() {
       const [stored, identifiers, isEdited, covers] = await Promise.all([
         getBook(book.uuid),

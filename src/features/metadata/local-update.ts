@@ -8,6 +8,7 @@ import {
   checkedDate,
   checkedIsbn,
   type FormatIdentifierRow,
+  joinNames,
   makeDraft,
   type MetadataDraft,
   namedSeries,
@@ -18,20 +19,19 @@ import {
 } from './draft.ts'
 
 const namesIn = (items: readonly { name: string }[]) => items.map(({ name }) => name)
-const joinNames = (items: readonly { name: string }[]) => namesIn(items).join(', ')
 
 /** The library keeps a server's HTML and times of day; a draft has plain text and days. */
 export const draftFromLocalBook = (book: EntryBook): MetadataDraft =>
   makeDraft({
     title: book.title,
     subtitle: book.subtitle ?? '',
-    authors: joinNames(book.authors),
-    narrators: joinNames(book.narrators),
+    authors: joinNames(namesIn(book.authors)),
+    narrators: joinNames(namesIn(book.narrators)),
     series: book.series.map(({ name, position }) => ({ name, position })),
     description: descriptionFromServer(book.description ?? ''),
     language: book.language ?? '',
     publicationDate: book.publicationDate?.replace(/^(\d{4}-\d{2}-\d{2})[T ].*/, '$1') ?? '',
-    tags: joinNames(book.tags),
+    tags: joinNames(namesIn(book.tags)),
     identifiers: { 'isbn-13': book.isbn13 ?? '', asin: book.asin ?? '' },
   })
 

@@ -32,7 +32,16 @@ import { addBooks } from '../../../test/small-library.ts'
 import { type EditScope, metadataEditAdapterFor } from './adapters.ts'
 import { parseAudnexusBook } from './audnexus.ts'
 import { coverFromUrl } from './covers.ts'
-import { BASE_FIELDS, makeDraft, type MetadataDraft, type MetadataField, parsePosition } from './draft.ts'
+import {
+  BASE_FIELDS,
+  FULL_DATE,
+  joinNames,
+  makeDraft,
+  type MetadataDraft,
+  type MetadataField,
+  parsePosition,
+  splitNames,
+} from './draft.ts'
 import { applyFill, draftFromSource, draftWithFill, fillProposal } from './fills.ts'
 import { buildLocalUpdate } from './local-update.ts'
 import { editTargets } from './targets.ts'
@@ -91,9 +100,32 @@ describe('what each place is sent', () => {
     ).toEqual([10, 1, 0])
   })
 
-  test('a position in a series is read as people write it', () => {
-    expect(['2', ' 2.5', '2,5', '', 'two'].map(parsePosition)).toEqual([2, 2.5, 2.5, null, null])
+  test('a position in a series is read as people write it, and not saved when it can’t be read', () => {
+    expect(['2', ' 2.5', '2,5', '2½', '２', '٢٫٥', '', 'two'].map(parsePosition)).toEqual([
+      2,
+      2.5,
+      2.5,
+      2.5,
+      2,
+      2.5,
+      null,
+      null,
+    ])
+    const unread = edited({ series: [{ name: 'Saga', position: NaN }] })
+    expect(() => buildLocalUpdate(blank, unread)).toThrow('must be a number')
   })
+
+  test.each([[['Melville, Herman']], [['Martin Luther King, Jr.', 'Ada Lee']], [['Ada Lee', 'Bo']]])(
+    'the names %j are sent as they are',
+    (names) => {
+      const authors = joinNames(names)
+      expect(buildAbsUpdate(blank, edited({ authors })).metadata?.authors).toEqual(
+        names.map((name) => ({ name })),
+      )
+      // One more is typed
+      expect(splitNames(`${authors}; Cy`)).toEqual([...names, 'Cy'])
+    },
+  )
 
   test('Audiobookshelf gets a year alone, and positions as texts', () => {
     const original = draftFromAbsItem({
@@ -144,7 +176,7 @@ test('a fill proposes only what differs and what the place can hold', () => {
   })!
   const draft = edited({ identifiers: { 'isbn-13': '9780306406157' } })
   const proposed = (...fields: MetadataField[]) =>
-    draftWithFill(draft, fill, { supports: new Set(fields), hasAudio: true })
+    draftWithFill(draft, fill, { supports: new Set(fields), dateShape: FULL_DATE, hasAudio: true })
   expect(fillProposal(draft, proposed('title', 'series')).map((row) => [row.key, row.proposed])).toEqual([
     ['series', 'Saga'],
   ])
@@ -153,7 +185,9 @@ test('a fill proposes only what differs and what the place can hold', () => {
     ...draft,
     identifiers: { ...draft.identifiers, audible: 'B000000001' },
   })
-  expect(draftFromSource(draft, makeDraft({ title: 'Untitled' }), new Set(BASE_FIELDS))).toEqual(draft)
+  const [supports, dateShape] = [new Set(BASE_FIELDS), FULL_DATE]
+  const other = makeDraft({ title: 'Untitled', publicationDate: '2019' })
+  expect(draftFromSource(draft, other, { supports, dateShape })).toEqual(draft)
 })
 
 test('Hardcover’s audio edition gives the audiobook cover, and roles sort the people', () => {
@@ -249,6 +283,10 @@ describe('with servers', async () => {
     expect(await mine()).toBe('Shingle (my scan)')
     await edit()
     await unlinkBook('mine', { veto: true })
+    const alone = await open('mine')
+    expect(alone.loaded.hasDeviceChanges).toBe(true)
+    await alone.adapter.revert!(dispatch)
+    expect(await mine()).toBe('Shingle (my scan)')
     await (await open('mine', { onDevice: true })).save({ title: 'Sand' })
     expect(await mine()).toBe('Sand')
   })

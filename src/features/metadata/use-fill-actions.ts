@@ -47,7 +47,7 @@ export function useFillActions(edit: Edit, { uuid, update, isShown, openProposal
     if (!copy) return
     const urls = found.coverUrls
     update({ coverOffer: (urls.ebook ?? urls.audiobook) ? { source, urls } : undefined })
-    const next = draftWithFill(copy.draft, found, { supports: copy.adapter.supports, hasAudio })
+    const next = draftWithFill(copy.draft, found, { ...copy.adapter, hasAudio })
     propose(source, found.title ?? '', copy.draft, next)
   }
   async function runFill(source: string, work: (current: NonNullable<typeof copy>) => Promise<void>) {
@@ -82,7 +82,7 @@ export function useFillActions(edit: Edit, { uuid, update, isShown, openProposal
         if (!book) throw new Error(`${name} no longer has this book.`)
         const other = draftFromLocalBook(book)
         update({ coverOffer: undefined })
-        propose(name, other.title, draft, draftFromSource(draft, other, adapter.supports))
+        propose(name, other.title, draft, draftFromSource(draft, other, adapter))
       }),
     fillFromHardcover: () =>
       runFill('Hardcover', async ({ loaded }) => {

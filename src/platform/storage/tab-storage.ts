@@ -4,10 +4,15 @@
  */
 
 const storage = globalThis.sessionStorage as Storage | undefined
+/** Used without a page. */
+const memory = new Map<string, string>()
 
 export function readTabValue<Value>(key: string): Value | undefined {
-  const text = storage?.getItem(key)
+  const text = storage ? storage.getItem(key) : memory.get(key)
   return text ? JSON.parse(text) : undefined
 }
-export const writeTabValue = (key: string, value: unknown): void =>
-  storage?.setItem(key, JSON.stringify(value))
+export function writeTabValue(key: string, value: unknown): void {
+  const text = JSON.stringify(value)
+  if (storage) storage.setItem(key, text)
+  else memory.set(key, text)
+}

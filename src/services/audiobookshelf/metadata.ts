@@ -15,6 +15,7 @@ import {
   parsePosition,
   requireTitle,
   splitNames,
+  joinNames,
   trimmedOrNull,
   YEAR_OR_DATE,
 } from '#app/features/metadata/draft.ts'
@@ -36,15 +37,15 @@ export function draftFromAbsItem(item: unknown): MetadataDraft {
   return makeDraft({
     title: stringOf(metadata.title),
     subtitle: stringOf(metadata.subtitle),
-    authors: namesOf(metadata.authors).join(', '),
-    narrators: stringsOf(metadata.narrators).join(', '),
+    authors: joinNames(namesOf(metadata.authors)),
+    narrators: joinNames(stringsOf(metadata.narrators)),
     series: recordsOf(metadata.series).flatMap(({ name, sequence }) =>
       typeof name === 'string' ? [{ name, position: parsePosition(sequence) }] : [],
     ),
     description: descriptionFromServer(stringOf(metadata.description)),
     language: stringOf(metadata.language),
     publicationDate: stringOf(metadata.publishedDate).slice(0, 10) || stringOf(metadata.publishedYear),
-    tags: stringsOf(media.tags).join(', '),
+    tags: joinNames(stringsOf(media.tags)),
     publisher: stringOf(metadata.publisher),
     identifiers: { 'isbn-13': stringOf(metadata.isbn), asin: stringOf(metadata.asin) },
   })

@@ -12,6 +12,7 @@ import {
   namedSeries,
   requireTitle,
   splitNames,
+  joinNames,
 } from '#app/features/metadata/draft.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { plexSyncInProgress, runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
@@ -45,7 +46,7 @@ export function draftFromPlexAlbum(answer: unknown): MetadataDraft {
   return makeDraft({
     title: stringOf(album.title),
     authors: stringOf(album.parentTitle),
-    narrators: tags('Style', 'styles').join(', '),
+    narrators: joinNames(tags('Style', 'styles')),
     series: tags('Mood', 'moods')
       .filter((mood) => mood.startsWith(PLEX_SERIES_PREFIX))
       .map((mood) => ({ name: mood.slice(PLEX_SERIES_PREFIX.length).trim(), position: null })),
@@ -53,7 +54,7 @@ export function draftFromPlexAlbum(answer: unknown): MetadataDraft {
     publicationDate:
       stringOf(album.originallyAvailableAt).slice(0, 10) ||
       (typeof album.year === 'number' ? String(album.year) : ''),
-    tags: tags('Genre', 'genres').join(', '),
+    tags: joinNames(tags('Genre', 'genres')),
     publisher: stringOf(album.studio),
     identifiers: { audible: plexAlbumAsin({ guid: stringOf(album.guid) }) ?? '' },
   })

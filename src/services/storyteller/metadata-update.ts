@@ -14,6 +14,7 @@ import {
   namedSeries,
   requireTitle,
   splitNames,
+  joinNames,
   trimmedOrNull,
 } from '#app/features/metadata/draft.ts'
 import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'
@@ -51,15 +52,15 @@ export function draftFromStorytellerBook(answer: unknown): MetadataDraft {
   return makeDraft({
     title: stringOf(book.title),
     subtitle: stringOf(book.subtitle),
-    authors: namesOf(book.authors).join(', '),
-    narrators: namesOf(book.narrators).join(', '),
+    authors: joinNames(namesOf(book.authors)),
+    narrators: joinNames(namesOf(book.narrators)),
     series: recordsOf(book.series).flatMap(({ name, position }) =>
       typeof name === 'string' ? [{ name, position: typeof position === 'number' ? position : null }] : [],
     ),
     description: descriptionFromServer(stringOf(book.description)),
     language: stringOf(book.language),
     publicationDate: stringOf(book.publicationDate).slice(0, 10),
-    tags: namesOf(book.tags).join(', '),
+    tags: joinNames(namesOf(book.tags)),
     identifiers: Object.fromEntries(
       EDITABLE_IDENTIFIER_KINDS.map((kind) => [kind, own.find((one) => one.kind === kind)?.value ?? '']),
     ),

@@ -22,6 +22,7 @@ import { countOf } from '#app/lib/format.ts'
 import { recordOf, stringOf } from '#app/lib/loose-json.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
+import { readTabValue, writeTabValue } from '#app/platform/storage/tab-storage.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { adoptServerBookQuietly } from './adopt-books.ts'
@@ -44,12 +45,12 @@ type CoverPart = [name: string, file: ReturnType<typeof coverFormPart>]
  */
 const STORYTELLER_REWRITE_SETTLE_MS = 600_000
 const RENAME_CHECK_DELAY_MS = 45_000
-const savedAt = new Map<string, number>()
+const saveKey = (serverUuid: string, bookId: string) => `storytellerSave:${serverUuid}:${bookId}`
 
 export const recordStorytellerSave = (serverUuid: string, bookId: string, now = Date.now()): void =>
-  void savedAt.set(`${serverUuid}:${bookId}`, now)
+  writeTabValue(saveKey(serverUuid, bookId), now)
 export function storytellerTitleWaitMinutes(serverUuid: string, bookId: string, now = Date.now()): number {
-  const last = savedAt.get(`${serverUuid}:${bookId}`) ?? -Infinity
+  const last = readTabValue<number>(saveKey(serverUuid, bookId)) ?? -Infinity
   return Math.max(0, Math.ceil((STORYTELLER_REWRITE_SETTLE_MS - (now - last)) / 60_000))
 }
 

@@ -65,7 +65,7 @@ export function SeriesSection({ style: { TextField }, adapter, draft, patch }: F
           placeholder="1"
           kind="number"
           value={String(first.position ?? '')}
-          onChange={(text) => change({ position: parsePosition(text) })}
+          onChange={(text) => change({ position: text.trim() ? (parsePosition(text) ?? NaN) : null })}
         />
       )}
     </ListSection>

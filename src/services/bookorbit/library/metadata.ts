@@ -12,6 +12,7 @@ import {
   namedSeries,
   requireTitle,
   splitNames,
+  joinNames,
   trimmedOrNull,
   YEAR_OR_DATE,
 } from '#app/features/metadata/draft.ts'
@@ -65,13 +66,13 @@ const bookOrbitDraft = (remote: BookOrbitBook): MetadataDraft =>
   makeDraft({
     title: remote.title ?? '',
     subtitle: remote.subtitle ?? '',
-    authors: remote.authors.join(', '),
-    narrators: remote.narrators.join(', '),
+    authors: joinNames(remote.authors),
+    narrators: joinNames(remote.narrators),
     series: bookOrbitSeries(remote),
     description: remote.description ?? '',
     language: remote.language ?? '',
     publicationDate: remote.publishedDate ?? String(remote.publishedYear ?? ''),
-    tags: remote.tags.join(', '),
+    tags: joinNames(remote.tags),
     publisher: remote.publisher ?? '',
     identifiers: { 'isbn-13': remote.isbn13 ?? '' },
   })
