@@ -6,6 +6,7 @@ import { insertRows } from '#app/database/insert-rows.ts'
 import type { BookFormat, DownloadStatus, NewTableRow } from '#app/database/schema.ts'
 import { openLibrary } from '../../../test/library.ts'
 import {
+  electMissingPrimaries,
   electPrimary,
   listGroupPrimaries,
   reelectGroupOfBook,
@@ -88,6 +89,18 @@ test('an entry outlives the copy that stood for it', async () => {
   expect(await electPrimary('group')).toBe('a')
   await deleteBook('a')
   expect(await listGroupPrimaries()).toEqual(new Map([['group', 'c']]))
+})
+
+test('the pinned copy stands for its entry again when it is back', async () => {
+  await link('group', { a: {}, b: { ebook: 'NONE' } }, 'a')
+  await electPrimary('group')
+  await withoutForeignKeys((transaction) => transaction.deleteFrom('book').where('uuid', '=', 'a').execute())
+  await selfHealGroups()
+  const primary = () => db.selectFrom('bookGroup').select('primaryBookUuid').executeTakeFirst()
+  expect([await electMissingPrimaries(), await primary()]).toEqual([0, { primaryBookUuid: 'b' }])
+  await insertRows(db, 'book', [{ uuid: 'a', title: 'Emma' }])
+  expect([await electMissingPrimaries(), await primary()]).toEqual([1, { primaryBookUuid: 'a' }])
+  expect(await electMissingPrimaries()).toBe(0)
 })
 
 test('groups end when they join nothing, and keep a link whose book may come back', async () => {

@@ -71,10 +71,14 @@ export async function replaceDeletedPrimaries(handle: Kysely<Database>): Promise
   await elect(primaryIsGone, handle).execute()
 }
 
-/** For groups that had lost all of their books, and have some again. Returns their number. */
+/**
+ * For groups that had lost all of their books, or the one that the user has pinned, and have them again. Returns their
+ * number.
+ */
 export async function electMissingPrimaries(): Promise<number> {
   const { numUpdatedRows } = await elect(
-    sql`primary_book_uuid is null and ${elected} is not null`,
+    sql`iif(primary_book_uuid is null, ${elected} is not null,
+      primary_book_uuid is not pinned_primary_book_uuid and ${elected} is pinned_primary_book_uuid)`,
   ).executeTakeFirst()
   return Number(numUpdatedRows)
 }
