@@ -1,5 +1,6 @@
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { noteServerClock } from '#app/lib/server-clocks.ts'
 import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { retryTransientNetworkError } from '#app/lib/transient-retry.ts'
 import { type DeviceRequest, deviceFetch } from '#app/platform/network.ts'
@@ -75,6 +76,7 @@ async function send(
     if (!signal?.aborted) logger.error(`[ABS] fetch error url=${url} message=${message}`)
     throw new AbsFetchError(message, null, url)
   })
+  noteServerClock(baseUrl, response)
   if (!response.ok) throw httpError(response, url)
   return { response, url }
 }

@@ -5,6 +5,7 @@ import type { ProgressSource } from '#app/features/positions/server-sync/progres
 import type { SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
 import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 import { ownManifest } from '#app/lib/publication/toc.ts'
+import { clockLeadOf } from '#app/lib/server-clocks.ts'
 import { findAbsAuth } from './auth.ts'
 import { absGetProgress, absUpdateProgress } from './client.ts'
 import type { AbsProgress } from './records.ts'
@@ -72,13 +73,14 @@ export const absProgress: ProgressSource = async ({ bookUuid, server, serverBook
       const record = await absGetProgress({ ...auth, itemId })
       // A position can only be applied to known tracks, which may not be stored yet when a book is first opened
       if (record) await updateAbsManifest(bookUuid, false).catch(noop)
-      return record && absPlaceFromProgress(record, ...(await describeCopy()))
+      const place = record && absPlaceFromProgress(record, ...(await describeCopy()))
+      return place && { ...place, at: place.at - clockLeadOf(auth.baseUrl) }
     },
     async write({ fraction, at }) {
       await absUpdateProgress({
         ...auth,
         itemId,
-        progress: absUpdateBody(fraction, ...(await describeCopy()), at),
+        progress: absUpdateBody(fraction, ...(await describeCopy()), at + clockLeadOf(auth.baseUrl)),
       })
       return true
     },

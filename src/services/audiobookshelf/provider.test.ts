@@ -236,6 +236,16 @@ test('a place written to a finished item is kept', async () => {
   await connection.write({ fraction: 0.4, at: 2 })
   expect(await connection.read()).toEqual({ fraction: 0.4, at: 2, finished: false })
   expect(peer.progress.get('tale')).toMatchObject({ currentTime: 40, progress: 0.4 })
+
+  // The server's clock is ten minutes behind
+  peer.fail('/api/me/*rest', { clockAheadMs: -600_000 })
+  const now = Date.now()
+  peer.progress.set('tale', { ...peer.progress.get('tale')!, progress: 0.8, lastUpdate: now - 600_000 })
+  expect((await connection.read())!.at - now).toBeLessThan(10_000)
+  await connection.write({ fraction: 0.9, at: now })
+  expect(now - peer.progress.get('tale')!.lastUpdate).toBeGreaterThan(590_000)
+  peer.clearFaults()
+  await connection.read()
 })
 
 test("an author's biography is found under another spelling of case", async () => {

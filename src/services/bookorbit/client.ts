@@ -1,6 +1,7 @@
 import { bookOrbitUrl, normalizeBookOrbitUrl } from '#app/lib/bookorbit-url.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
+import { noteServerClock } from '#app/lib/server-clocks.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
 import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
 import { BookOrbitError, errorOfAnswer, hasStatus, SIGN_IN_AGAIN } from './errors.ts'
@@ -57,11 +58,6 @@ export const post = (body?: unknown): RequestOptions => withBody('POST', body)
 const sameAccount = (a: BookOrbitSession, b: BookOrbitSession) =>
   a.userId === b.userId && a.baseUrl === b.baseUrl
 
-/** How far the server's clock is ahead of this device's, by address. Needed to compare the times of positions. */
-const clockLeads = new Map<string, number>()
-/** The "Date" header has only whole seconds, and answers take time. */
-const CLOCK_TOLERANCE_MS = 5000
-
 /**
  * The client of a BookOrbit server. It has no state, so each caller can create one. Paths are relative to "/api/v1".
  */
@@ -87,14 +83,9 @@ export class BookOrbitClient {
         ...(token && { Authorization: `Bearer ${token}` }),
       },
     })
-    const lead = Date.parse(response.headers.get('date') ?? '') - Date.now()
-    if (!Number.isNaN(lead)) clockLeads.set(this.baseUrl, Math.abs(lead) < CLOCK_TOLERANCE_MS ? 0 : lead)
+    noteServerClock(this.baseUrl, response)
     if (response.ok) return response.status === 204 ? null : response.json()
     throw errorOfAnswer(response.status, await response.json().catch(() => null), this.baseUrl)
-  }
-
-  get clockLeadMs(): number {
-    return clockLeads.get(this.baseUrl) ?? 0
   }
 
   /** Sends a request with the session's token. If it is refused, renews it and tries again. */

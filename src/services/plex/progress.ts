@@ -4,6 +4,7 @@ import { clamp, sumBy } from 'es-toolkit/math'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import type { SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
 import type { AudioTrack } from '#app/lib/publication/manifests.ts'
+import { clockLeadOf } from '#app/lib/server-clocks.ts'
 import { findPlexClient } from './account/client.ts'
 import type { PlexMetadata } from './account/records.ts'
 import { inPlayOrder } from './manifest.ts'
@@ -46,7 +47,7 @@ export const plexProgress: ProgressSource = async ({ bookUuid, server, serverBoo
       const place = plexPlaceFromTracks(await client.getAlbumTracks(ratingKey))
       // A position can only be applied to known tracks, which may not be stored yet when a book is first opened
       if (place) await readManifest().catch(noop)
-      return place
+      return place && { ...place, at: place.at - clockLeadOf(client.baseUrl) }
     },
     async write({ fraction }) {
       const target = plexTargetAtFraction(fraction, (await readManifest()).readingOrder ?? [])

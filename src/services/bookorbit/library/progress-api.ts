@@ -3,6 +3,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import type { SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
+import { clockLeadOf } from '#app/lib/server-clocks.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { type BookOrbitClient, withBody } from '#app/services/bookorbit/client.ts'
 import { hasStatus } from '#app/services/bookorbit/errors.ts'
@@ -27,10 +28,10 @@ type TextBaseline = { kind: 'text'; format: TextFormat; fileId: number }
 export type OrbitBaseline = AudioBaseline | TextBaseline
 export type OrbitProgress = { place: SyncPlace | null; baseline: OrbitBaseline; cfi?: string }
 
-function placeOf({ clockLeadMs }: BookOrbitClient, percentage: unknown, stamp: unknown): SyncPlace | null {
+function placeOf({ baseUrl }: BookOrbitClient, percentage: unknown, stamp: unknown): SyncPlace | null {
   if (isAbsent(stamp)) return null
   if (!isMeasure(percentage) || percentage > 100) fail('Invalid BookOrbit reading progress.')
-  const at = Date.parse(string(stamp)) - clockLeadMs
+  const at = Date.parse(string(stamp)) - clockLeadOf(baseUrl)
   return Number.isNaN(at) ? fail('Invalid BookOrbit progress timestamp.') : { fraction: percentage / 100, at }
 }
 
@@ -88,7 +89,7 @@ export async function writeProgress(
   cfi: string | null,
 ): Promise<boolean> {
   if (!(fraction >= 0 && fraction <= 1) || !Number.isFinite(at)) return false
-  const editedAt = new Date(at + client.clockLeadMs).toISOString()
+  const editedAt = new Date(at + clockLeadOf(client.baseUrl)).toISOString()
   if (baseline.kind === 'text') {
     const { fileId } = baseline
     const write = {

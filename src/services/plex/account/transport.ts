@@ -1,5 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { noteServerClock } from '#app/lib/server-clocks.ts'
 import { retryTransientNetworkError } from '#app/lib/transient-retry.ts'
 import { type DeviceRequest, deviceFetch } from '#app/platform/network.ts'
 import { getPlexHeaders, initPlexClientId, PLEX_REQUEST_TIMEOUT } from './protocol.ts'
@@ -33,11 +34,13 @@ export async function plexFetch(
 ): Promise<Response> {
   await initPlexClientId()
   const timeout = AbortSignal.timeout(timeoutMs)
-  return deviceFetch(url, {
+  const response = await deviceFetch(url, {
     ...rest,
     headers: { ...getPlexHeaders(token), ...headers },
     signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
   })
+  noteServerClock(url, response)
+  return response
 }
 
 async function requestOnce<Answer>(url: string, token: string, options: PlexRequest) {
