@@ -54,6 +54,17 @@ export async function upsertDeepViewStatus(bookUuid: string, patch: StatusPatch,
   if (!wroteRow(result)) logSkippedWrite('upsertDeepViewStatus', 'book')
 }
 
+/** Offers to index the book again: a serial has got new text. */
+export async function outdateTextIndex(bookUuid: string): Promise<void> {
+  await db
+    .updateTable('deepViewIndex')
+    .set({ engineVersion: 0 })
+    .where('bookUuid', '=', bookUuid)
+    .where('source', '=', 'text')
+    .where('engineVersion', '>', 0)
+    .execute()
+}
+
 /** Restores a row that was read before a run. Null means that there was none. */
 export async function restoreDeepViewStatus(
   bookUuid: string,

@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { insertFirstPosition } from '#app/database/positions/positions.ts'
+import { outdateTextIndex } from '#app/features/deep-view/queries.ts'
 import { clearServerSyncError } from '#app/features/library/slice.ts'
 import { reopenPublication } from '#app/features/serials/epub-folder.ts'
 import { reconcileSerialProgress } from '#app/features/serials/progress.ts'
@@ -44,6 +45,7 @@ async function refreshIfStale(bookUuid: string): Promise<void> {
     .where('downloadStatus', '=', 'DOWNLOADED')
     .executeTakeFirst()
   if (!wroteRow(result)) return
+  await outdateTextIndex(bookUuid)
   staleWhileOpen.delete(bookUuid)
   await reconcileSerialProgress(bookUuid, positions)
   if (positions[0]) await insertFirstPosition(bookUuid, positions[0])

@@ -7,6 +7,7 @@ import { getBookPosition, upsertBookPosition } from '#app/database/positions/pos
 import { updatePreference } from '#app/database/preferences.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
+import { getDeepViewStatus, upsertDeepViewStatus } from '#app/features/deep-view/queries.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { speakRequested, speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
@@ -245,8 +246,11 @@ test(
     for (const name of names.slice(0, 4))
       await expect.poll(next, { timeout: 20_000 }).toBe(`${name} burns well.`)
     expect(await next()).toBe('unloaded')
+    await upsertDeepViewStatus(bookUuid, { status: 'READY', engineVersion: 1 })
     store.dispatch(speakRequested({ bookUuid, locator: last! }))
     store.dispatch(speakSentenceChanged({ locator: last! }))
     await expect.poll(next, { timeout: 20_000 }).toBe('Teak burns well.')
+    // Deep View doesn't know the names in it
+    await expect.poll(async () => (await getDeepViewStatus(bookUuid))?.engineVersion).toBe(0)
   },
 )

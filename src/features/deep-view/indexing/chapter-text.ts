@@ -1,5 +1,8 @@
 import { getResource } from '#app/core/native/storyteller.ts'
 import { chapterWords } from '#app/lib/publication/chapter-text.ts'
+import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
 
-export const readChapterText = async (bookUuid: string, link: { href: string }): Promise<string> =>
-  chapterWords(await getResource(bookUuid, link))
+export async function readChapterText(bookUuid: string, link: { href: string }): Promise<string> {
+  const markup = await getResource(bookUuid, link)
+  return isUnloadedChapter(markup) ? '' : chapterWords(markup)
+}

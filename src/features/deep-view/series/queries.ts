@@ -4,6 +4,7 @@ import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { libraryEntries } from '#app/database/entries/library-entries.ts'
 import { hasStatus } from '#app/database/entries/library-filter.ts'
 import { db } from '#app/database/handles.ts'
+import { entryMemberUuids } from '#app/database/links/entry-members.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { entryPositionProgress, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
 import { getSeedTimes } from '#app/database/positions/position-seeds.ts'
@@ -31,8 +32,9 @@ export const listSeriesNames = () => db.selectFrom('series').select(['uuid', 'na
 export async function listSeriesEntryFacts(seriesUuids: readonly string[]): Promise<SeriesEntryFacts[]> {
   if (!seriesUuids.length) return []
   const rows = await libraryEntries()
-    .innerJoin('bookEntryMember as entryMember', 'entryMember.bookUuid', 'book.uuid')
-    .innerJoin('bookToSeries as inSeries', 'inSeries.bookUuid', 'entryMember.memberUuid')
+    .innerJoin('bookToSeries as inSeries', (join) =>
+      join.on(sql<boolean>`in_series.book_uuid in ${entryMemberUuids()}`),
+    )
     .where('inSeries.seriesUuid', 'in', valueList(seriesUuids))
     .select([
       'book.uuid',

@@ -34,7 +34,11 @@ async function addChapters(bookUuid: string, titled = true) {
 }
 
 /** Indexes a book. `mentions` contains the chapters in which each name occurs. */
-async function index(bookUuid: string, mentions: Partial<Record<EntityKind, Record<string, number[]>>>) {
+async function index(
+  bookUuid: string,
+  mentions: Partial<Record<EntityKind, Record<string, number[]>>>,
+  source: 'text' | 'audio' = 'text',
+) {
   const aggregator = new EntityAggregator()
   for (const kind of ['person', 'place', 'org'] as const)
     for (const [surface, chapters] of Object.entries(mentions[kind] ?? {}))
@@ -42,6 +46,7 @@ async function index(bookUuid: string, mentions: Partial<Record<EntityKind, Reco
   await replaceBookEntities(bookUuid, aggregator.finish(), {
     chaptersTotal: CHAPTERS,
     engineVersion: DEEP_VIEW_ENGINE_VERSION,
+    source,
   })
 }
 
@@ -210,6 +215,25 @@ test('history and index plans count linked copies as one book', async () => {
     ['two', 90],
   ])
   expect(bookIndexes.map(({ members }) => members)).toEqual([['one'], ['two', 'heard'], ['three']])
+})
+
+test('names that were found in the audio stay hidden though the recap counts the chapters of the text', async () => {
+  await addChapters('three')
+  await db.deleteFrom('deepViewIndex').where('bookUuid', '=', 'three').execute()
+  await index('three', { person: { Soon: [1, 1], Late: [6, 6], Last: [9, 9] } }, 'audio')
+  for (const book of ['one', 'two']) await finish(book)
+  await readTo('three', 0.4, locatorIn(8))
+  const before = await visibleNames()
+  expect(before[0]).toMatch(/^(?!.*Late).*Soon/)
+  expect(await refreshedRecap()).toMatchObject({ voduroChapterIndex: 8 })
+  expect(await visibleNames()).toEqual(before)
+})
+
+test('with linking off, a copy outside the series is not a book of it', async () => {
+  setLinkingMode(false)
+  const { run } = await story()
+  setLinkingMode(true)
+  expect(run.entries.map(({ uuid }) => uuid)).toEqual(['one', 'two', 'three'])
 })
 
 test('a series without a key gets no recap, and one that is gone no story', async () => {

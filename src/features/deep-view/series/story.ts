@@ -67,7 +67,11 @@ function voduroPlaceFor(
   if (!leftOff) return { order: 0, chapterIndex: null }
   const { uuid, order, progress } = leftOff
   if (leftOff.state === 'unread') return { order: order - 1, chapterIndex: null }
-  const known = recap?.voduroBookOrder === order ? recap.voduroChapterIndex : null
+  // The recap counts the ebook's chapters, and an index from audio counts stretches of ten minutes
+  const isFromText = names.some(
+    ({ bookUuid, source }) => entryOfBook.get(bookUuid) === uuid && source !== 'audio',
+  )
+  const known = isFromText && recap?.voduroBookOrder === order ? recap.voduroChapterIndex : null
   return { order, chapterIndex: known ?? estimatedChapter(uuid, progress, names, entryOfBook) }
 }
 
