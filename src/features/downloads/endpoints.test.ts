@@ -8,6 +8,7 @@ import { db } from '#app/database/handles.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import type { BookFormat, NewTableRow, ServerProvider } from '#app/database/schema.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { bookPaths, setDownloadState } from '#app/features/library/cached-books.ts'
 import { libraryReadEndpoints } from '#app/features/library/index-endpoints.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
@@ -19,7 +20,6 @@ import { listenerMiddleware, startAppListening } from '#app/store/listening.ts'
 import { openLibrary } from '../../../test/library.ts'
 import type { DownloadRequest } from './download-request.ts'
 import { bookDownloadEndpoints } from './endpoints.ts'
-import { findDownloadRowPaths, markRowRemoved } from './removed-downloads.ts'
 
 const { cancelDownload, deleteBook, downloadBook } = bookDownloadEndpoints.endpoints
 const { downloadOpdsBook } = opdsDownloadEndpoints.endpoints
@@ -226,22 +226,23 @@ test('a show that is cancelled keeps the episodes that are here', async () => {
   expect(await rowOf('show', 'audiobook')).toMatchObject({ downloadStatus: 'DOWNLOADED' })
 })
 
-test('a book is found in every shape of answer', () => {
+test('a book is found in every shape of result', () => {
   const copy = { bookUuid: 'b', ebookDownloadStatus: 'DOWNLOADED', audiobookDownloadStatus: null }
   const row = { uuid: 'b', ebook: { downloadStatus: 'DOWNLOADED', downloadProgress: 100 }, sources: [copy] }
-  const cases: [answer: unknown, paths: string[]][] = [
-    [row, ['', 'sources.0']],
-    [{ reading: [{ uuid: 'a', sources: [copy] }], counts: { b: 1 } }, ['reading.0.sources.0']],
-    [[{ uuid: 'list', books: [row] }], []],
+  const cases: [result: unknown, paths: string[]][] = [
+    [row, ['']],
+    [{ reading: [{ uuid: 'a', sources: [copy] }], counts: { b: 1 } }, ['reading.0']],
+    [[{ uuid: 'list', books: [row] }], ['0.books.0']],
+    [{ members: [copy] }, ['members.0']],
     [[{ bookUuid: 'b', locator: {} }], []],
     [['b'], []],
     [null, []],
   ]
-  for (const [answer, paths] of cases)
-    expect(findDownloadRowPaths(answer, 'b').map((path) => path.join('.'))).toEqual(paths)
+  for (const [result, paths] of cases) expect(bookPaths(result).map((path) => path.join('.'))).toEqual(paths)
 
   const listed = { uuid: 'b', ebookStatus: 'DOWNLOADED', ebookProgress: 100, audiobookStatus: null }
-  for (const each of [copy, row, listed]) markRowRemoved(each)
+  const removed = { downloadStatus: 'NONE', downloadProgress: 0 } as const
+  for (const each of [row, listed]) setDownloadState(each, 'b', ['ebook', 'audiobook'], removed)
   expect(copy).toMatchObject({ ebookDownloadStatus: 'NONE', audiobookDownloadStatus: null })
   expect(row.ebook).toEqual({ downloadStatus: 'NONE', downloadProgress: 0 })
   expect(listed).toEqual({ uuid: 'b', ebookStatus: 'NONE', ebookProgress: 0, audiobookStatus: null })

@@ -1,7 +1,7 @@
 import { getStatus } from '#app/database/shelves/statuses.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
-import { patchCachedBooks } from './cached-download-state.ts'
+import { patchListedBooks } from './cached-books.ts'
 import { entryHoldsCopy } from './downloaded-formats.ts'
 import { shelfEndpoints } from './shelf-endpoints.ts'
 
@@ -17,14 +17,9 @@ export function startCachedStatusListeners(): void {
       const { bookUuid, statusUuid } = meta.arg.originalArgs
       const status = await getStatus(statusUuid)
       if (!status) return
-      patchCachedBooks(
-        dispatch,
-        bookUuid,
-        (row) => {
-          row.status = { ...status, dirty: 'true' }
-        },
-        { entry: true },
-      )
+      patchListedBooks(dispatch, bookUuid, (entry) => {
+        entry.status = { ...status, dirty: 'true' }
+      })
       const home = shelfEndpoints.endpoints.getHomeShelfSources.select()(api.getState()).data
       if (!home) return
       const shown = [home.currentlyReading, home.onDevice, home.recentlyAdded, home.completed]

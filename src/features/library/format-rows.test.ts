@@ -4,7 +4,7 @@ import { readaloudForListen } from '#app/features/readalong/listen-choice.ts'
 import { store } from '#app/startup/store.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
-import { makeCachedDownloadStateUpdater } from './cached-download-state.ts'
+import { showDownloadState } from './cached-books.ts'
 import { creationRowView } from './creation-view.ts'
 import { downloadStatusLabel } from './download-status.ts'
 import { formatRowsOfEntry, pickHolder, summarizeEntryFormats, withEveryFormat } from './format-rows.ts'
@@ -69,9 +69,8 @@ test("a linked copy's progress shows on the entry's cached page and leaves its o
   const copyUuid = sources.find((copy) => copy.bookUuid !== uuid)!.bookUuid
   const { getBook } = bookRecordEndpoints.endpoints
   await store.dispatch(getBook.initiate({ uuid }))
-  const update = makeCachedDownloadStateUpdater(store.dispatch, copyUuid, 'audiobook')
-  update({ downloadProgress: 40 })
-  update({ downloadStatus: 'DOWNLOADING' })
+  showDownloadState(store.dispatch, copyUuid, ['audiobook'], { downloadProgress: 40 })
+  showDownloadState(store.dispatch, copyUuid, ['audiobook'], { downloadStatus: 'DOWNLOADING' })
   const shown = getBook.select({ uuid })(store.getState()).data!
   expect(shown.audiobook?.downloadStatus).toBe('NONE')
   expect(shown.sources.find((copy) => copy.bookUuid === copyUuid)).toMatchObject({

@@ -10,7 +10,7 @@ import {
 } from '#app/database/positions/positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
-import { patchCachedBooks } from '#app/features/library/cached-download-state.ts'
+import { patchListedBooks } from '#app/features/library/cached-books.ts'
 import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
 import {
   audioPositionChanged,
@@ -79,11 +79,8 @@ function changesBy(row: PositionRow, book: Shown, isOwn: boolean): Partial<Shown
 }
 
 function showInLists(dispatch: AppDispatch, row: PositionRow): void {
-  patchCachedBooks(
-    dispatch,
-    row.bookUuid,
-    (book, isOwn) => Object.assign(book, changesBy(row, current(book), isOwn)),
-    { entry: true },
+  patchListedBooks(dispatch, row.bookUuid, (book, isOwn) =>
+    Object.assign(book, changesBy(row, current(book), isOwn)),
   )
 }
 

@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { writeDownloadProgress } from '#app/features/downloads/queries.ts'
-import { makeCachedDownloadStateUpdater } from '#app/features/library/cached-download-state.ts'
+import { showDownloadState } from '#app/features/library/cached-books.ts'
 import { throttle } from '#app/lib/throttle.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
@@ -13,7 +13,6 @@ const ROW_INTERVAL_MS = 10_000
  * row no longer exists or was cancelled, such as after its server was removed.
  */
 export function createProgressWriter(dispatch: AppDispatch, target: DownloadTarget, onRowGone: () => void) {
-  const updateCached = makeCachedDownloadStateUpdater(dispatch, target.bookUuid, target.format)
   let highest = -1
   let writtenAt = -Infinity
   let writing: Promise<void> = Promise.resolve()
@@ -23,7 +22,8 @@ export function createProgressWriter(dispatch: AppDispatch, target: DownloadTarg
       writtenAt = Date.now()
       if (!(await writeDownloadProgress(target, downloadProgress))) return onRowGone()
     }
-    updateCached({ downloadStatus: 'DOWNLOADING', downloadProgress })
+    const state = { downloadStatus: 'DOWNLOADING', downloadProgress } as const
+    showDownloadState(dispatch, target.bookUuid, [target.format], state)
   }
   const persistSoon = throttle(() => {
     writing = writing

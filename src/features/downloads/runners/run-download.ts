@@ -15,7 +15,7 @@ import {
 } from '#app/features/downloads/claims.ts'
 import { getDownloadStatus, markDownloaded } from '#app/features/downloads/queries.ts'
 import { downloadErrorMessage, PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
-import { makeCachedDownloadStateUpdater } from '#app/features/library/cached-download-state.ts'
+import { showDownloadState } from '#app/features/library/cached-books.ts'
 import { releaseWantedEpisodes } from '#app/features/podcasts/episode-files.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { loadProvider } from '#app/services/providers.ts'
@@ -47,8 +47,7 @@ async function complete(job: DownloadJob, downloader: SourceDownloader): Promise
   const ownFinish = downloader.finish?.(job)
   if (ownFinish) await ownFinish
   else if (await markDownloaded(job, await getDownloadedBytes(bookUuid, format, true))) {
-    const updateCached = makeCachedDownloadStateUpdater(dispatch, bookUuid, format)
-    updateCached({ downloadStatus: 'DOWNLOADED', downloadProgress: 100 })
+    showDownloadState(dispatch, bookUuid, [format], { downloadStatus: 'DOWNLOADED', downloadProgress: 100 })
   } else return false
 
   await reelectGroupOfBook(bookUuid)

@@ -13,7 +13,7 @@ import {
   toDownloadFailureMessage,
 } from '#app/features/downloads/queue-rules.ts'
 import { queueSiblingDownload, readLostDownload } from '#app/features/downloads/sibling-download.ts'
-import { makeCachedDownloadStateUpdater } from '#app/features/library/cached-download-state.ts'
+import { showDownloadState } from '#app/features/library/cached-books.ts'
 import { downloadFailureReason } from '#app/features/library/download-status.ts'
 import { getRecording } from '#app/features/narration/queries.ts'
 import { loadProvider } from '#app/services/providers.ts'
@@ -106,7 +106,7 @@ export async function settleDownloadFailure(
       .catch((cause: unknown) =>
         logger.warn(`${logPrefix} couldn't queue another copy for ${bookUuid}: ${String(cause)}`),
       )
-  const updateCached = makeCachedDownloadStateUpdater(dispatch, bookUuid, format)
-  updateCached({ downloadStatus: kind === 'transient' ? 'QUEUED' : 'ERROR', downloadProgress: 0 })
+  const downloadStatus = kind === 'transient' ? 'QUEUED' : 'ERROR'
+  showDownloadState(dispatch, bookUuid, [format], { downloadStatus, downloadProgress: 0 })
   return kind
 }
