@@ -28,7 +28,7 @@ import {
 } from '#app/services/hardcover/user-books.ts'
 import { progressSyncedFromICloud } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { enqueueProgressPush, logFailure, trackable } from './pushes.ts'
+import { enqueueChanges, enqueueProgressPush, logFailure, progressChanges, trackable } from './pushes.ts'
 
 type RemotePlace = { progression: number; read: HardcoverUserBookRead }
 
@@ -53,10 +53,11 @@ export async function sendSessionEnd(bookUuid: string, medium: SessionProgress['
   if (progress) await enqueueProgressPush(bookUuid, progress)
 }
 
-/** Queues the current position, even when sending progress is switched off. */
-export async function pushCurrentProgress(bookUuid: string): Promise<void> {
-  const progress = await currentProgress(bookUuid)
-  if (progress) await enqueueProgressPush(bookUuid, progress, { force: true })
+/**
+ * Queues the current position, even when sending progress is switched off. Returns false for a book that wasn't begun.
+ */
+export async function pushCurrentProgress(bookUuid: string): Promise<boolean> {
+  return enqueueChanges(bookUuid, ...progressChanges(await currentProgress(bookUuid), true))
 }
 
 async function fetchRemotePlace(bookUuid: string): Promise<RemotePlace | null> {

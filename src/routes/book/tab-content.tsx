@@ -21,7 +21,7 @@ import {
 import { serialKindOf } from '#app/features/serials/serial-kinds.ts'
 import { useHydrateAudioManifest } from '#app/features/sources/use-hydrate-audio-manifest.ts'
 import { onVoduroScale } from '#app/lib/publication/pages.ts'
-import { readingBookKey } from '#app/services/hardcover/links.ts'
+import { canBeMatched } from '#app/services/hardcover/links.ts'
 import {
   useGetBookPreferencesQuery,
   useUpdateBookPreferenceMutation,
@@ -263,7 +263,7 @@ function History({ book, data, actions }: TabProps) {
       sessionSourceLabels={uniq(Object.values(names)).length > 1 ? names : {}}
       historyRows={data.historyRows}
       spots={useLoaded(loadSpots, [book, today]).data ?? NO_SPOTS}
-      progressSync={readingBookKey(book) && <BookProgressSyncSection bookUuid={book.uuid} />}
+      progressSync={canBeMatched(book) && <BookProgressSyncSection bookUuid={book.uuid} />}
       onJumpToSpot={(spot) => void actions.jumpToSpot(spot)}
     />
   )

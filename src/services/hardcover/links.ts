@@ -14,7 +14,12 @@ type LinkFields = Pick<
 >
 
 /** Returns null for a book imported from the device, which can't be matched or sent. */
-export const readingBookKey = ownKeyOf
+const readingBookKey = ownKeyOf
+
+type Keyed = Parameters<typeof ownKeyOf>[0]
+/** Returns whether one of the book's copies can be matched: the others share its match. */
+export const canBeMatched = (book: Keyed & { sources: readonly Keyed[] }): boolean =>
+  [book, ...book.sources].some((copy) => readingBookKey(copy))
 
 export async function getBookProviderLink(
   bookKey: string,

@@ -23,8 +23,16 @@ export function BookProgressSyncSection({ bookUuid }: { bookUuid: string }) {
   const choose = (sendProgress: boolean) => updateTracking(dispatch, bookUuid, { sendProgress })
   const sendNow = () =>
     pushCurrentProgress(bookUuid).then(
-      () => dispatch(prepareNoticeToast('Sending your progress to Hardcover')),
-      (error: unknown) => logger.warn('[book] sending progress failed', error),
+      (isSent) =>
+        dispatch(
+          prepareNoticeToast(
+            isSent ? 'Sending your progress to Hardcover' : 'This book has no progress to send yet',
+          ),
+        ),
+      (error: unknown) => {
+        logger.warn('[book] sending progress failed', error)
+        dispatch(prepareNoticeToast("Couldn't send your progress. Try again."))
+      },
     )
   const footer =
     ownChoice === null
