@@ -1,5 +1,6 @@
 import { lookup } from 'node:dns/promises'
 import { BlockList, isIP } from 'node:net'
+import { networkInterfaces } from 'node:os'
 import { Agent, buildConnector, interceptors } from 'undici'
 import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { get, keys, set } from '../services/key-values.ts'
@@ -28,13 +29,26 @@ for (const [network, prefix] of [
 ] as const)
   homeNetworks.addSubnet(network, prefix, 'ipv6')
 
+/** Devices at home often have a public IPv6 address, too, which begins like that of this computer. */
+function isNeighbour(address: string): boolean {
+  const network = new BlockList()
+  for (const own of Object.values(networkInterfaces()).flat())
+    if (own?.family === 'IPv6' && !own.internal) network.addSubnet(own.address, 64, 'ipv6')
+  return network.check(address, 'ipv6')
+}
+
 type Address = { address: string; family: number }
-const isAtHome = ({ address, family }: Address) => homeNetworks.check(address, family === 6 ? 'ipv6' : 'ipv4')
+const isAtHome = ({ address, family }: Address) =>
+  family === 6
+    ? homeNetworks.check(address, 'ipv6') || isNeighbour(address)
+    : homeNetworks.check(address, 'ipv4')
 
 const storedUnder = 'own-servers.'
 /** Stores the addresses of the user's servers. They are also known to the next run, before the page has told them. */
-export const setOwnServers = (kind: string, addresses: readonly string[]): void =>
+export function setOwnServers(kind: string, addresses: readonly string[]): void {
   set(storedUnder + kind, JSON.stringify(addresses))
+  keepPlaces()
+}
 
 /** Returns null as long as the page has never told those of the library. */
 function ownServers(): string[] | null {
@@ -55,11 +69,51 @@ async function addressesOf(hostname: string): Promise<Address[]> {
   return family ? [{ address: plain, family }] : lookup(plain, { all: true })
 }
 
+/*
+ * The owner of a server's name decides where it leads, and can change that at any time, such as to the user's router. So
+ * a server that was in the internet when it was added stays there. With HTTPS, a certificate proves that it is the same
+ * server, and it may move.
+ */
+
+type Place = 'home' | 'internet'
+/** Where the servers of this run were reached, by origin. */
+const reached = new Map<string, Place>()
+const placesKey = 'places-of-servers'
+const keptPlaces = () => JSON.parse(get(placesKey) ?? '{}') as Record<string, Place>
+const placeOf = (origin: string): Place | undefined => keptPlaces()[origin] ?? reached.get(origin)
+
+/** Stores where the user's servers were first, and forgets those of removed servers. */
+function keepPlaces(): void {
+  const kept = keptPlaces()
+  const origins = (ownServers() ?? []).map((address) => URL.parse(address)?.origin ?? '')
+  const places = origins.flatMap((origin) => {
+    const place = kept[origin] ?? reached.get(origin)
+    return place && origin.startsWith('http:') ? [[origin, place]] : []
+  })
+  const next = JSON.stringify(Object.fromEntries(places))
+  if (next !== get(placesKey)) set(placesKey, next)
+}
+function noteConnection({ protocol, host }: buildConnector.Options, address: string): void {
+  const origin = `${protocol}//${host}`
+  const place = isAtHome({ address, family: isIP(address) }) ? 'home' : 'internet'
+  const before = reached.get(origin)
+  if (before === place || (before === 'internet' && protocol === 'http:')) return
+  reached.set(origin, place)
+  keepPlaces()
+}
+
+async function isServerAtHome({ origin, hostname }: URL): Promise<boolean> {
+  const place = placeOf(origin)
+  if (place) return place === 'home'
+  const addresses = await addressesOf(hostname).catch(() => [])
+  return addresses.length > 0 && addresses.every(isAtHome)
+}
+
 /** A server can name itself differently than the user does, so its network address counts. */
 async function isOwnEndpoint({ address }: Address, port: number): Promise<boolean> {
   for (const own of ownServers() ?? []) {
     const url = URL.parse(own)
-    if (!url || portOf(url) !== port) continue
+    if (!url || portOf(url) !== port || !(await isServerAtHome(url))) continue
     const addresses = await addressesOf(url.hostname).catch(() => [])
     if (addresses.some((one) => one.address === address)) return true
   }
@@ -86,35 +140,51 @@ export const isTypedAddress = (url: string, namedBy: string | undefined): boolea
   )
 
 /**
- * Remembers where a server at home redirects its typed address: the user's server is there, too. Servers in the internet
- * can't name a device at home in this way.
+ * Called when a server redirects to another one. Returns whether the user trusts it to lead into the home network: only a
+ * server at home may do so. Where it redirects its typed address, the user's server is, too.
  */
-export async function noteMovedServer(from: string, to: string): Promise<void> {
+export async function mayLeadHome(from: string, to: string, isTyped: boolean): Promise<boolean> {
+  if (!(await isServerAtHome(new URL(from)))) return false
   const { origin } = new URL(to)
   const known = JSON.parse(get(`${storedUnder}moved`) ?? '[]') as string[]
-  if (known.includes(origin)) return
-  const addresses = await addressesOf(new URL(from).hostname).catch(() => [])
-  if (addresses.length && addresses.every(isAtHome)) setOwnServers('moved', [...known, origin])
+  if (isTyped && !known.includes(origin)) setOwnServers('moved', [...known, origin])
+  return true
 }
 
+const noting =
+  (connect: buildConnector.connector): buildConnector.connector =>
+  (options, callback) =>
+    connect(options, (...[error, socket]) => {
+      if (error) return callback(error, null)
+      noteConnection(options, socket.remoteAddress ?? '')
+      callback(null, socket)
+    })
+const dispatcherWith = (connect: buildConnector.connector) =>
+  new Agent({ connect }).compose(interceptors.decompress({ skipErrorResponses: false }))
+
+export const openDispatcher = dispatcherWith(noting(buildConnector({})))
 /** Connects to allowed addresses only. The name is looked up once, so that it can't lead elsewhere a moment later. */
-export const guardedDispatcher = new Agent({
-  connect(options, callback) {
-    allowedAddresses(options.hostname, portOf(options)).then(
-      (allowed) =>
+export const guardedDispatcher = dispatcherWith((options, callback) => {
+  allowedAddresses(options.hostname, portOf(options)).then(
+    (allowed) =>
+      noting(
         buildConnector({
           lookup: (_, { all }, answer) =>
             all ? answer(null, allowed) : answer(null, allowed[0]!.address, allowed[0]!.family),
-        })(options, callback),
-      (error: Error) => callback(error, null),
-    )
-  },
-}).compose(interceptors.decompress({ skipErrorResponses: false }))
+        }),
+      )(options, callback),
+    (error: Error) => callback(error, null),
+  )
+})
 
-/** Returns whether a request to this address, which the document at `namedBy` names, must be guarded. */
+/**
+ * Returns whether a request must be guarded: to an address that the document at `namedBy` names, or to a server that was
+ * in the internet when it was added.
+ */
 export function needsGuard(url: string, namedBy: string | undefined): boolean {
-  if (namedBy === undefined) return false
-  const host = URL.parse(url)?.host
-  const own = ownServers()
-  return own !== null && ![namedBy, ...own].some((known) => host && URL.parse(known)?.host === host)
+  const { host, origin, protocol } = new URL(url)
+  const own = namedBy === undefined ? [] : ownServers()
+  const isKnown =
+    namedBy === undefined || [namedBy, ...(own ?? [])].some((known) => URL.parse(known)?.host === host)
+  return isKnown ? protocol === 'http:' && placeOf(origin) === 'internet' : own !== null
 }

@@ -1,7 +1,7 @@
 import { STATUS_CODES } from 'node:http'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
-import { Agent, interceptors, request, type Dispatcher, type FormData } from 'undici'
-import { guardedDispatcher, isTypedAddress, needsGuard, noteMovedServer } from './home-network.ts'
+import { request, type Dispatcher, type FormData } from 'undici'
+import { guardedDispatcher, isTypedAddress, mayLeadHome, needsGuard, openDispatcher } from './home-network.ts'
 import { sendWithLogin } from './refused-logins.ts'
 
 export type Header = [name: string, value: string]
@@ -31,8 +31,6 @@ export type Incoming = {
 
 export const headerOf = ({ headers }: Pick<Incoming, 'headers'>, wanted: string) =>
   headers.find(([name]) => name === wanted)?.[1]
-
-const dispatcher = new Agent().compose(interceptors.decompress({ skipErrorResponses: false }))
 
 let trustsSystem = false
 /** People who run a server at home often have its certificate in their system's list. */
@@ -90,7 +88,7 @@ export async function send({
         headers: sentHeaders.filter(([name]) => withLogin || !isLogin(name)).flat(),
         body,
         signal,
-        dispatcher: needsGuard(sendTo, namedBy) ? guardedDispatcher : dispatcher,
+        dispatcher: needsGuard(sendTo, namedBy) ? guardedDispatcher : openDispatcher,
       }),
     )
     const { location } = answer.headers
@@ -117,7 +115,7 @@ export async function send({
       sentHeaders = sentHeaders.filter(([name]) => !/^content-/i.test(name))
     }
     if (next.origin !== new URL(url).origin) {
-      if (isTyped) await noteMovedServer(url, next.href)
+      if (!(await mayLeadHome(url, next.href, isTyped))) namedBy ??= url
       // The body may hold a login
       if (body) throw new OtherServerError(next.origin)
       sentHeaders = sentHeaders.filter(([name]) => headersForAnyServer.test(name))
