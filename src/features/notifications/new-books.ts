@@ -2,6 +2,7 @@ import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { hasFormatRow } from '#app/database/book-formats.ts'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
+import { libraryBooks } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
 import { ownKeySql } from '#app/database/links/book-keys.ts'
 import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
@@ -97,8 +98,14 @@ async function evaluate(serverUuid: string): Promise<void> {
   const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates))
   // If another call has claimed a key first, that call announces the book
   const claimed = await claimAll()
-  const books = selectMatchingBooks(entries, { anyNewBook, serverFormat, subscribedAuthors }).filter(
-    ({ bookKey }) => claimed.has(bookKey),
+  const matching = selectMatchingBooks(entries, { anyNewBook, serverFormat, subscribedAuthors })
+  // Not podcasts while these are hidden, for example
+  const shown = await libraryBooks()
+    .select('book.uuid')
+    .where('book.uuid', 'in', valueList(matching.map(({ bookUuid }) => bookUuid)))
+    .execute()
+  const books = matching.filter(
+    ({ bookKey, bookUuid }) => claimed.has(bookKey) && shown.some(({ uuid }) => uuid === bookUuid),
   )
   if (!books.length) return
 
