@@ -1,5 +1,12 @@
 import type { WebSocket } from 'ws'
-import { decode, encode, type Encoded, isJsonOnly } from '#app/platform/bridge/wire.ts'
+import {
+  type Confirmation,
+  decode,
+  encode,
+  type Encoded,
+  isConfirmation,
+  isJsonOnly,
+} from '#app/platform/bridge/wire.ts'
 import { EncodedAnswer } from '../encoded-answer.ts'
 import { onEvent } from '../events.ts'
 import { perform } from '../services.ts'
@@ -33,27 +40,69 @@ const largeAnswers = new Map<string, Uint8Array>()
 /** In bytes. Smaller answers arrive twice as fast over the socket. */
 const largeAnswerBytes = 1_000_000
 let lastLargeAnswer = 0
-export function takeLargeAnswer(address: string) {
-  const answer = largeAnswers.get(address)
-  largeAnswers.delete(address)
-  return answer
-}
+export const largeAnswer = (address: string) => largeAnswers.get(address)
 
-export function answerCalls(socket: WebSocket) {
-  const stop = onEvent((event, record) => socket.send(encode([event, null, record])))
+export type Channel = ReturnType<typeof openChannel>
+
+/**
+ * Answers the calls of one page and sends it the events. When its connection was cut and made again, both sides send what
+ * the other hasn't received: so no call is lost, and none is performed twice.
+ */
+export function openChannel() {
+  let socket: WebSocket | undefined
+  let callsReceived = 0
+  /** What was sent, until the page confirms that it has arrived. */
+  const unconfirmed: { message: Encoded; binary: boolean }[] = []
+  let confirmed = 0
   const notFetched = new Set<string>()
-  socket.on('close', () => {
-    stop()
-    for (const address of notFetched) largeAnswers.delete(address)
-  })
-  socket.on('message', async (data: Buffer<ArrayBuffer>, hasBytes) => {
-    const answer = await answerCall(hasBytes ? data : data.toString())
-    if (socket.readyState !== socket.OPEN) return
-    const isText = typeof answer === 'string' || isJsonOnly(answer)
-    if (answer.length < largeAnswerBytes) return socket.send(answer, { binary: !isText })
+  let closed = false
+
+  function send(message: Encoded, binary = typeof message !== 'string') {
+    if (closed) return
+    unconfirmed.push({ message, binary })
+    socket?.send(message, { binary })
+  }
+  const stopEvents = onEvent((event, record) => send(encode([event, null, record])))
+
+  function confirm([, received, fetched]: Confirmation) {
+    unconfirmed.splice(0, received - confirmed)
+    confirmed = received
+    if (fetched && notFetched.delete(fetched)) largeAnswers.delete(fetched)
+  }
+  async function answer(message: Encoded) {
+    callsReceived++
+    const answered = await answerCall(message)
+    const isText = typeof answered === 'string' || isJsonOnly(answered)
+    if (closed) return
+    if (answered.length < largeAnswerBytes) return send(answered, !isText)
     const address = `/answer/${++lastLargeAnswer}`
-    largeAnswers.set(address, typeof answer === 'string' ? Buffer.from(answer) : answer)
+    largeAnswers.set(address, typeof answered === 'string' ? Buffer.from(answered) : answered)
     notFetched.add(address)
-    socket.send(encode(['large', null, { address, hasBytes: !isText }]))
-  })
+    send(encode(['large', null, { address, hasBytes: !isText }]))
+  }
+
+  return {
+    /** `received` is the number of messages that the page has received. Returns the number of its calls that arrived here. */
+    connect(to: WebSocket, received = 0): number {
+      socket = to
+      confirm([0, received])
+      to.on('message', (data: Buffer<ArrayBuffer>, hasBytes) => {
+        // The page sends again what a former connection still brings
+        if (socket !== to) return
+        const message = hasBytes ? data : data.toString()
+        if (isConfirmation(message)) confirm(decode(message) as Confirmation)
+        else void answer(message)
+      })
+      return callsReceived
+    },
+    /** Sends again what has been lost with the former connection. */
+    repeat() {
+      for (const { message, binary } of unconfirmed) socket!.send(message, { binary })
+    },
+    close() {
+      closed = true
+      stopEvents()
+      for (const address of notFetched) largeAnswers.delete(address)
+    },
+  }
 }

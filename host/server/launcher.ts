@@ -9,7 +9,7 @@ export type Launcher = ReturnType<typeof createLauncher>
 /** Opens the app's page: on a start, for a shared link, or from a page without a key. */
 export function createLauncher(guard: Guard, openInBrowser?: (address: string) => Promise<boolean>) {
   function launchAddress(launch?: Launch) {
-    expectPage()
+    if (openInBrowser) expectPage()
     return guard.launchAddress(launch)
   }
 

@@ -5,7 +5,7 @@ import { receiveFile, receiveSlice } from '../files/inbox.ts'
 import { keepPicked } from '../files/picked-files.ts'
 import { sendStream } from '../network/streams.ts'
 import { sendAppFile } from './app-files.ts'
-import { answerCall, encoded, takeLargeAnswer } from './calls.ts'
+import { answerCall, encoded, largeAnswer } from './calls.ts'
 import { enter } from './current-page.ts'
 import { sendDataFile } from './data-files.ts'
 import { forwardRequest } from './development.ts'
@@ -43,7 +43,15 @@ export function requestHandler(guard: Guard, launcher: Launcher, app: string) {
     if (upload) return [200, await receiveFile(name, size, request)]
     const visit = await enter(String(headers['x-tab']), takesOver)
     if (visit === null) return [409, 'The app is open in another window']
-    return [200, encoded({ visit, keys: guard.keys, facts: facts(developing ? undefined : app) })]
+    return [
+      200,
+      encoded({
+        visit,
+        keys: guard.keys,
+        returnKey: guard.returnKey,
+        facts: facts(developing ? undefined : app),
+      }),
+    ]
   }
 
   return async function answer(request: IncomingMessage, response: ServerResponse) {
@@ -59,7 +67,7 @@ export function requestHandler(guard: Guard, launcher: Launcher, app: string) {
       return end(...answered)
     }
     if (url.startsWith('/answer/')) {
-      const waiting = guard.hasKey(request) ? takeLargeAnswer(url) : undefined
+      const waiting = guard.hasKey(request) ? largeAnswer(url) : undefined
       if (!waiting) return end(403, 'There is no such answer for this key')
       response.setHeader('Cache-Control', 'no-store')
       return end(200, waiting)

@@ -7,6 +7,34 @@ export type Encoded = string | Uint8Array<ArrayBuffer>
 /** The code with which the host closes the socket of a page when another one takes over. */
 export const TAKEN_OVER_CODE = 4001
 
+/**
+ * The page confirms how many messages it has received, and that it has fetched a large answer. The numbers of calls begin
+ * with 1.
+ */
+export type Confirmation = [0, received: number, fetched?: string]
+export const isConfirmation = (message: Encoded): boolean =>
+  typeof message === 'string' && message.startsWith('[0,')
+
+/** What a page whose connection was cut sends to find its host again. */
+export type Return = {
+  returnKey: string
+  visit: number
+  /** How many messages it has received, or null when its calls have failed, so that it must load again. */
+  received: number | null
+  /** Where it goes on if it must load again. */
+  place: string
+  /** Whether the user wants it to replace another page that is open. */
+  takesOver?: boolean
+}
+/**
+ * "resumed": the connection goes on. "enter": the page must load again, at this address. "wait": a browser is just opening
+ * another page. "taken": another page is open.
+ */
+export type Returned =
+  | { state: 'resumed'; callsReceived: number }
+  | { state: 'enter'; address: string }
+  | { state: 'wait' | 'taken' }
+
 type ByteRange = [from: number, length: number]
 type Separated = { $bytes: ByteRange } | { $text: ByteRange }
 
