@@ -3,7 +3,11 @@ import { bookIsHiddenFreePatreon, bookIsShow } from '#app/database/books/serials
 import { parseRankedUuids } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
-import { entryHasPosition, entryPositionProgress } from '#app/database/positions/entry-positions.ts'
+import {
+  entryHasPosition,
+  entryIsBegun,
+  entryPositionProgress,
+} from '#app/database/positions/entry-positions.ts'
 import { sortKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -67,7 +71,7 @@ export type LibraryCatalogStats = {
   audiobooks: number
   ebooks: number
   readalouds: number
-  /** Books with a position that aren't finished. */
+  /** Books that are begun and not finished, as on Home. */
   inProgressCandidates: { locator: Locator | null }[]
 }
 export async function getLibraryCatalogStats(): Promise<LibraryCatalogStats> {
@@ -82,6 +86,7 @@ export async function getLibraryCatalogStats(): Promise<LibraryCatalogStats> {
     libraryEntries()
       .select(entryPositionProgress().as('progress'))
       .where(entryHasPosition())
+      .where(entryIsBegun())
       .where(sql<boolean>`not ${hasStatus('Completed')}`)
       .execute(),
   ])

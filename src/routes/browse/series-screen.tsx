@@ -135,13 +135,13 @@ function PlainSeriesScreen({ uuid }: { uuid: string }) {
 
 function StoryLecternSeriesScreen({ uuid }: { uuid: string }) {
   const [showSpoilers, setShowSpoilers] = useState(false)
-  // The page stays mounted under the reader, so the story is read again when it comes to the front
+  // The page stays mounted under others, where its story isn't worth reading again
   const isFocused = useIsFocused()
   const {
     data: story,
     isFetching,
     isUninitialized,
-  } = useGetSeriesLecternQuery({ uuid, showSpoilers }, { refetchOnMountOrArgChange: true, skip: !isFocused })
+  } = useGetSeriesLecternQuery({ uuid, showSpoilers }, { skip: !isFocused })
   const [refreshRecap] = useRefreshSeriesRecapMutation()
   // Runs after every change of the story, such as after a book was indexed. It ends when a refresh finds no change
   useEffect(

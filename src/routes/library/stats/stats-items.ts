@@ -6,7 +6,6 @@ import type { SessionAttribution } from '#app/features/statistics/session-attrib
 import type { SessionStats } from '#app/features/statistics/session-stats.ts'
 import type { WidgetStats } from '#app/features/widgets/widget-stats.ts'
 import { countOf } from '#app/lib/format.ts'
-import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
 
 export type StatItem = { label: string; value: string }
 
@@ -21,7 +20,7 @@ export const libraryItems = (counts: LibraryCatalogStats, library?: LibraryStats
   rows({
     Books: `${counts.books}`,
     Authors: `${counts.authors}`,
-    'In progress': `${counts.inProgressCandidates.filter(({ locator }) => hasLocatorProgress(locator)).length}`,
+    'In progress': `${counts.inProgressCandidates.length}`,
     Audiobooks: `${counts.audiobooks}`,
     Ebooks: `${counts.ebooks}`,
     Readalouds: `${counts.readalouds}`,
