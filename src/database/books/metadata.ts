@@ -55,6 +55,10 @@ const overrides = (handle: Kysely<Database>, bookUuids: readonly string[]) =>
     .where('bookUuid', 'in', valueList(bookUuids))
 const parseFields = (stored: unknown): BookMetadata => decodeJsonObject(stored) ?? {}
 
+/** What the book's source said last about the fields that the user has edited since. */
+export const getSourceMetadata = async (bookUuid: string): Promise<BookMetadata> =>
+  parseFields((await overrides(db, [bookUuid]).executeTakeFirst())?.base)
+
 /** `previous` turns the edited values back into those from before the edit. */
 export async function saveMetadataOverride(
   bookUuid: string,

@@ -34,7 +34,10 @@ export type SyncState = {
   /** The reading position has been converted for this list of chapters. */
   progressReconciled: boolean
   chapterFormat: number | null
+  /** By the id of each post whose chapter is stored. Empty where a picture is missing. */
   stamps: Record<string, unknown> | null
+  /** Whether the membership allowed to read the newest post. Null in books of earlier versions. */
+  canViewNewest: boolean | null
   /** Files were rewritten, but the manifest and positions of the ebook row haven't been updated yet. */
   manifestStale: boolean
 }
@@ -48,7 +51,7 @@ export const withBookLock = createSerializer()
 export async function readSyncState(bookUuid: string): Promise<SyncState | null> {
   const stored = await readStateFile(bookUuid, STATE_FILE)
   if (!stored || !Array.isArray(stored.postIds)) return null
-  const { postDates, checkedAt, chapterFormat, stamps } = stored
+  const { postDates, checkedAt, chapterFormat, stamps, canViewNewest } = stored
   return {
     postIds: stored.postIds.filter((id) => typeof id === 'string'),
     postDates: Array.isArray(postDates) ? postDates.filter((date) => typeof date === 'number') : [],
@@ -56,6 +59,7 @@ export async function readSyncState(bookUuid: string): Promise<SyncState | null>
     progressReconciled: stored.progressReconciled === true,
     chapterFormat: typeof chapterFormat === 'number' ? chapterFormat : null,
     stamps: isRecord(stamps) ? stamps : null,
+    canViewNewest: typeof canViewNewest === 'boolean' ? canViewNewest : null,
     manifestStale: stored.manifestStale === true,
   }
 }
@@ -114,8 +118,8 @@ export async function writeCampaignBook(
       const { id, href, title: heading } = chapterEntry(post)
       const chapter = { id, body: postChapterBody(post), page: post.url, existing }
       const { body, isComplete } = await completeChapter(bookUuid, chapter)
-      // It is written again with the next new post
-      if (!isComplete) delete written[post.id]
+      // It is written again with the next new post, if that can still be read
+      if (!isComplete) written[post.id] = ''
       const file = contentFile(bookUuid, href)
       const before = existing.has(href) ? await files.readText(file) : null
       const after = wrapInDocument(body, heading)
@@ -142,6 +146,7 @@ export async function writeCampaignBook(
     progressReconciled: true,
     chapterFormat: CHAPTER_FORMAT_VERSION,
     stamps: written,
+    canViewNewest: posts.at(-1)?.currentUserCanView ?? null,
     manifestStale: rebuilds || Boolean(stored?.manifestStale),
   }
   await writeSyncState(bookUuid, state)

@@ -1,6 +1,8 @@
+import { isEqual } from 'es-toolkit/predicate'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import { createBook, setBookAuthorsByNames, updateBook } from '#app/database/books/books.ts'
 import { getBookByPatreonPostId } from '#app/database/books/lookups.ts'
+import { getSourceMetadata } from '#app/database/books/metadata.ts'
 import { takeFormerBooks } from '#app/database/books/returning-books.ts'
 import { db } from '#app/database/handles.ts'
 import { setServerLastSyncedAt } from '#app/database/servers/servers.ts'
@@ -58,8 +60,14 @@ async function syncCampaignBook(serverUuid: string, campaign: PatreonCampaign): 
   const former = await takeFormerBooks(serverUuid, 'patreonPostId', [patreonPostId])
   await adoptDetachedBook(serverUuid, patreonPostId)
   const book = await getBookByPatreonPostId(serverUuid, patreonPostId)
-  const description = patreonSourceLink(book?.description ?? null, campaign)
-  if (!book) {
+  const said = book && {
+    title: book.title,
+    description: book.description,
+    authors: book.authors.map(({ name }) => name),
+    ...(await getSourceMetadata(book.uuid)),
+  }
+  const description = patreonSourceLink(said?.description ?? null, campaign)
+  if (!book || !said) {
     await createBook(
       {
         uuid: former.get(patreonPostId) ?? randomUUID(),
@@ -77,8 +85,8 @@ async function syncCampaignBook(serverUuid: string, campaign: PatreonCampaign): 
     )
     return true
   }
-  const authorChanged = book.authors.length !== 1 || book.authors[0]?.name !== creatorName
-  if (!authorChanged && book.title === title && book.description === description) return false
+  const authorChanged = !isEqual(said.authors, [creatorName])
+  if (!authorChanged && said.title === title && said.description === description) return false
   await db.transaction().execute(async (transaction) => {
     await transaction.updateTable('book').set({ title, description }).where('uuid', '=', book.uuid).execute()
     if (authorChanged) await setBookAuthorsByNames(book.uuid, [creatorName], transaction)

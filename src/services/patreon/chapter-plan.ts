@@ -46,12 +46,14 @@ export function newViewablePosts(posts: readonly PatreonPost[], storedIds: reado
   return storedIds ? posts.filter(({ id, currentUserCanView }) => currentUserCanView && !known.has(id)) : []
 }
 
+/** Besides a new post, a higher membership brings texts. */
 export const needsFullSync = (
-  newestId: string | undefined,
-  stored: { postIds: readonly string[]; chapterFormat: number | null },
+  newest: Pick<PatreonPost, 'id' | 'currentUserCanView'> | null,
+  stored: { postIds: readonly string[]; chapterFormat: number | null; canViewNewest: boolean | null },
 ): boolean =>
   stored.chapterFormat !== CHAPTER_FORMAT_VERSION ||
-  (newestId !== undefined && !stored.postIds.includes(newestId))
+  (newest !== null &&
+    (!stored.postIds.includes(newest.id) || (newest.currentUserCanView && !stored.canViewNewest)))
 
 export function planRebuild({
   posts,
@@ -67,7 +69,7 @@ export function planRebuild({
 }) {
   const ids = new Set(posts.map((post) => chapterEntry(post).id))
   const isStored = (post: PatreonPost) =>
-    Boolean(stored?.stamps?.[post.id]) && existing.has(chapterEntry(post).href)
+    Object.hasOwn(stored?.stamps ?? {}, post.id) && existing.has(chapterEntry(post).href)
   // A lower membership, or an author who takes a text away, doesn't take it out of the book
   const keep = posts.filter((post) => isStored(post) && !hasText(post))
   const write = posts.filter(
