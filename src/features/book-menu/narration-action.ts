@@ -10,11 +10,14 @@ export type NarrationActionState =
   | { kind: 'available'; targetBookUuid: string; retry: boolean }
 export type EntryNarrationJob = NonNullable<EntryBook['narrationJob']>
 
-const entryHasReadaloud = ({ readaloud, sources }: Pick<EntryBook, 'readaloud' | 'sources'>): boolean =>
+export const entryHasReadaloud = ({
+  readaloud,
+  sources,
+}: Pick<EntryBook, 'readaloud' | 'sources'>): boolean =>
   !!readaloud || sources.some((copy) => copy.readaloudStatus)
 
 /** Returns the copy whose downloaded ebook would be narrated. */
-const narrationTargetBookUuid = (book: Pick<EntryBook, 'uuid' | 'sources'>): string | null =>
+export const narrationTargetBookUuid = (book: Pick<EntryBook, 'uuid' | 'sources'>): string | null =>
   pickCopy(
     book.sources.filter((copy) => copy.ebookDownloadStatus === 'DOWNLOADED'),
     'ebook',

@@ -3,6 +3,7 @@ import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getList, isBookInAutoGenerateList } from '#app/database/shelves/reading-lists.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
@@ -137,8 +138,11 @@ function startGenerationListeners(): void {
     async effect({ payload: { bookUuid } }, { dispatch }) {
       if ((await narrationOf(bookUuid)).readaloudGenerated)
         await (await import('./new-text.ts')).takeNewText(bookUuid, dispatch)
-      else if (await isBookInAutoGenerateList(bookUuid))
-        await (await requests()).generateIfEligible(bookUuid, dispatch)
+      else
+        // Only one copy of a linked book is on the list
+        for (const copy of await entryMemberUuidsOf(bookUuid))
+          if (await isBookInAutoGenerateList(copy))
+            return (await requests()).generateIfEligible(bookUuid, dispatch)
     },
   })
   startAppListening({

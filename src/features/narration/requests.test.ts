@@ -4,6 +4,7 @@ import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { db } from '#app/database/handles.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ttsDeleteModelPackage, ttsDownloadModelPackage } from '#app/platform/speech/synthesis.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -11,9 +12,9 @@ import { store } from '#app/startup/store.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { startModelHub } from '../../../test/servers/model-hub.ts'
-import { addBooks } from '../../../test/small-library.ts'
+import { addBooks, linkBooks } from '../../../test/small-library.ts'
 import { filesOnHub, tinySupertonic } from '../../../test/tiny-voice.ts'
-import { startNarrationGeneration } from './requests.ts'
+import { generateIfEligible, startNarrationGeneration } from './requests.ts'
 
 // There is no screen to open
 vi.mock('expo-router', () => ({}))
@@ -80,4 +81,21 @@ test.each([
     .mocked(showAlert)
     .mock.calls.map(([, message]) => /Its text is in (\w+)/.exec(message!)?.[1])
   expect(told).toEqual(letters ? [letters] : [])
+})
+
+test('a book on a list that records its books is recorded in whichever copy its ebook is', async () => {
+  await choose(defaultPreferences.ttsNarration)
+  setLinkingMode(true)
+  onTestFinished(() => setLinkingMode(false))
+  await addBooks({ 'on the list': { audiobook: 'NONE' }, 'its text': { ebook: 'DOWNLOADED' } })
+  await linkBooks('on the list', 'its text')
+  const requested = vi.fn()
+  await generateIfEligible('on the list', requested)
+  expect(requested.mock.calls.flat()).toContainEqual(
+    expect.objectContaining({ payload: expect.objectContaining({ bookUuid: 'its text' }) }),
+  )
+  await db.insertInto('readaloud').values({ uuid: 'r', bookUuid: 'on the list', status: 'ALIGNED' }).execute()
+  requested.mockClear()
+  await generateIfEligible('its text', requested)
+  expect(requested).not.toHaveBeenCalled()
 })
