@@ -1,3 +1,4 @@
+import { openFolders } from '../folders.ts'
 import { isMemoryShort, serveTasks } from '../task-process.ts'
 import { openRecognizer, recognizeStretch, type Recognizer, type StretchRequest } from './recognizer.ts'
 
@@ -17,6 +18,8 @@ const tasks = {
 }
 export type RecognitionTasks = typeof tasks
 
+// Requests to servers ask which of them are the user's
+openFolders(process.argv[2]!)
 serveTasks(tasks)
 // A plain exit would wait for the piece in progress
 process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'))

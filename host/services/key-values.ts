@@ -12,7 +12,7 @@ function open() {
   if (store) return store
   const file = new DatabaseSync(join(folders.own, 'key-values.db'))
   // Fails on a full disk, and works again once there is room
-  file.exec(`pragma journal_mode = wal; pragma synchronous = normal;
+  file.exec(`pragma busy_timeout = 2000; pragma journal_mode = wal; pragma synchronous = normal;
     create table if not exists pair (key text primary key, value text not null) strict, without rowid`)
   return (store = file)
 }
