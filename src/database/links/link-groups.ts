@@ -233,6 +233,20 @@ export async function unlinkBook(
   return { groupUuid, dissolved }
 }
 
+/**
+ * Makes the matcher's links of a group the user's own, who has chosen among its copies or edited them as one book. Only
+ * then do other devices get the choice.
+ */
+async function confirmGroup(handle: Kysely<Database>, groupUuid: string): Promise<void> {
+  await handle
+    .updateTable('bookLink')
+    .set({ origin: 'manual' })
+    .where('groupUuid', '=', groupUuid)
+    .where('origin', '=', 'auto')
+    .execute()
+  await touchGroup(handle, groupUuid)
+}
+
 type Choice = { bookUuid: string; format: BookFormat; chosenUuid: string | null }
 /** Makes one copy the group's choice for a format; null prefers none. */
 export async function setPreferredCopy({ bookUuid, format, chosenUuid }: Choice): Promise<void> {
@@ -253,7 +267,7 @@ export async function setPreferredCopy({ bookUuid, format, chosenUuid }: Choice)
           .where('uuid', '=', link.uuid)
           .execute()
     }
-    await touchGroup(transaction, links[0].groupUuid)
+    await confirmGroup(transaction, links[0].groupUuid)
     return true
   })
   if (linked) scheduleLinkPush()
@@ -261,26 +275,29 @@ export async function setPreferredCopy({ bookUuid, format, chosenUuid }: Choice)
 
 /** Null clears the pin. The election passes over a pin that names no usable member. */
 export async function setPinnedPrimary(groupUuid: string, bookUuid: string | null): Promise<void> {
-  await db
-    .updateTable('bookGroup')
-    .set({ pinnedPrimaryBookUuid: bookUuid, updatedAt: groupChangedAt })
-    .where('uuid', '=', groupUuid)
-    .execute()
-  await electPrimary(groupUuid)
+  await db.transaction().execute(async (transaction) => {
+    await transaction
+      .updateTable('bookGroup')
+      .set({ pinnedPrimaryBookUuid: bookUuid })
+      .where('uuid', '=', groupUuid)
+      .execute()
+    await confirmGroup(transaction, groupUuid)
+    await electPrimary(groupUuid, transaction)
+  })
   scheduleLinkPush()
 }
 
-/** Makes the matcher's links of a book the user's own, so that no later change of its details undoes them. */
+/** Does the same for the group of a book, so that no later change of its details undoes its links. */
 export async function confirmLinks(bookUuid: string): Promise<void> {
-  const confirmed = await db
-    .updateTable('bookLink')
-    .set({ origin: 'manual' })
-    .where('origin', '=', 'auto')
-    .where('groupUuid', 'in', db.selectFrom('bookLink').select('groupUuid').where('bookUuid', '=', bookUuid))
-    .returning('groupUuid')
-    .execute()
-  if (!confirmed[0]) return
-  await touchGroup(db, confirmed[0].groupUuid)
+  const group = await db
+    .selectFrom('bookLink as own')
+    .innerJoin('bookLink', 'bookLink.groupUuid', 'own.groupUuid')
+    .select('own.groupUuid')
+    .where('own.bookUuid', '=', bookUuid)
+    .where('bookLink.origin', '=', 'auto')
+    .executeTakeFirst()
+  if (!group) return
+  await confirmGroup(db, group.groupUuid)
   scheduleLinkPush()
 }
 

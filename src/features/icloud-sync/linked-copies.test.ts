@@ -157,6 +157,14 @@ describe('another computer', () => {
     expect(await linkedHere()).toEqual(['my file,sound'])
   })
 
+  test('gets the choice of a copy that was linked automatically', async () => {
+    await addBooks('first', 'second')
+    const group = await linkBooks(['first', 'second'], { origin: 'auto' })
+    await setPreferredCopy({ bookUuid: 'first', format: 'ebook', chosenUuid: 'second' })
+    await sync()
+    expect(await groupOf(group)).toMatchObject({ chosen: { ebook: 'key-second' } })
+  })
+
   test('that undoes a wrong link leaves each book its own Hardcover match', async () => {
     await addBooks('mine', 'theirs')
     const group = await linkBooks(['mine', 'theirs'], { origin: 'manual' })
