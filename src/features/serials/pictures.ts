@@ -14,6 +14,13 @@ const unescapeXml = (text: string) =>
   text.replaceAll('&quot;', '"').replaceAll('&gt;', '>').replaceAll('&lt;', '<').replaceAll('&amp;', '&')
 const addressIn = (tag: string) => unescapeXml(/ src="([^"]*)"/.exec(tag)?.[1] ?? '')
 
+/**
+ * Removes the signatures that Patreon adds to the addresses of its pictures, which are others each time. For comparing
+ * addresses, or texts that contain them.
+ */
+export const withoutSignatures = (text: string): string =>
+  text.replace(/(?:[?&]|&amp;)token-(?:time|hash)=[^&"'\s<>]*/g, '')
+
 /** Downloads a picture. Returns the name of its file. */
 async function fetchPicture(
   bookUuid: string,
@@ -21,7 +28,7 @@ async function fetchPicture(
   address: string,
   { page, existing }: { page: string; existing: ReadonlySet<string> },
 ) {
-  const stem = `pic-${chapterId}-${bytesToHex(sha1(utf8ToBytes(address))).slice(0, 12)}`
+  const stem = `pic-${chapterId}-${bytesToHex(sha1(utf8ToBytes(withoutSignatures(address)))).slice(0, 12)}`
   const known = [...existing].find((name) => name.startsWith(`${stem}.`) && pictureType(name))
   if (known) return known
   const fetched = contentFile(bookUuid, `${stem}.part`)

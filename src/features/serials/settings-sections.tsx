@@ -122,7 +122,8 @@ function NotifyRow({
   save: (on: boolean) => Promise<unknown>
 }) {
   async function change(on: boolean) {
-    if (!on || (await requestNotificationOptIn())) await save(on)
+    if (on && !(await requestNotificationOptIn())) return false
+    return save(on)
   }
   return (
     <ListRow

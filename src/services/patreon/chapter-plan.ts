@@ -3,6 +3,7 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import { clamp } from 'es-toolkit/math'
 import { isEqual } from 'es-toolkit/predicate'
 import { type ChapterEntry, chapterOfPicture, fileSafeId } from '#app/features/serials/epub-folder.ts'
+import { withoutSignatures } from '#app/features/serials/pictures.ts'
 import { convertContentToHtml, escapeXml } from '#app/features/serials/xhtml.ts'
 import type { PatreonPost } from './client.ts'
 
@@ -36,7 +37,8 @@ export function postChapterBody(post: PatreonPost): string {
 
 /** Returns a text that changes whenever the post's chapter would. */
 export function postStamp({ title, publishedAt, currentUserCanView, url, content }: PatreonPost): string {
-  const source = [CHAPTER_FORMAT_VERSION, title, publishedAt, currentUserCanView ? 1 : 0, url, content ?? '']
+  const text = withoutSignatures(content ?? '')
+  const source = [CHAPTER_FORMAT_VERSION, title, publishedAt, currentUserCanView ? 1 : 0, url, text]
   return bytesToHex(sha1(utf8ToBytes(source.join('\0'))))
 }
 

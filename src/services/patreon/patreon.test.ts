@@ -321,6 +321,21 @@ test('pictures come into the book, and are fetched again when one was missing', 
   expect(await pictures()).toEqual([])
 })
 
+test('a picture whose address is signed anew is the same one', async () => {
+  const body = png(9, 9, [0, 0, 0], [9, 9, 9])
+  site.route('/signed.png', () => ({ headers: { 'content-type': 'image/png' }, body }))
+  const drawn = campaign.publish('Drawn', {
+    id: 'signed',
+    content: '<img src="/signed.png?token-time=1&amp;token-hash=a">',
+  })
+  const bookUuid = await download()
+  drawn.content = '<img src="/signed.png?token-time=2&amp;token-hash=b">'
+  campaign.publish('Next', { id: 'after' })
+  expect(await announced()).toEqual(['Next'])
+  expect(site.received('/signed.png')).toHaveLength(1)
+  expect([...(await listContentFiles(bookUuid))].filter((name) => name.startsWith('pic-'))).toHaveLength(1)
+})
+
 test("a post's id can't lead out of the book's folder", async () => {
   campaign.publish('Odd', { id: '/../../"x' })
   const names = [...(await listContentFiles(await download()))]

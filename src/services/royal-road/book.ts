@@ -21,6 +21,7 @@ import {
   listRoyalRoadFollows,
   markRoyalRoadChapterOpened,
   recordRoyalRoadStory,
+  royalRoadContentKey,
   type RoyalRoadFollow,
   setRoyalRoadBook,
   unfollowRoyalRoadFiction,
@@ -52,8 +53,7 @@ async function ensureBook({
     fictionUrl(fictionId),
     `${title} on Royal Road`,
   )
-  // Lets a backup find the book on another computer where the story is followed too
-  const localContentKey = `royal-road:${fictionId}`
+  const localContentKey = royalRoadContentKey(fictionId)
   if (book) {
     if (description !== book.description) await updateBook(book.uuid, { description })
     await db

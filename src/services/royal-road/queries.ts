@@ -57,6 +57,9 @@ export async function getRoyalRoadFollow(fictionId: string): Promise<RoyalRoadFo
   return row ? toFollow(row) : null
 }
 
+/** Identifies the story's book, also in a backup that is restored where the story is followed too. */
+export const royalRoadContentKey = (fictionId: string): string => `royal-road:${fictionId}`
+
 /** Follows a story. The chapters so far count as read and announced. Does nothing if it is followed already. */
 export async function followRoyalRoadFiction(
   fictionId: string,
@@ -80,15 +83,23 @@ export async function followRoyalRoadFiction(
 }
 
 /**
- * Finds the book of a story that was followed before, by its source link. Unfollowing keeps the book in the library.
+ * Finds the book of a story that was followed before. Unfollowing keeps it in the library. Those of earlier versions are
+ * known only by the link in their description, which the user may have edited.
  */
 export async function linkEarlierBook(fictionId: string): Promise<string | null> {
   const [link = ''] = sourceLinkParagraph(fictionUrl(fictionId), '').split('</a>')
   const book = await db
     .selectFrom('book')
     .select('uuid')
-    .where(sql<boolean>`server_uuid is null and substr(description, 1, ${link.length}) = ${link}`)
+    .where('serverUuid', 'is', null)
+    .where((where) =>
+      where.or([
+        where('localContentKey', '=', royalRoadContentKey(fictionId)),
+        sql<boolean>`substr(description, 1, ${link.length}) = ${link}`,
+      ]),
+    )
     .where(sql<boolean>`not ${bookIsRoyalRoad()}`)
+    .orderBy('localContentKey', (order) => order.desc().nullsLast())
     .executeTakeFirst()
   if (book) await setRoyalRoadBook(fictionId, book.uuid)
   return book?.uuid ?? null
