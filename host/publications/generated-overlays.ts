@@ -1,10 +1,11 @@
 import { hash } from 'node:crypto'
+import { GENERATED_AUDIO } from '#app/lib/publication/hrefs.ts'
 import type { BookFiles } from './files.ts'
 import type { Chapter } from './manifest.ts'
 
 /** Returns the path, without the extension, of the audio and media overlay that this device generates for a chapter. */
 export const generatedNarrationPath = (chapterHref: string): string =>
-  `lectern-narration/${hash('sha256', chapterHref).slice(0, 16)}`
+  GENERATED_AUDIO + hash('sha256', chapterHref).slice(0, 16)
 
 /**
  * Adds the generated overlays to their chapters. The package document doesn't list them, because they are added one by

@@ -7,6 +7,9 @@ export const forgiving = (path: string) => path.normalize('NFC').toLowerCase()
 export const withoutFragment = <Href extends string | undefined>(href: Href): Href =>
   href?.split('#', 1)[0] as Href
 
+/** Within an ebook's folder: the audio that this device generates from its text. */
+export const GENERATED_AUDIO = 'lectern-narration/'
+
 export type LinkTarget = { href: string; fragment?: string }
 
 /** Resolves a link in the file `from` to a path from the book's folder, never above it. Null outside the book. */

@@ -20,6 +20,21 @@ const creditsOf = ({ authors, narrators, creators }: StorytellerBook) => [
   ...creators,
 ]
 
+/** Returns those of the rows that books of other sources have, too. */
+async function findShared(
+  handle: Kysely<Database>,
+  table: NamedTable,
+  serverUuid: string,
+  uuids: readonly string[],
+): Promise<Set<string>> {
+  if (!uuids.length) return new Set()
+  const row = sql.ref(`link.${table}_uuid`)
+  const { rows } = await sql<{ uuid: string }>`select distinct ${row} as uuid
+    from ${sql.table(`book_to_${table}`)} link join book on book.uuid = link.book_uuid
+    where ${row} in ${valueList(uuids)} and book.server_uuid is not ${serverUuid}`.execute(handle)
+  return new Set(rows.map(({ uuid }) => uuid))
+}
+
 /**
  * Creates or renames the server's row for each name. Returns the row to which books link, by name. That is the
  * library's first one with the name, so that an author has one page for the books of all sources.
@@ -38,14 +53,18 @@ async function resolveNames(
     where name in ${valueList(named.map(({ name }) => name))} or uuid in ${valueList(named.map(({ uuid }) => uuid))}
     order by rowid`.execute(handle)
   const byUuid = new Map(rows.map((row) => [row.uuid, row]))
+  const isRenamed = ({ uuid, name }: Named) => byUuid.has(uuid) && byUuid.get(uuid)!.name !== name
+  const renamedUuids = named.filter(isRenamed).map(({ uuid }) => uuid)
+  const shared = await findShared(handle, table, serverUuid, renamedUuids)
   const ownNames = new Set(rows.filter((row) => row.serverUuid === serverUuid).map(({ name }) => name))
 
   const written = named
     .filter(({ name }) => !ownNames.has(name))
     .map(({ uuid: given, name, fileAs }) => {
       const holder = byUuid.get(given)
-      // The same server may have been added twice, and each has its own rows
-      const uuid = !given || (holder && holder.serverUuid !== serverUuid) ? randomUUID() : given
+      // The same server may have been added twice, and each has its own rows. Books of other sources keep the former name
+      const isTaken = holder && (holder.serverUuid !== serverUuid || shared.has(given))
+      const uuid = !given || isTaken ? randomUUID() : given
       byUuid.set(uuid, { uuid, name, serverUuid })
       return { uuid, name, serverUuid, fileAs: table === 'creator' ? (fileAs ?? name) : undefined }
     })

@@ -115,6 +115,20 @@ test('what was read while the server was away is sent once it is back, and only 
   expect(peer.requests).toHaveLength(length)
 })
 
+test('a place in audio that this device made is sent as a place in the text', async () => {
+  const serverBookUuid = peer.addBook({ uuid: 'spoken', title: 'spoken' }).uuid
+  await addBooks({ spoken: { on: serverUuid, serverBookUuid, ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED' } })
+  await addChapters([100, 100])
+  const href = 'lectern-narration/1.mp3'
+  const readingOrder = [{ href, type: 'audio/mpeg', duration: 200 }]
+  const audioManifest = JSON.stringify({ metadata: {}, readingOrder })
+  const ofBook = db.updateTable('readaloud').where('bookUuid', '=', 'spoken')
+  await ofBook.set({ generated: 'true', audioManifest }).execute()
+  await upsertBookPosition('spoken', JSON.stringify({ ...audio(0.75), href }), 1000)
+  expect(await sendUnsentPlaces()).toBe(true)
+  expect(peer.positions.get('spoken')?.locator).toMatchObject({ ...text(0.75), href: '2.xhtml' })
+})
+
 test('a further place counts though Play was pressed before the server could tell it, until the user goes back', async () => {
   await addBook('late')
   const anHourAgo = Date.now() - 3_600_000

@@ -40,8 +40,11 @@ export const storytellerProgress: ProgressSource = async ({
   /** When the server's place was saved, by whatever clock. */
   let storedAt = 0
   async function locate(fraction: number) {
-    const row = await book()
-    const place = await placeAtFraction(row, current, fraction)
+    const stored = await book()
+    // The server doesn't have the audio that this device made from the ebook
+    const isOwn = stored.readaloud?.generated === 'true'
+    const row = isOwn ? { ...stored, readaloud: null } : stored
+    const place = await placeAtFraction(row, isOwn ? null : current, fraction)
     if (place) return place
     // The chapters and tracks of a book that was never opened are only known to the server
     if (!row.audiobook) {

@@ -1,5 +1,6 @@
 import { COMPLETION_THRESHOLD, parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { findLastPlace, isSameSpot, type PlaceRow } from '#app/features/positions/place-rules.ts'
+import { GENERATED_AUDIO } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
 /*
@@ -186,9 +187,11 @@ export const pickHeldBack = <Candidate extends Remote>(
     (a, b) => b.remote.at - a.remote.at,
   )[0] ?? null
 
-/** Whether the href means the same on another device: a path inside the book, not an address. */
+/** Whether the href means the same on another device: a path inside the server's book, not an address. */
 export const isPortableLocator = (locator: Locator | null | undefined): locator is Locator =>
-  !!locator?.href && !/^(?:[a-z][a-z\d+.-]*:|\/)/i.test(locator.href)
+  !!locator?.href &&
+  !/^(?:[a-z][a-z\d+.-]*:|\/)/i.test(locator.href) &&
+  !locator.href.startsWith(GENERATED_AUDIO)
 
 export const entryKey = (bookUuids: readonly string[]): string => bookUuids.toSorted()[0] ?? ''
 
