@@ -166,8 +166,8 @@ export const removeBookDownloads = (bookUuid: string, format?: BookFormat): Prom
   })
 
 /** Removes a format from a book without a server, which can't provide it again. */
-export const forgetImportedFormat = (bookUuid: string, format: BookFormat): Promise<unknown> =>
-  db
+export async function forgetImportedFormat(bookUuid: string, format: BookFormat): Promise<void> {
+  const { numDeletedRows } = await db
     .deleteFrom(rowOf(format))
     .where('bookUuid', 'in', (is) =>
       is
@@ -177,7 +177,9 @@ export const forgetImportedFormat = (bookUuid: string, format: BookFormat): Prom
         .where('serverUuid', 'is', null)
         .where((book) => book.not(bookIsRoyalRoad())),
     )
-    .execute()
+    .executeTakeFirst()
+  if (numDeletedRows) await reelectGroupOfBook(bookUuid)
+}
 
 /**
  * Marks the format as downloaded on the copy that its files were moved to, and no longer on the other. Returns false, and

@@ -68,7 +68,8 @@ export function useDownloadActions(shown: readonly DownloadListRow[]) {
   }, [shown])
 
   async function retryRow({ bookUuid, format, narration }: DownloadListRow) {
-    if (!narration) return startDownload({ bookUuid, format })
+    // Whoever wanted to keep the book has said so with the first request
+    if (!narration) return startDownload({ bookUuid, format, origin: 'needed' })
     await startNarrationGeneration(bookUuid, dispatch)
     return true
   }

@@ -73,7 +73,10 @@ function notePending(groupUuid: string, keys: readonly string[], { uuidByKey, pe
 }
 
 /** Adds books to their group that have arrived since it was pulled. Returns whether there were any. */
-async function attachPendingLinkMembers(pass: Pass): Promise<boolean> {
+async function attachPendingLinkMembers(
+  pass: Pass,
+  remoteGroups: ReadonlyMap<string, LinkRecordEntry>,
+): Promise<boolean> {
   if (!pass.pending.size) return false
   const groups = await listSyncableGroups()
   let attached = false
@@ -85,11 +88,23 @@ async function attachPendingLinkMembers(pass: Pass): Promise<boolean> {
     const present = booksOf(keys, pass)
     // A missing group is created by the pull, with its pin and choices
     if (group && present.some((uuid) => !members.includes(uuid))) {
+      // Another device may have preferred one of them
+      const remote = remoteGroups.get(groupUuid)
+      const theirs = remote && 'bookKeys' in remote ? remote : undefined
+      const ifArrived = (key: string | null | undefined) => {
+        const uuid = pass.uuidByKey.get(key ?? '')
+        return uuid && present.includes(uuid) ? uuid : null
+      }
       await applyRemoteGroup({
         groupUuid,
         memberUuids: [...members, ...present],
-        pinnedUuid: group.pinnedPrimaryBookUuid,
+        pinnedUuid: group.pinnedPrimaryBookUuid ?? ifArrived(theirs?.pinnedBookKey),
         origin: group.origin,
+        chosenUuids: choicesOf(
+          (format) =>
+            group.members.find(({ preferredFormats }) => parsePreferred(preferredFormats).has(format))
+              ?.bookUuid ?? ifArrived(theirs?.chosen?.[format]),
+        ),
       })
       // This isn't an edit, and must not win against one
       await setGroupUpdatedAt(groupUuid, group.updatedAt)
@@ -221,9 +236,9 @@ export async function syncLinksOnce() {
     openNotes<number>('icloudLinkedKeys'),
   ])
   const pass: Pass = { ...maps, pending, tombstones, restored }
-  const attached = await attachPendingLinkMembers(pass)
   const record = await fetchRecord(LINKS_RECORD_NAME)
   const [remoteGroups, remoteVetoes] = [decodeLinkGroups(record?.groups), decodeVetoes(record?.vetoes)]
+  const attached = await attachPendingLinkMembers(pass, remoteGroups)
   const localGroups = new Map(
     (await listSyncableGroups()).map((group) => [
       group.uuid,
