@@ -2,6 +2,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
+import type { BookMetadata } from '#app/database/schema.ts'
 import { openLibrary } from '../../../test/library.ts'
 import {
   findCachedAuthorInfo,
@@ -121,7 +122,7 @@ test('what a reader edits wins over the server until it is undone', async () => 
   expect(await hasMetadataOverride(['unknown', book])).toBe(false)
   await saveMetadataOverride(
     book,
-    { columns: { title: 'Emma, once', subtitle: null }, tags: ['Mine'] },
+    { columns: { title: 'Emma, once', subtitle: null }, tags: ['Sea', 'Mine', 'Art'] },
     { columns: { title: 'Emma', subtitle: 'A Novel' }, tags: ['Old'] },
   )
   await saveMetadataOverride(
@@ -131,6 +132,11 @@ test('what a reader edits wins over the server until it is undone', async () => 
   )
   expect(await hasMetadataOverride(book)).toBe(true)
 
+  // An import that doesn't bring tags finds those of the reader
+  await db.transaction().execute((transaction) => reapplyMetadataOverrides(transaction, [book]))
+  const baseOf = () => db.selectFrom('bookMetadataOverride').select('base').where('bookUuid', '=', book)
+  expect(await baseOf().executeTakeFirst()).toMatchObject({ base: { tags: ['Old'] } })
+
   const synced = { title: 'EMMA', subtitle: 'Unabridged', description: 'New' }
   await db.transaction().execute(async (transaction) => {
     await transaction.updateTable('book').set(synced).where('uuid', '=', book).execute()
@@ -139,13 +145,40 @@ test('what a reader edits wins over the server until it is undone', async () => 
     await reapplyMetadataOverrides(transaction, [book, 'unknown'])
   })
   expect(await columnsOf(book)).toEqual({ title: 'Emma, twice', subtitle: null, description: 'New' })
-  expect(await tagsOf(book)).toMatchObject([{ name: 'Mine' }])
+  expect((await tagsOf(book)).map(({ name }) => name).toSorted()).toEqual(['Art', 'Mine', 'Sea'])
   expect(await creditsOf(book)).toMatchObject([{ name: 'Jane' }])
 
   await clearMetadataOverride(book)
   expect(await columnsOf(book)).toEqual(synced)
   expect(await tagsOf(book)).toMatchObject([{ name: 'Server' }])
   expect(await hasMetadataOverride(book)).toBe(false)
+})
+
+/** One for each field that isn't a list, or this doesn't compile. */
+const edits: Required<Omit<BookMetadata, 'authors' | 'narrators' | 'series' | 'tags'>> = {
+  title: 'Emma, mine',
+  subtitle: 'mine',
+  description: 'mine',
+  language: 'la',
+  publicationDate: '1815-12-23',
+  isbn13: '9780306406157',
+  asin: 'B000000000',
+}
+test('an edit of each field survives the next sync, and can be undone after it', async () => {
+  const read = (uuid: string) =>
+    db
+      .selectFrom('book')
+      .select(Object.keys(edits) as (keyof typeof edits)[])
+      .where('uuid', '=', uuid)
+      .executeTakeFirst()
+  const book = await newBook({ serverUuid: 'abs' })
+  await saveMetadataOverride(book, { columns: edits as never }, { columns: (await read(book)) as never })
+  const synced = Object.fromEntries(Object.keys(edits).map((field) => [field, `${field} of the server`]))
+  // If this fails for a new field: the triggers of book_metadata_override need a migration that adds its column
+  await db.updateTable('book').set(synced).where('uuid', '=', book).execute()
+  expect(await read(book)).toEqual(edits)
+  await clearMetadataOverride(book)
+  expect(await read(book)).toEqual(synced)
 })
 
 test('an edit that fails changes nothing, and one of a deleted book is skipped', async () => {
