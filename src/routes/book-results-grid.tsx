@@ -8,7 +8,7 @@ import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { useContentAreaWidth, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
-import { BOOK_GRID_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_GRID_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
 
 const widestCover = 128
@@ -33,7 +33,7 @@ export function BookResultsGrid({
       data={books}
       numColumns={columns}
       keyExtractor={({ uuid }) => uuid}
-      style={{ flex: 1, ...sides }}
+      style={{ ...LIST_STYLE, ...sides }}
       contentContainerStyle={{
         paddingTop: 12,
         paddingLeft: gap / 2,

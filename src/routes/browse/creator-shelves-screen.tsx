@@ -19,7 +19,7 @@ import { useBookGridGeometry, useHomeShelfMetrics } from '#app/features/shelves/
 import { useScopedRefresh } from '#app/features/sources/use-refresh.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
-import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import {
@@ -157,7 +157,7 @@ export function CreatorShelvesScreen({ kind, uuid, creator, headerTitle, headerR
           contentInsetAdjustmentBehavior="automatic"
           refreshControl={<SyncRefreshControl refreshing={refreshing} onRefresh={() => void onRefresh()} />}
           ListHeaderComponent={inset(<AuthorProfileHeader {...creator} summary={summary} />)}
-          style={{ flex: 1 }}
+          style={LIST_STYLE}
           contentContainerStyle={{ paddingBottom: MINI_PLAYER_RESERVED_HEIGHT }}
         />
       )}

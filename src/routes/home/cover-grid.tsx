@@ -9,7 +9,7 @@ import { useScopedRefresh } from '#app/features/sources/use-refresh.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
-import { BOOK_GRID_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_GRID_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 
@@ -44,7 +44,7 @@ export function CoverGrid({ label, books, header, empty, onEndReached }: Props) 
       ListEmptyComponent={empty}
       onEndReached={onEndReached}
       onEndReachedThreshold={2}
-      style={{ flex: 1, ...sides }}
+      style={{ ...LIST_STYLE, ...sides }}
       contentContainerStyle={{
         paddingLeft: horizontalPadding,
         paddingRight: horizontalPadding,

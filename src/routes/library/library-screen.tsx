@@ -25,7 +25,7 @@ import { useListAllServerBooks, useScopedRefresh } from '#app/features/sources/u
 import { PULL_DOWN } from '#app/platform/system.ts'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { ListSeparator } from '#app/ui/lists/list-separator.tsx'
-import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { LIBRARY_ROW_HEIGHT, LibraryListRow, LibraryRowSkeleton } from './library-row.tsx'
@@ -167,7 +167,7 @@ export function LibraryScreen() {
           )
         }
         ItemSeparatorComponent={Separator}
-        style={{ flex: 1 }}
+        style={LIST_STYLE}
         contentContainerStyle={padding}
         renderItem={({ item }) => {
           const book = booksByUuid.get(item)

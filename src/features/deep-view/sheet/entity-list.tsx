@@ -5,7 +5,7 @@ import { useGetEntitiesQuery } from '#app/features/deep-view/endpoints.ts'
 import type { EntityRecord } from '#app/features/deep-view/queries.ts'
 import { SheetSearchField } from '#app/ui/controls/search-field.tsx'
 import { Icon } from '#app/ui/icon.tsx'
-import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
 import { Text } from '#app/ui/text.tsx'
 
@@ -46,7 +46,7 @@ export function EntityList({ bookUuid, ...actions }: EntityActions & { bookUuid:
       ) : entities.length ? (
         <LegendList
           {...BOOK_LIST_FLASH_PROPS}
-          style={{ flex: 1 }}
+          style={LIST_STYLE}
           data={entities}
           estimatedItemSize={66}
           keyboardShouldPersistTaps="handled"

@@ -8,7 +8,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { useSheetInsetPadding } from '#app/ui/layout/layout.tsx'
-import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { listLogFiles, logDayLabel, type LogFileEntry, logSizeLabel } from './log-entries.ts'
@@ -139,7 +139,7 @@ export function LogScreen() {
       <LegendList
         {...BOOK_LIST_FLASH_PROPS}
         key={name}
-        style={{ flex: 1 }}
+        style={LIST_STYLE}
         data={lines}
         keyExtractor={(_, index) => String(index)}
         estimatedItemSize={36}

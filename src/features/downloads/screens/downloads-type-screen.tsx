@@ -6,7 +6,7 @@ import { Button } from '#app/ui/button.tsx'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { ContentColumn, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { SectionHeader } from '#app/ui/lists/list-section.tsx'
-import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
 import { useHideTabBarForSelection } from '#app/ui/tabs/hidden-tab-bar.ts'
 import { Text } from '#app/ui/text.tsx'
@@ -97,7 +97,7 @@ export function DownloadsTypeScreen() {
         keyExtractor={({ key }) => key}
         getItemType={(item) => ('header' in item ? 'header' : 'row')}
         estimatedItemSize={76}
-        style={{ flex: 1 }}
+        style={LIST_STYLE}
         contentContainerStyle={{ paddingBottom: MINI_PLAYER_RESERVED_HEIGHT }}
         ListEmptyComponent={
           <ContentColumn>

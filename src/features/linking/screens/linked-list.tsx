@@ -5,7 +5,7 @@ import { badgeFill, badgeForeground } from '#app/database/servers/server-colors.
 import { PageSearchField } from '#app/ui/controls/page-search.tsx'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { ContentColumn } from '#app/ui/layout/layout.tsx'
-import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { RowChevron } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
 
@@ -111,7 +111,7 @@ export function LinkedList<Item>({
         extraData={extraData}
         keyExtractor={keyOf}
         estimatedItemSize={84}
-        style={{ flex: 1 }}
+        style={LIST_STYLE}
         contentContainerStyle={{ paddingBottom: MINI_PLAYER_RESERVED_HEIGHT }}
         // The list's own empty view would cover its header
         ListHeaderComponent={

@@ -3,7 +3,7 @@ import { memo, type ReactNode, useEffect, useRef } from 'react'
 import { ActivityIndicator, Pressable, View } from 'react-native'
 import type { ListChapter } from '#app/features/player/book-chapters.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
-import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
@@ -92,7 +92,7 @@ export function ListenChaptersPanel({
         <LegendList
           {...BOOK_LIST_FLASH_PROPS}
           ref={list}
-          style={{ flex: 1 }}
+          style={LIST_STYLE}
           data={chapters}
           extraData={`${currentChapterIndex} ${isNavigating}`}
           estimatedItemSize={rowHeight}

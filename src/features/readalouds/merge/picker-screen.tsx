@@ -17,7 +17,7 @@ import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { useGetAudioFormatLabelsQuery } from './endpoints.ts'
@@ -137,7 +137,7 @@ export function ServerMergeScreen() {
   return (
     <LegendList
       {...BOOK_LIST_FLASH_PROPS}
-      style={{ flex: 1 }}
+      style={LIST_STYLE}
       contentContainerStyle={{ paddingBottom: MINI_PLAYER_RESERVED_HEIGHT }}
       data={candidates}
       extraData={[picked, servers, audioLabels]}

@@ -2,6 +2,7 @@ import { LegendList, type LegendListRef } from '@legendapp/list/react-native'
 import { useEffect, useRef, useState } from 'react'
 import { Pressable } from 'react-native'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { highlightQuery, leadIn, placeLine } from './search-text.ts'
@@ -26,7 +27,7 @@ export function SearchResults({
   return (
     <LegendList
       ref={list}
-      style={{ flex: 1 }}
+      style={LIST_STYLE}
       data={results}
       extraData={activeIndex}
       recycleItems

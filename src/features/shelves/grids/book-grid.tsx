@@ -13,7 +13,7 @@ import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
-import { BOOK_GRID_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_GRID_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { useFontScale } from '#app/ui/text-scaling.ts'
@@ -174,7 +174,7 @@ export function BookGrid<Book extends EntryBook>({
               {nothingMatches ? <GridMessage>{noMatchText(filters.query)}</GridMessage> : emptyState}
             </View>
           }
-          style={{ flex: 1, ...sides }}
+          style={{ ...LIST_STYLE, ...sides }}
           contentContainerStyle={{
             paddingLeft: horizontalPadding,
             paddingRight: horizontalPadding,

@@ -11,7 +11,7 @@ import { ContentColumn, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { BOOK_GRID_FLASH_PROPS, BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_GRID_FLASH_PROPS, BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { RemoteCatalogItem, type RemoteFormats } from './remote-catalog-item.tsx'
 
 /* Parts of the screens that browse a server's library, with several levels in one route. */
@@ -114,7 +114,7 @@ export function BrowseNameList<Row extends BrowseNameRow>({
       onEndReached={onEndReached}
       onEndReachedThreshold={0.5}
       ListFooterComponent={<ListEnd isLoading={isLoading} />}
-      style={{ flex: 1, ...sides }}
+      style={{ ...LIST_STYLE, ...sides }}
       contentContainerStyle={{ paddingLeft: 16, paddingRight: 16, paddingTop: 8 }}
       renderItem={({ item }) => (
         <ContentColumn>
@@ -160,7 +160,7 @@ export function BrowseCoverGrid<Item extends BrowseCoverItem>({
       onEndReached={onEndReached}
       onEndReachedThreshold={0.5}
       ListFooterComponent={<ListEnd isLoading={isLoading} />}
-      style={{ flex: 1, ...sides }}
+      style={{ ...LIST_STYLE, ...sides }}
       contentContainerStyle={{ paddingLeft: horizontalPadding, paddingRight: horizontalPadding }}
       renderItem={({ item }) => (
         <ListItem className="items-center" style={{ paddingVertical: GRID_ROW_GAP / 2 }}>

@@ -10,7 +10,7 @@ import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { contentSidePadding } from '#app/ui/layout/layout-metrics.ts'
 import { ContentColumn, useContentAreaWidth } from '#app/ui/layout/layout.tsx'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
-import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { CAPITALS } from '#app/ui/platform-classes.ts'
 import { TabLink } from '#app/ui/tabs/tab-link.tsx'
@@ -95,7 +95,7 @@ export function CatalogListScreen<Item>({
         ListHeaderComponent={listHeader}
         ListEmptyComponent={listEmpty}
         ItemSeparatorComponent={itemSeparator}
-        style={{ flex: 1 }}
+        style={LIST_STYLE}
         contentContainerStyle={{ paddingTop: TOP_PADDING, ...padding }}
       />
       {hasIndex && renderSkeletonRow && (

@@ -23,7 +23,7 @@ import { modelProgressText, useSpeechModelProgress } from '#app/features/transcr
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
-import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
 import { LYRIC_FAR_LINES, useTranscriptPalette } from './look.ts'
 import { SentenceRow } from './sentence-row.tsx'
@@ -73,7 +73,7 @@ function SentenceList({ track, sentences }: { track: PlayerTrack; sentences: Tra
         ref={list}
         {...BOOK_LIST_FLASH_PROPS}
         recycleItems={false}
-        style={{ flex: 1 }}
+        style={LIST_STYLE}
         contentContainerStyle={{ paddingTop: HEARD_TOP_GAP, paddingBottom: height }}
         showsVerticalScrollIndicator={false}
         data={sentences}

@@ -7,6 +7,7 @@ import { PageSearchField } from '#app/ui/controls/page-search.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { ContentColumn, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
+import { LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { disclosureIcon } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -48,7 +49,7 @@ export function LicensesScreen() {
       />
       {packages && (
         <LegendList
-          style={{ flex: 1 }}
+          style={LIST_STYLE}
           contentContainerStyle={{ paddingBottom: MINI_PLAYER_RESERVED_HEIGHT }}
           data={shown}
           extraData={openKey}

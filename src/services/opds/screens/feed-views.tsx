@@ -20,7 +20,7 @@ import { ContentColumn, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { BOOK_GRID_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_GRID_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
 
 export function CatalogSearchField({
@@ -175,7 +175,7 @@ export function AcquisitionFeedView({
       numColumns={numColumns}
       keyExtractor={({ id }) => id}
       maintainVisibleContentPosition={false}
-      style={{ flex: 1, ...sides }}
+      style={{ ...LIST_STYLE, ...sides }}
       contentContainerStyle={{ paddingLeft: horizontalPadding, paddingRight: horizontalPadding }}
       ListHeaderComponent={<ContentColumn className="px-3 pt-4">{header}</ContentColumn>}
       ListEmptyComponent={NoItems}

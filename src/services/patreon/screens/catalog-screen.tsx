@@ -23,7 +23,7 @@ import { InScreenBackButton, useInScreenSystemBack } from '#app/ui/layout/in-scr
 import { ContentColumn } from '#app/ui/layout/layout.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
@@ -115,6 +115,7 @@ function PostList({ campaignId }: { campaignId: string }) {
   return (
     <LegendList
       {...BOOK_LIST_FLASH_PROPS}
+      style={LIST_STYLE}
       data={posts}
       keyExtractor={({ id }) => id}
       renderItem={({ item }) => <PostRow post={item} />}

@@ -16,6 +16,7 @@ import { Button } from '#app/ui/button.tsx'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
+import { LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
 import { RequestCover, TextRow } from './rows.tsx'
 import { useServerAction } from './server-calls.ts'
@@ -138,7 +139,7 @@ export function BookOrbitRequestSearchScreen() {
           estimatedItemSize={88}
           recycleItems
           keyboardDismissMode="on-drag"
-          style={{ flex: 1 }}
+          style={LIST_STYLE}
         />
       ) : (
         <View className="items-center gap-3 px-8 py-12">
