@@ -1,11 +1,13 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { getServers } from '#app/database/servers/servers.ts'
 import { LECTERN_CLOUD_SERVER_UUID as serverUuid } from '#app/database/servers/sources.ts'
+import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { requestServer } from '#app/services/storyteller/request.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { type LecternCloudServer, startLecternCloud } from '../../../test/servers/lectern-cloud.ts'
 import { connectLecternCloud, renewLecternCloud } from './connection.ts'
+import { deleteLecternCloudAccount } from './delete-account.ts'
 import { getBookhostToken } from './session-store.ts'
 
 let cloud: LecternCloudServer
@@ -18,7 +20,7 @@ const connect = () => connectLecternCloud(store.dispatch)
 const askUser = () => requestServer({ serverUuid, url: '/user' }, store.dispatch)
 
 test('the hosted service, from the first connect to a lost session', async () => {
-  await expect(connect()).rejects.toThrow('Lectern Cloud is not configured')
+  await expect(connect()).rejects.toThrow('coming soon')
   vi.stubEnv('LECTERN_CLOUD_URL', cloud.url)
   cloud.fail('/v2/mobile/bootstrap', { reply: { status: 500 }, times: 1 })
   await expect(connect()).rejects.toMatchObject({ status: 500, code: 'bad_response' })
@@ -55,4 +57,25 @@ test('a token is renewed halfway through its life', async () => {
   cloud.account.bookhostTokenLifeMs = 3_600_000
   const first = await getBookhostToken()
   await vi.waitFor(async () => expect(await getBookhostToken()).not.toBe(first), 10_000)
+})
+
+test('an account is deleted after its session was lost, but never another one in its place', async () => {
+  vi.stubEnv('LECTERN_CLOUD_URL', cloud.url)
+  await connect()
+  cloud.bookhost.addBook({ title: 'Salt' })
+  const loseSession = async () => {
+    for (const tokens of [cloud.accessTokens, cloud.refreshTokens]) tokens.expire()
+    for (const key of ['access', 'refresh']) await secureStore.remove(`lectern.orchestrator.${key}`)
+  }
+  const { userUuid } = cloud.account
+  await loseSession()
+  cloud.account.userUuid = 'somebody else'
+  await expect(deleteLecternCloudAccount(store.dispatch)).rejects.toMatchObject({ code: 'unauthorized' })
+  expect(await getServers()).toHaveLength(1)
+
+  cloud.account.userUuid = userUuid
+  await connect()
+  await loseSession()
+  expect(await deleteLecternCloudAccount(store.dispatch)).toEqual({ kind: 'deleted', booksDeleted: 1 })
+  expect(await getServers()).toEqual([])
 })

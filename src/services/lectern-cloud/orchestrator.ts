@@ -18,7 +18,8 @@ export type LecternCloudConfig = { baseUrl: string; correlationId: string | null
  */
 export function clientConfig(): LecternCloudConfig {
   const baseUrl = lecternCloudUrl().trim()
-  if (!baseUrl) throw new Error('Lectern Cloud is not configured: set LECTERN_CLOUD_URL.')
+  if (!baseUrl)
+    throw new Error('Lectern Cloud is our hosted service, coming soon. It is not configured here yet.')
   return { baseUrl, correlationId: randomUUID() }
 }
 

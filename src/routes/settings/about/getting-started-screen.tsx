@@ -90,7 +90,7 @@ const SECTIONS = [
       {
         icon: 'arrow.down.circle',
         title: 'Downloads',
-        body: 'Downloaded books work fully offline. Manage space in Settings → Downloads.',
+        body: 'Downloaded books work fully offline. Manage space in Settings → Books, Lists & Downloads → Downloads.',
       },
       {
         icon: 'moon.zzz',
