@@ -114,7 +114,7 @@ async function encodeLocalServer(
   return describeLocalServer(described, own, snapshot, remote)
 }
 
-/** Switches a catalog's index on or off like another device did, and starts reading the catalog if it is on. */
+/** Switches a catalog's index on or off like another device did, and starts or stops reading the catalog. */
 async function switchIndex(
   { rootUrl, ...library }: { serverUuid: string; libraryUuid: string; rootUrl: string },
   enabled: boolean,
@@ -127,12 +127,12 @@ async function switchIndex(
     if (error instanceof OpdsLibraryGoneError) return
     throw error
   }
-  if (!enabled) return
   try {
-    const { startOpdsIndexRun } = await import('#app/services/opds/indexing/runs.ts')
-    startOpdsIndexRun({ ...library, rootUrl, mode: 'full', force: true }, dispatch)
+    const { cancelOpdsIndex, startOpdsIndexRun } = await import('#app/services/opds/indexing/runs.ts')
+    if (enabled) startOpdsIndexRun({ ...library, rootUrl, mode: 'full', force: true }, dispatch)
+    else cancelOpdsIndex(library.libraryUuid)
   } catch (error) {
-    logICloudFailure('server', '[icloud-sync] could not start synced index run', error)
+    logICloudFailure('server', '[icloud-sync] could not start or stop the synced index run', error)
   }
 }
 
