@@ -8,7 +8,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { autoDownloadCount, planAutoDownloads, showSourceIsOn } from './auto-download-rules.ts'
 import { requestEpisodeDownloads, type StoreAccess } from './endpoints.ts'
 import { removeEpisodeFiles } from './episode-files.ts'
-import { getPodcastEpisodes } from './episode-queries.ts'
+import { getPlayableEpisodes } from './episode-queries.ts'
 import { episodeForHref } from './episode-rules.ts'
 import { listPodcastShowSources, listShowsDownloadingFromServer } from './queries.ts'
 
@@ -20,7 +20,7 @@ const passes: { running: Promise<void> | null; pending: PassTarget | null } = { 
 async function applyShow(store: StoreAccess, bookUuid: string, globalCount: number): Promise<void> {
   const count = autoDownloadCount((await getBookPreferences(bookUuid)).podcastAutoDownload, globalCount)
   if (!count) return
-  const episodes = await getPodcastEpisodes(bookUuid)
+  const episodes = await getPlayableEpisodes(bookUuid)
   const track = store.getState().bookshelf.currentTrack
   const playing = track?.bookUuid === bookUuid ? episodeForHref(episodes, track.relativeUri) : null
   const { download, remove } = planAutoDownloads(episodes, count, { playingEpisodeId: playing?.episodeId })

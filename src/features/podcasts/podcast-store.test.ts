@@ -1,9 +1,11 @@
 import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
+import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { loadBudgetState } from '#app/database/storage/download-budget.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer } from '../../../test/small-library.ts'
 import {
+  getPlayableEpisodes,
   getPodcastEpisodes,
   type PodcastEpisodeFacts,
   replacePodcastEpisodes,
@@ -63,7 +65,7 @@ test('a new episode list keeps progress and downloads, and writes only what chan
   expect(await getPodcastEpisodes('show')).toMatchObject([
     { episodeId: 'd', addedAt: 200 },
     { title: 'Renamed', addedAt: 100, finishedAt: 150 },
-    { localFilename: 'episode-ep_1_2.m4a', downloadStatus: 'DOWNLOADED', sortIndex: 2 },
+    { localFilename: 'episode-ep_1_2.m4a', downloadStatus: 'DOWNLOADED' },
   ])
   expect(await getPodcast('show')).toMatchObject({
     explicit: true,
@@ -101,6 +103,22 @@ test('an episode that the server fetched again under another id keeps its progre
     { episodeId: 'b' },
     { episodeId: 'a', finishedAt: 150 },
   ])
+})
+
+test('an episode that its server has deleted is not offered, but keeps its mark; one that moved keeps the place', async () => {
+  await addBooks({ cleaned: { on: 'home', audiobook: 'NONE' } })
+  await writePodcastShow('cleaned', show, 100)
+  await replacePodcastEpisodes('cleaned', [episode('a'), episode('b')], 'one', 100)
+  await setEpisodePlayed('cleaned', ['b'], true, 150)
+  const place = { href: 'https://s/a?token=1', type: 'audio/mpeg', locations: { fragments: ['t=30'] } }
+  await upsertBookPosition('cleaned', JSON.stringify(place), 150)
+
+  await replacePodcastEpisodes('cleaned', [episode('a', { audioUrl: 'https://s/inode-2' })], 'two', 200)
+  expect((await getPlayableEpisodes('cleaned')).map(({ episodeId }) => episodeId)).toEqual(['a'])
+  expect(await getPodcast('cleaned')).toMatchObject({ episodeCount: 1 })
+  expect((await getBookPosition('cleaned'))?.locator).toEqual({ ...place, href: 'https://s/inode-2' })
+  await replacePodcastEpisodes('cleaned', [episode('a'), episode('b')], 'three', 300)
+  expect(await getPlayableEpisodes('cleaned')).toMatchObject([{}, { episodeId: 'b', finishedAt: 150 }])
 })
 
 test('nothing is written for a show whose book is gone', async () => {

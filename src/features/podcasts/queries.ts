@@ -98,8 +98,14 @@ export async function listShowsWithNewEpisodes(now: number, limit: number): Prom
 }
 
 export const hasServer = sql<boolean>`exists (select 1 from book where uuid = book_uuid and server_uuid is not null)`
-/** Of a show that no server has any more, only the downloaded episodes can be played. The others keep their progress. */
-export const canBePlayed = sql<boolean>`(download_status = 'DOWNLOADED' or ${hasServer})`
+/** From here on, `sort_index` numbers the episodes that the show's server has deleted. */
+export const DELETED_SORT_INDEX = 1_000_000
+/**
+ * What no server has any more can be played only if it was downloaded: all episodes of a show that is gone, or those that
+ * its server has deleted. The others keep their progress, as they may come back.
+ */
+export const canBePlayed = sql<boolean>`(download_status = 'DOWNLOADED'
+  or sort_index < ${sql.lit(DELETED_SORT_INDEX)} and ${hasServer})`
 
 /** Updates the summary columns, so that shelves can show the podcast without reading its episodes. */
 export async function refreshPodcastSummary(bookUuid: string, now: number): Promise<void> {
