@@ -194,12 +194,11 @@ export async function unlinkBook(
     const { groupUuid, primaryBookUuid, changeTime } = leaving
     const plan = planUnlink({ leaving, members, primaryUuid: primaryBookUuid, writeVetoes: veto })
     await insertVetoes(transaction, plan.vetoes, 'Unlinked by the user')
-    if (veto)
-      await partMatches(
-        transaction,
-        bookUuid,
-        members.map(({ uuid }) => uuid),
-      )
+    await partMatches(
+      transaction,
+      bookUuid,
+      members.map(({ uuid }) => uuid),
+    )
     if (plan.dissolve) {
       await transaction.deleteFrom('bookGroup').where('uuid', '=', groupUuid).execute()
       // Stored before the app may close; otherwise other devices would restore the link

@@ -7,7 +7,7 @@ import { ownKeyOf } from './book-keys.ts'
 const CHOSEN = ['search', 'manual']
 
 /**
- * Linked copies share their match with a reading account's book. Call this when the user says that `bookUuid` is
+ * Linked copies share their match with a reading account's book. Call this when `bookUuid` turns out to be
  * another book than the others: the match that the user chose stays with the copy that had it first, and an automatic
  * one is looked for again.
  */

@@ -401,7 +401,7 @@ test('a book that was linked by mistake takes its match along, or looks for its 
     const outcome = await matchBook(salt)
     if (outcome.kind === 'needs-confirm') await confirmBookMatch(salt, outcome.candidates[0]!)
     expect(await getMatchStatus(fog)).toMatchObject({ kind: 'matched' })
-    await unlinkBook(fog, { veto: true })
+    await unlinkBook(fog, { veto: isChosen })
     expect(await getMatchStatus(fog)).toEqual({ kind: 'no-identifiers' })
     expect(await getMatchStatus(salt)).toMatchObject({ kind: 'matched' })
   }
