@@ -1,13 +1,15 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { AsyncEntry } from '@napi-rs/keyring'
 
 /** An encryption key, and the account under which the system's keyring has it. */
 export type Lock = { account: string; key: Buffer }
 
 // On Linux every other store would forget the key at the next restart of the computer
-const entry = (account: string) =>
-  new AsyncEntry('Lectern Voduro', account, { linux: { store: 'secret-service' } })
+async function entry(account: string) {
+  // Only now, as it doesn't load on a Windows that lacks Microsoft's "Visual C++ Redistributable"
+  const { AsyncEntry } = await import('@napi-rs/keyring')
+  return new AsyncEntry('Lectern Voduro', account, { linux: { store: 'secret-service' } })
+}
 /** A keyring may wait for a prompt that nobody sees. */
 const withTimeout = <T>(work: Promise<T>): Promise<T> =>
   Promise.race([
@@ -19,7 +21,7 @@ const withTimeout = <T>(work: Promise<T>): Promise<T> =>
 export async function createLock(): Promise<Lock | null> {
   const lock = { account: randomUUID(), key: randomBytes(32) }
   try {
-    const kept = entry(lock.account)
+    const kept = await entry(lock.account)
     await withTimeout(kept.setPassword(lock.key.toString('base64')))
     return (await kept.getPassword()) === lock.key.toString('base64') ? lock : null
   } catch {
@@ -30,7 +32,7 @@ export async function createLock(): Promise<Lock | null> {
 /** Null when the keyring no longer has the key. */
 export async function findLock(account: string): Promise<Lock | null> {
   try {
-    const key = await withTimeout(entry(account).getPassword())
+    const key = await withTimeout((await entry(account)).getPassword())
     return key ? { account, key: Buffer.from(key, 'base64') } : null
   } catch {
     throw new Error("User interaction is not allowed: unlock this computer's keyring and try again")

@@ -10,6 +10,7 @@ import { packedSizesFile } from '#app/lib/publication/packed-sizes.ts'
 import { writePackedSizes } from '../publications/packed-sizes.ts'
 import { throttleProgress } from '../throttle-progress.ts'
 import { openArchive } from './archive-file.ts'
+import { toDisk } from './disk-names.ts'
 import { removeNow } from './move-and-remove.ts'
 import { releaseBuffer } from './release-buffer.ts'
 
@@ -137,7 +138,7 @@ export async function unpack(
     const made = new Set([folder])
     // One after another, because the library can't end one stream while others read
     for (const { path, entry } of entries) {
-      const to = join(folder, path)
+      const to = join(folder, toDisk(path))
       const isFolder = path.endsWith('/')
       const parent = isFolder ? to : dirname(to)
       try {

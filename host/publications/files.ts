@@ -4,6 +4,7 @@ import type { Entry } from 'yauzl'
 import { decodeText } from '#app/lib/decode-text.ts'
 import { followLink, forgiving, type LinkTarget } from '#app/lib/publication/hrefs.ts'
 import { packedSizesFile } from '#app/lib/publication/packed-sizes.ts'
+import { fromDisk, toDisk } from '../files/disk-names.ts'
 import type { listSafely } from '../files/unpack.ts'
 import { packedSizesIn } from './packed-sizes.ts'
 
@@ -12,9 +13,9 @@ const MAX_TEXT_BYTES = 200 << 20
 
 /** Yields all files below a folder. Symbolic links are skipped, because they could lead out of the book. */
 function* filesBelow(folder: string, prefix = ''): Generator<string> {
-  for (const entry of readdirSync(join(folder, prefix), { withFileTypes: true }))
-    if (entry.isDirectory()) yield* filesBelow(folder, `${prefix}${entry.name}/`)
-    else if (entry.isFile()) yield prefix + entry.name
+  for (const entry of readdirSync(join(folder, toDisk(prefix)), { withFileTypes: true }))
+    if (entry.isDirectory()) yield* filesBelow(folder, `${prefix}${fromDisk(entry.name)}/`)
+    else if (entry.isFile()) yield prefix + fromDisk(entry.name)
 }
 
 type Source = {
@@ -49,7 +50,7 @@ function bookFiles(folder: string, { sizes, read, start, packedSize }: Source) {
       const href = find(target.href) ?? find(followLink(from, link.replaceAll('%', '%25'))!.href)
       return { ...target, href: href ?? target.href }
     },
-    path: (href: string) => join(folder, href),
+    path: (href: string) => join(folder, toDisk(href)),
     text(path: string): string {
       const size = sizes.get(path)
       if (size === undefined) throw new Error(`The book has no file ${path}`)
@@ -63,13 +64,13 @@ function bookFiles(folder: string, { sizes, read, start, packedSize }: Source) {
 export function filesIn(folder: string): BookFiles {
   const sizes = new Map<string, number>()
   for (const href of filesBelow(folder))
-    if (href !== packedSizesFile) sizes.set(href, statSync(`${folder}/${href}`).size)
+    if (href !== packedSizesFile) sizes.set(href, statSync(`${folder}/${toDisk(href)}`).size)
   return bookFiles(folder, {
     sizes,
-    read: (path) => readFileSync(join(folder, path)),
+    read: (path) => readFileSync(join(folder, toDisk(path))),
     start(path, length) {
       const start = Buffer.alloc(length)
-      const file = openSync(join(folder, path), 'r')
+      const file = openSync(join(folder, toDisk(path)), 'r')
       try {
         return start.subarray(0, readSync(file, start, 0, length, 0))
       } finally {

@@ -145,6 +145,10 @@ test('a start that can’t go on says what to do', async () => {
   expect(await Promise.all(cases.map(([given]) => start(...given)))).toEqual(
     cases.map(([, sentence]) => ({ status: 1, stderr: sentence, stdout: '' })),
   )
+  const env = { ...process.env, npm_config_port: 'true' }
+  await expect(promisify(execFile)(process.execPath, ['tools/run.mjs'], { env })).rejects.toMatchObject({
+    stderr: expect.stringContaining("npm start '--' --port"),
+  })
   // The folder is in use: its own page is opened, under a new code
   expect(await start('--data', data)).toMatchObject({
     status: 0,

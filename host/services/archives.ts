@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises'
 import { ZipFile } from 'yazl'
 import { packedSizesFile } from '#app/lib/publication/packed-sizes.ts'
 import { announce } from '../events.ts'
+import { fromDisk } from '../files/disk-names.ts'
 import { pathOf, pathToRead, pathToReplace } from '../files/paths.ts'
 import { mergeInto, placeWhole } from '../files/unfinished.ts'
 import { unpack } from '../files/unpack.ts'
@@ -42,7 +43,9 @@ export async function createArchive(folder: string, archive: string): Promise<vo
   if (paths.includes(kind)) zip.addBuffer(await readFile(kind), 'mimetype', { compress: false })
   for (const path of paths.toSorted())
     if (path !== kind)
-      zip.addFile(path, relative(source, path).split(sep).join('/'), { compress: !isPacked.test(path) })
+      zip.addFile(path, fromDisk(relative(source, path).split(sep).join('/')), {
+        compress: !isPacked.test(path),
+      })
   zip.end()
   await placeWhole(pathToReplace(archive), (at) => {
     // Only this event reports a file that was deleted before its turn

@@ -11,6 +11,7 @@ import {
 } from '#app/lib/speech/narration-plan.ts'
 import { manifestLanguage } from '#app/lib/speech/sentences.ts'
 import { announce } from '../events.ts'
+import { toDisk } from '../files/disk-names.ts'
 import { pathOf } from '../files/paths.ts'
 import { placeWhole } from '../files/unfinished.ts'
 import { narrateChapter, writeWhole } from '../speech/chapter.ts'
@@ -34,7 +35,7 @@ async function narratePlanChapter(
   if (existsSync(pathOf(record))) return JSON.parse(await readText(record))
 
   const folder = pathOf(paths.readaloudDir)
-  const chapterPath = join(folder, href)
+  const chapterPath = join(folder, toDisk(href))
   if (!chapterPath.startsWith(folder + sep)) throw new Error(`A chapter lies outside the book: ${href}`)
   await writeWhole(chapterPath, await readText(paths.chapterXhtml(index)))
   const chapter = JSON.parse(await readText(paths.chapterJson(index)))

@@ -161,6 +161,16 @@ export async function deleteDownloadedFiles(bookUuid: string): Promise<void> {
   for (const format of BOOK_FORMATS) await deleteLocalBookFiles(bookUuid, format)
 }
 
+/** Does so for books that left their source, often thousands, of which few have a folder. */
+export async function deleteDepartedFiles(bookUuids: readonly string[]): Promise<void> {
+  const housed = bookUuids.filter(hasBookStorageInfo)
+  const pathOf = (uuid: string) => getBookStorageInfo(uuid).dir.split('/')
+  for (const [parent, uuids] of Map.groupBy(housed, (uuid) => pathOf(uuid).slice(0, -1).join('/'))) {
+    const names = new Set(await files.list(dataDirectory + parent).catch(() => []))
+    for (const uuid of uuids) if (names.has(pathOf(uuid).at(-1)!)) await deleteDownloadedFiles(uuid)
+  }
+}
+
 /** Moves a format to another copy of the book. Returns true when there was something to move. */
 export async function moveBookFormatFiles(from: string, to: string, format: BookFormat): Promise<boolean> {
   // In this order, because a book that was just imported is unpacked when its folder is requested, and needs its

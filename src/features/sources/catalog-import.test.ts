@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { getBookDirUrl } from '#app/core/files/storage-layout.ts'
 import { getBookPreferences, updateBookPreference } from '#app/database/book-preferences.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { saveMetadataOverride } from '#app/database/books/metadata.ts'
@@ -11,6 +12,7 @@ import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuse
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import { createHighlight } from '#app/features/reader/contents/annotations.ts'
+import { files } from '#app/platform/storage/files.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { type RemoteBook, upsertServerLibraryBooks } from './catalog-import.ts'
@@ -72,6 +74,8 @@ test('a prune refuses a thin listing, and keeps downloads and places', async () 
     .where('bookUuid', '=', downloaded)
     .execute()
   await upsertBookPosition(await uuidOf('b1'), JSON.stringify({ href: 'a.html' }), 5)
+  const folder = getBookDirUrl(await uuidOf('b1'))
+  await files.appendWithFolders(`${folder}cover.jpg`, 'a picture')
 
   expect(await trimServerLibraryBooks('two', new Set(ids.slice(11)))).toBe(0)
   expect(await trimServerLibraryBooks('two', new Set(ids.slice(10)))).toBe(9)
@@ -82,6 +86,7 @@ test('a prune refuses a thin listing, and keeps downloads and places', async () 
       .where('uuid', '=', downloaded)
       .execute(),
   ).toEqual([{ serverUuid: null, removedFromServerName: 'OPDS 2' }])
+  expect(await files.exists(folder)).toBe(false)
   await upsertServerLibraryBooks('two', [remote('b1')])
   expect(await getBookPosition(await uuidOf('b1'))).toMatchObject({ locator: { href: 'a.html' } })
 })
