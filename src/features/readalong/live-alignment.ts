@@ -64,7 +64,7 @@ const FILL_JOB_LIFETIME_SECONDS = 7 * 86_400
 
 type Books = Omit<BackgroundFillJob, 'tracks' | 'expiresAt'>
 
-/** The audiobooks whose listener has been told that their stream can't be synced. */
+/** The audiobooks whose listener has been told that their stream can't be synced, and "model" for a missing one. */
 const noticed = new Set<string>()
 
 async function noticeUnfetchable(api: ListenerApi, audioBookUuid: string): Promise<void> {
@@ -139,7 +139,6 @@ async function waitForReader(api: ListenerApi, speech: SpeechRecognition, ebookU
 /** Returns a function that decides what to do after a chunk has failed: try it again, skip it, or stop aligning. */
 function createFailureHandler(api: ListenerApi, { audioBookUuid }: Books) {
   let failures = 0
-  let hasNoticedModel = false
   return {
     reset: () => (failures = 0),
     async handle(error: unknown, key: string): Promise<'retry' | 'skip' | 'stop'> {
@@ -148,9 +147,9 @@ function createFailureHandler(api: ListenerApi, { audioBookUuid }: Books) {
       const modelError = modelErrorKind(error)
       if (modelError === 'stopped') return 'stop'
       if (modelError) {
-        if (!hasNoticedModel && !isUndoShown(api.getState())) {
+        if (!noticed.has('model') && !isUndoShown(api.getState())) {
           api.dispatch(prepareNoticeToast(transcriptStopCopy(text).message, Date.now(), NOTICE_MS))
-          hasNoticedModel = true
+          noticed.add('model')
         }
         await api.delay(IDLE_WAIT_MS)
         return 'retry'

@@ -11,7 +11,11 @@ import { flushRecordedPositions } from '#app/features/positions/recorded-positio
 import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { store } from '#app/startup/store.ts'
-import { bookLocatorChanged, miniPlayerSliderChapterPositionChanged, playPressed } from '#app/store/actions.ts'
+import {
+  bookLocatorChanged,
+  miniPlayerSliderChapterPositionChanged,
+  playPressed,
+} from '#app/store/actions.ts'
 import { prepareUndoToast, undoToastDismissed } from '#app/store/undo-toast.ts'
 import { announce } from '#host/events.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -216,7 +220,7 @@ describe('a loaded audiobook', () => {
     ])
   })
 
-  test('is aligned with the ebook that is chosen while it is loaded, until they are unlinked', async () => {
+  test('is aligned with the ebook that is chosen while it is loaded, until that is unlinked or removed', async () => {
     await load('voiced', { ebook: true })
     await addBooks({ chosen: { ebook: 'DOWNLOADED' } })
     await sync().toMatchObject({ ebookBookUuid: 'voiced' })
@@ -229,6 +233,9 @@ describe('a loaded audiobook', () => {
     await expect.poll(() => state().linkedReadalong).toMatchObject({ ebookBookUuid: 'chosen' })
     await store.dispatch(unlinkBook.initiate({ bookUuid: 'chosen' })).unwrap()
     await sync().toMatchObject({ ebookBookUuid: 'voiced' })
+    const { deleteBook } = bookDownloadEndpoints.endpoints
+    await store.dispatch(deleteBook.initiate({ bookUuid: 'voiced', format: 'ebook' })).unwrap()
+    await sync().toMatchObject({ status: 'idle', ebookBookUuid: null })
   })
 
   test('goes to the page that is turned to while it is paused, once that is found', async () => {

@@ -1,10 +1,11 @@
-import { isAnyOf } from '@reduxjs/toolkit'
+import { type Action, isAnyOf } from '@reduxjs/toolkit'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import { getTracks } from '#app/features/playback/selectors.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import type { RootState } from '#app/store/types.ts'
 import { bookTranscriptRequested, transcriptClosed, transcriptOpened } from './slice.ts'
 
 const AUTO_QUEUE_DELAY_MS = 4000
@@ -52,18 +53,22 @@ export function startTranscriptListeners(): void {
   const linksChanged = isAnyOf(
     ...[linkBooks, unlinkBook, restoreLinks, setPreferredCopy].map(({ matchFulfilled }) => matchFulfilled),
   )
+  const { deleteBook, cancelDownload } = bookDownloadEndpoints.endpoints
+  const removesFollowedEbook = (action: Action, { linkedReadalong }: RootState) =>
+    deleteBook.matchFulfilled(action) &&
+    action.meta.arg.originalArgs.bookUuid === linkedReadalong.ebookBookUuid
   startAppListening({
-    predicate: (action) => playerQueued.match(action) || linksChanged(action),
+    predicate: (action, state) =>
+      playerQueued.match(action) || linksChanged(action) || removesFollowedEbook(action, state),
     async effect(action, api) {
       const tracks = playerQueued.match(action) ? action.payload.tracks : getTracks(api.getState())
-      if (linksChanged(action) && !tracks.length) return
+      if (!playerQueued.match(action) && !tracks.length) return
       api.cancelActiveListeners()
       await (
         await api.pause(import('#app/features/readalong/live-alignment.ts'))
       ).runLiveAlignment(api, tracks, speech)
     },
   })
-  const { deleteBook, cancelDownload } = bookDownloadEndpoints.endpoints
   startAppListening({
     predicate: (action) => deleteBook.matchFulfilled(action) || cancelDownload.matchFulfilled(action),
     async effect(action, api) {
