@@ -2,30 +2,31 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { getPreferences } from '#app/database/preferences.ts'
-import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import { isStreamingNow } from '#app/database/servers/provider-facts.ts'
+import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { bookOpened, playerQueued, publicationReady } from '#app/features/playback/bookshelf-slice.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { requestAutoDownload } from './auto-download.ts'
 
 const ON_ITS_WAY: readonly unknown[] = ['DOWNLOADED', 'DOWNLOADING', 'QUEUED', 'WANTED']
-const wantsDownload = (status: DownloadStatus | undefined, exists: boolean) =>
-  exists && !ON_ITS_WAY.includes(status)
 
-/** Returns no formats unless the opened one streams. */
-async function formatsToDownload(bookUuid: string, opened: BookFormat): Promise<BookFormat[]> {
+/** Returns nothing unless the opened format streams. A format of a linked book is taken from the copy that provides it. */
+async function formatsToDownload(bookUuid: string, opened: BookFormat): Promise<DownloadTarget[]> {
   const { downloadWhileStreaming } = await getPreferences()
-  const chosen = (['readaloud', 'ebook', 'audiobook'] as const).filter((each) => downloadWhileStreaming[each])
-  const book = chosen.length ? await getBook(bookUuid).catch(() => null) : null
+  const isChosen = Object.values(downloadWhileStreaming).includes(true)
+  const book = isChosen ? await getBook(bookUuid).catch(() => null) : null
   if (!book?.serverUuid) return []
   const downloaded = book[opened]?.downloadStatus === 'DOWNLOADED'
   if (!isStreamingNow({ provider: book.serverProvider, format: opened, downloaded })) return []
-  return chosen.filter((format) =>
-    wantsDownload(
-      book[format]?.downloadStatus,
-      format === 'readaloud' ? book.readaloud?.status === 'ALIGNED' : Boolean(book[format]),
-    ),
-  )
+  return formatRowsOfEntry(book).flatMap(({ format, holderUuid, onServer }) => {
+    const copy = book.sources.find((source) => source.bookUuid === holderUuid)
+    const isWanted = downloadWhileStreaming[format] && onServer
+    return copy && isWanted && !ON_ITS_WAY.includes(copy[`${format}DownloadStatus`])
+      ? [{ bookUuid: copy.bookUuid, format }]
+      : []
+  })
 }
 
 /** Downloads the chosen formats of a streamed book once it plays, so that the download doesn't delay its start. */
@@ -42,10 +43,10 @@ export function startDownloadWhileStreamingListener(): void {
           (action, state) => isReady(action) && state.bookshelf.currentlyPlayingBookUuid === bookUuid,
         ),
       ])
-      for (const each of formats) {
-        logger.info(`[downloadWhileStreaming] downloading the ${each} while it streams`, { bookUuid })
-        const name = `[downloadWhileStreaming] ${each} not downloaded for ${bookUuid}:`
-        await requestAutoDownload(listener.dispatch, { bookUuid, format: each }, name)
+      for (const target of formats) {
+        logger.info(`[downloadWhileStreaming] downloading the ${target.format} while it streams`, target)
+        const name = `[downloadWhileStreaming] ${target.format} not downloaded for ${target.bookUuid}:`
+        await requestAutoDownload(listener.dispatch, target, name)
       }
     },
   })
