@@ -7,8 +7,15 @@ import {
 /* On platforms without notifications, nothing is shown and the permission is always denied. */
 
 /** Stored in a notification. Determines what a tap on it opens. */
+export type NotificationType =
+  | 'newBook'
+  | 'readaloudReady'
+  | 'serials'
+  | 'bookOrbitRequests'
+  | 'bookOrbitMyRequests'
+  | 'reminder'
 type NotificationData = {
-  type: 'newBook' | 'readaloudReady' | 'serials' | 'bookOrbitRequests' | 'bookOrbitMyRequests' | 'reminder'
+  type: NotificationType
   bookUuid?: string
   serverUuid?: string
   route?: string

@@ -219,6 +219,7 @@ export function Epub({
       <FootnoteSheet ref={footnoteSheet} html={footnote?.content ?? null} pictures={footnote?.pictures} />
       {selected && (
         <SelectionMenu
+          format={format}
           bookUuid={bookUuid}
           x={selected.x + frame.padding.paddingLeft}
           y={selected.y + frame.padding.paddingTop}

@@ -26,7 +26,6 @@ import {
   type BookOrbitAnnotation,
   listAnnotations,
   parseAnnotation,
-  sameAnnotationVersion,
   toLocalColor,
 } from './annotations.ts'
 import { findOrbitCopy } from './queries.ts'
@@ -48,7 +47,10 @@ async function pushRow(
     row.remoteId === null ? cfi === create?.cfi && text === create.text : id === row.remoteId,
   )
   if (found && !deleted && isApplied(patch, found)) return recordPushed(row, found)
-  if (found && row.remoteJson && !sameAnnotationVersion(parseAnnotation(row.remoteJson), found))
+  const known = row.remoteJson ? parseAnnotation(row.remoteJson) : null
+  // Words that were written elsewhere must not be lost. Of two colours, the later one counts
+  const replacesWords = deleted || patch?.note !== undefined
+  if (found && known && replacesWords && (known.note !== found.note || known.text !== found.text))
     fail(
       'This annotation changed on BookOrbit. Review the server version before replacing your pending edit.',
     )

@@ -70,9 +70,6 @@ export function annotationSpine(cfi: string | null): number | null {
   return step >= 2 && step % 2 === 0 ? step / 2 - 1 : null
 }
 
-export const sameAnnotationVersion = (a: BookOrbitAnnotation, b: BookOrbitAnnotation): boolean =>
-  (['updatedAt', 'text', 'note', 'color', 'cfi'] as const).every((field) => a[field] === b[field])
-
 const channels = (hex: string) => [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16))
 function distance(a: string, b: string): number {
   const others = channels(b)

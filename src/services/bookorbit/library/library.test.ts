@@ -309,6 +309,35 @@ test("an edit doesn't overwrite a change made on the server", async () => {
   expect(data).toMatch(/^1 highlight differs on BookOrbit\. .*changed on BookOrbit/)
 })
 
+test('of two colours the later one counts, and a book that has left keeps no other from being sent', async () => {
+  const bookUuid = await download(1, 'ebook')
+  const { createHighlight: create, updateHighlight } = annotationEndpoints.endpoints
+  const locator = {
+    href: 'one.xhtml',
+    type: 'text/html',
+    locations: { bookorbitCfi: cfi },
+    text: { highlight: 'pier' },
+  }
+  // While a linked audiobook plays, for example
+  const mark = { bookUuid, highlightId: 'mark', color: 'magenta', locator, format: 'ebook' } as const
+  await store.dispatch(create.initiate(mark)).unwrap()
+  await expect.poll(() => peer.state.annotations).toMatchObject([{ text: 'pier' }])
+  await expect.poll(() => annotationRows(bookUuid)).toMatchObject([{ pending: null }])
+  peer.state.annotations[0]!.color = 'green'
+  await store.dispatch(updateHighlight.initiate({ highlightId: 'mark', color: 'blue' })).unwrap()
+  await expect.poll(() => peer.state.annotations).toMatchObject([{ color: 'blue' }])
+
+  peer.fail('/api/v1/books/2/annotations', { reply: { status: 404 } })
+  const other = { uuid: 'other', bookUuid: await uuidOf(2), serverUuid, remoteBookId: 2 }
+  await db
+    .insertInto('bookorbitAnnotation')
+    .values({ ...other, pending: '{"patch":{}}' })
+    .execute()
+  await highlight(bookUuid, 'tide', 'epubcfi(/6/2!/4/2,/1:4,/1:8)')
+  await syncBookOrbit(serverUuid)
+  expect(peer.state.annotations).toHaveLength(2)
+})
+
 test("the server's annotations are placed where their words stand once, and follow its changes", async () => {
   const bookUuid = await download(1, 'ebook')
   await openPublication(bookUuid, getLocalBookExtractedUrl(bookUuid, 'ebook'))

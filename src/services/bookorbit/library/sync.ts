@@ -17,6 +17,7 @@ import { findUnlistedBooks, trimServerLibraryBooks } from '#app/features/sources
 import { holdBackNamesakes } from '#app/features/sources/changed-catalog-ids.ts'
 import { showSyncFailure } from '#app/features/sources/source-failures.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { stopsOtherRequests } from '#app/lib/failure-code.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
 import { BookOrbitBookMovedError, bookOrbitNeedsSignIn } from '#app/services/bookorbit/errors.ts'
@@ -42,7 +43,11 @@ const bookOrbitSyncChanged = ({ report, removed }: BookOrbitSyncResult) =>
   report.created.length + report.updated.length + removed > 0
 
 async function pushPendingAnnotations(serverUuid: string): Promise<void> {
-  for (const bookUuid of await booksWithPendingAnnotations(serverUuid)) await syncOrbitAnnotations(bookUuid)
+  for (const bookUuid of await booksWithPendingAnnotations(serverUuid))
+    await syncOrbitAnnotations(bookUuid).catch((error: unknown) => {
+      // The server may lack this book, but take the edits in others
+      if (stopsOtherRequests(error)) throw error
+    })
 }
 
 /** Writes each batch while the next one is read. Books that were read before a failure are still written. */
