@@ -113,6 +113,7 @@ async function readLists(handle: Kysely<Database>, bookUuid: string): Promise<Li
     .innerJoin('tag', 'tag.uuid', 'tagUuid')
     .select('name')
     .where('bookUuid', '=', bookUuid)
+    .orderBy(sql`book_to_tag.rowid`)
     .execute()
   return { authors: namesOf('aut'), narrators: namesOf('nrt'), series, tags: tags.map(({ name }) => name) }
 }
