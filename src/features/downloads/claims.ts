@@ -40,3 +40,16 @@ export function stopDownload(bookUuid: string, format: BookFormat): Promise<void
   claims.get(targetKey({ bookUuid, format }))?.controller.abort()
   return waitForDownloadEnd(bookUuid, format)
 }
+
+/**
+ * Stops the running download and does this work before another run can begin. A second request may be waiting for the
+ * end of the first, and would otherwise go on with a row that is about to be reset.
+ */
+export async function whileDownloadStopped(
+  bookUuid: string,
+  format: BookFormat,
+  work: () => Promise<void>,
+): Promise<void> {
+  while (!claimDownload(bookUuid, format)) await stopDownload(bookUuid, format)
+  await work().finally(() => releaseDownload(bookUuid, format, 'cancelled'))
+}

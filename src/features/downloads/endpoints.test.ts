@@ -115,6 +115,8 @@ test('an import without its file, a source that is off, and a connection that ma
   expect((await download({ ...request, forOpen: true })).error).toEqual({
     error: 'Wi-Fi is required for downloads.',
   })
+  // Nobody waits for the books of a list that are fetched by themselves
+  expect((await download({ ...request, origin: 'auto' })).error).toBeDefined()
   expect(currentDialog()).toBeUndefined()
   await download(request)
   await expect.poll(() => currentDialog()?.title).toBe('Download blocked')

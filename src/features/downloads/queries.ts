@@ -131,9 +131,15 @@ export const queueInPlaceOfCopy = (
     'QUEUED',
     sql`, download_failed_attempts = 0, download_origin = ${downloadOrigin}`,
   )
-/** Queues a format for a list that is kept on the device. */
+/** Queues a format for a list that is kept on the device, if there is a server to download it from. */
 export const queueMissingDownload = (target: DownloadTarget): Promise<boolean> =>
-  transition(target, ['NONE', 'ERROR'], 'QUEUED', sql`, download_origin = 'auto'`)
+  transition(
+    target,
+    ['NONE', 'ERROR'],
+    'QUEUED',
+    sql`, download_origin = 'auto'`,
+    'and book_uuid in (select uuid from book where server_uuid is not null)',
+  )
 
 /** Returns the number of the attempt, or null when the row has been removed or finished. */
 export function recordDownloadFailure(
