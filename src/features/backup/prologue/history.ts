@@ -61,12 +61,17 @@ const readLibraryBooks = () =>
     )
     .leftJoin('creator', 'creator.uuid', 'bookToCreator.creatorUuid')
     .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+    .leftJoin('server', (join) =>
+      join.onRef('server.uuid', '=', 'book.serverUuid').on('server.provider', '=', 'plex_manual'),
+    )
     .select([
       'book.uuid',
       'book.title',
       'book.serverBookUuid',
       'creator.name as author',
       'audiobook.uuid as audiobookUuid',
+      // A server has a row for each of its libraries
+      (is) => is.fn.coalesce('server.plexMachineIdentifier', 'server.uuid').as('plexServer'),
     ])
     .execute()
 

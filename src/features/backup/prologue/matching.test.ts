@@ -10,24 +10,39 @@ test.each([
   ['Notebook 2', 'notebook 2'],
 ])('%s is compared as %s', (title, compared) => expect(normalizeTitle(title)).toBe(compared))
 
+const book = (uuid: string, more: Partial<LibraryBook>) => ({
+  uuid,
+  title: 'Salt',
+  serverBookUuid: null,
+  plexServer: null,
+  author: null,
+  audiobookUuid: 'audio',
+  ...more,
+})
+const album = (more: Partial<PrologueAlbum>) => ({
+  sourceId: '',
+  title: 'Salt',
+  artistName: '',
+  progress: 0.5,
+  finished: false,
+  pinned: false,
+  ...more,
+})
+
+test('an id counts only for books of Plex, and with several of its servers only beside the same title', () => {
+  const found = (...books: LibraryBook[]) =>
+    matchHistory([album({ sourceId: '7' })], books).matches.map(({ bookUuid }) => bookUuid)
+  const [ulysses, dracula] = ['Ulysses', 'Dracula'].map((title) =>
+    book(title, { title, serverBookUuid: '7' }),
+  )
+  expect(found(ulysses!)).toEqual([])
+  expect(found({ ...ulysses!, plexServer: 'den' })).toEqual(['Ulysses'])
+  expect(found({ ...ulysses!, plexServer: 'den' }, { ...dracula!, plexServer: 'attic' })).toEqual([])
+  const salt = book('salt', { serverBookUuid: '7', plexServer: 'attic' })
+  expect(found({ ...ulysses!, plexServer: 'den' }, salt)).toEqual(['salt'])
+})
+
 test('the id comes before the title, the author decides between titles, and rows of one book are merged', () => {
-  const book = (uuid: string, more: Partial<LibraryBook>) => ({
-    uuid,
-    title: 'Salt',
-    serverBookUuid: null,
-    author: null,
-    audiobookUuid: 'audio',
-    ...more,
-  })
-  const album = (more: Partial<PrologueAlbum>) => ({
-    sourceId: '',
-    title: 'Salt',
-    artistName: '',
-    progress: 0.5,
-    finished: false,
-    pinned: false,
-    ...more,
-  })
   const preview = matchHistory(
     [
       album({ sourceId: '7' }),
@@ -39,7 +54,7 @@ test('the id comes before the title, the author decides between titles, and rows
     [
       book('first', { author: 'Ada', audiobookUuid: null }),
       book('by bea', { author: 'Bea' }),
-      book('by id', { title: 'Other', serverBookUuid: '7' }),
+      book('by id', { title: 'Other', serverBookUuid: '7', plexServer: 'den' }),
     ],
   )
   expect(preview).toMatchObject({
