@@ -702,7 +702,7 @@ test('an archive that was cut off is refused', async () => {
   const cut = `${cacheDirectory}cut.zip`
   writeFileSync(fileURLToPath(cut), readFileSync(fileURLToPath((await backUpAll()).uri)).subarray(0, 900))
   for (const open of [importBackupFile, adoptOpenedBackup])
-    await expect(open(cut)).rejects.toThrow(/couldn't be opened/)
+    await expect(open(cut)).rejects.toThrow('This ZIP is incomplete')
   // A locked archive with something else isn't a damaged backup
   const locked = Buffer.from(zipSync({ '01.mp3': strToU8('sound') }))
   for (const header of ['PK\x03\x04', 'PK\x01\x02']) {

@@ -1,5 +1,6 @@
 import { directoryOf } from '#app/core/files/zip-reader.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { hasSignature } from '#app/features/import/file-kinds.ts'
 import { isDiskFull } from '#app/lib/error-text.ts'
 import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -25,10 +26,37 @@ async function nameFor(source: string, createdAt: string): Promise<string> {
   }
 }
 
+/** Backups have few entries. */
+const LONGEST_DIRECTORY = 1 << 20
+/** Returns the names in a ZIP, or null when it has no list of them, as that is at its end. */
+async function readNames(url: string): Promise<string[] | null> {
+  const { handle, size } = await files.openToRead(url)
+  try {
+    const first = Math.max(0, size - LONGEST_DIRECTORY)
+    return [...directoryOf(await files.read(handle, first, size - first), first)].map(({ name }) => name)
+  } catch (error) {
+    // The list is longer
+    return error instanceof RangeError ? [] : null
+  } finally {
+    await files.close(handle)
+  }
+}
+async function isIncompleteZip(url: string): Promise<boolean> {
+  const { header } = await files.nativeDescribeFile(url)
+  return hasSignature(header, 'PK') && (await readNames(url)) === null
+}
+/** It may hold anything, not only a backup. */
+export class IncompleteZipError extends BackupImportError {
+  constructor() {
+    super('This ZIP is incomplete. Download or copy it again.')
+  }
+}
+
 /** Adds an archive to the device's backups, named after its creation time. */
 export const importBackupFile = (source: string) =>
   withStagingFolder('restore', async (staging) => {
-    await archives.extractArchive(source, staging).catch((error: unknown) => {
+    await archives.extractArchive(source, staging).catch(async (error: unknown) => {
+      if (await isIncompleteZip(source)) throw new IncompleteZipError()
       throw new BackupImportError(
         isDiskFull(error)
           ? "There isn't enough free space to open that file."
@@ -61,30 +89,14 @@ export const importBackupFile = (source: string) =>
     }
   })
 
-/** Backups have few entries. */
-const LONGEST_DIRECTORY = 1 << 20
-/** Returns whether a ZIP holds something else. Its list of files is at its end, and missing when it arrived incomplete. */
-async function isOtherArchive(url: string): Promise<boolean> {
-  const { handle, size } = await files.openToRead(url)
-  try {
-    const first = Math.max(0, size - LONGEST_DIRECTORY)
-    const entries = [...directoryOf(await files.read(handle, first, size - first), first)]
-    return !entries.some(({ name }) => name === BACKUP_MANIFEST_ENTRY)
-  } catch (error) {
-    // The list is longer
-    return error instanceof RangeError
-  } finally {
-    await files.close(handle)
-  }
-}
-
 /**
  * Imports a backup that was opened with the app. Returns the route of its page, or null for a ZIP with something else.
  * Throws for a damaged one.
  */
 export async function adoptOpenedBackup(url: string): Promise<string | null> {
   // Without unpacking it: people open ZIPs with audiobooks of gigabytes
-  if (await isOtherArchive(url)) return null
+  const names = await readNames(url)
+  if (names && !names.includes(BACKUP_MANIFEST_ENTRY)) return null
   const { name } = (await importBackupFile(url)).entry
   logger.info(`[import-file] opened file is a backup, adopted as ${name}`)
   return `/home/settings/backup-detail?location=device&name=${encodeURIComponent(name)}`

@@ -23,11 +23,13 @@ type Callbacks = {
 
 /** Returns the next route, or null when the ZIP isn't a backup. */
 async function openAsBackup(url: string): Promise<string | null> {
+  const { adoptOpenedBackup, IncompleteZipError } = await import('#app/features/backup/import-backup.ts')
   try {
-    return await (await import('#app/features/backup/import-backup.ts')).adoptOpenedBackup(url)
+    return await adoptOpenedBackup(url)
   } catch (error) {
     logger.warn("[import-file] opened backup couldn't be adopted")
-    void showAlert("Couldn't Open Backup", syncErrorMessage(error))
+    const title = error instanceof IncompleteZipError ? 'Import failed' : "Couldn't Open Backup"
+    void showAlert(title, syncErrorMessage(error))
     return '/'
   }
 }
