@@ -16,6 +16,7 @@ import {
   entryIsBegun,
   entryPositionTimestamp,
 } from '#app/database/positions/entry-positions.ts'
+import { statusSetAt } from './statuses.ts'
 
 export type Shelf =
   | 'onDevice'
@@ -32,15 +33,15 @@ export type HomeShelfSources = Record<Shelf, LibraryEntry[]> & {
 }
 
 /** The copies that were finished. */
-const completed = sql`(select link.book_uuid, link.updated_at from book_to_status link
-  join status on status.uuid = link.status_uuid where status.name = 'Completed')`
+const completed = sql`(select book_uuid, ${statusSetAt} as finished_at from book_to_status
+  join status on status.uuid = status_uuid where status.name = 'Completed')`
 /** With all copies of the same books, whether or not linking is on. */
 export const finishedWithCopies = sql`(select book_uuid from book_entry_member
   where member_uuid in (select book_uuid from ${completed}))`
 
 /** When the reader last finished a copy. */
 export const entryCompletedAt = () =>
-  sql`(select max(updated_at) from ${completed} where book_uuid in ${everyCopy})`
+  sql`(select max(finished_at) from ${completed} where book_uuid in ${everyCopy})`
 
 type Choice = { condition: RawBuilder<unknown>; order: RawBuilder<unknown>[]; limit: number }
 function choices(limit: number): Record<Shelf, Choice> {
