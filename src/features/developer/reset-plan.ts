@@ -61,13 +61,18 @@ const ACCOUNT_KEYS = [
   'patreon.session_expired',
   'music.navidrome.credentials',
   'plex_auth_session',
+  'backup.restoredLogins',
 ]
 const DEVICE_IDENTITY_KEYS = ['lectern.device.uuid', 'plex.clientIdentifier']
 
 /** Returns the keys to delete. The secure store can't list its keys, so new kinds of secrets must be added here. */
 export function keychainKeysFor(
   kind: DevResetKind,
-  { serverUuids, readingAccountUuids }: Record<'serverUuids' | 'readingAccountUuids', readonly string[]>,
+  {
+    serverUuids,
+    readingAccountUuids,
+    plexMachines,
+  }: Record<'serverUuids' | 'readingAccountUuids' | 'plexMachines', readonly string[]>,
 ): string[] {
   const serverKeys = serverUuids.flatMap((uuid) => PER_SERVER_KEYS.map((keyOf) => keyOf(uuid)))
   if (kind === 'servers') return serverKeys
@@ -76,6 +81,7 @@ export function keychainKeysFor(
     ...readingAccountUuids.flatMap((uuid) =>
       PER_READING_ACCOUNT_KEYS.map((entry) => `readingAccount.${uuid}.${entry}`),
     ),
+    ...plexMachines.map((machine) => `plex.machine.${machine}.token`),
     ...ACCOUNT_KEYS,
     ...(kind === 'all' ? [BACKUP_PASSPHRASE_KEY, ...DEVICE_IDENTITY_KEYS] : []),
   ]

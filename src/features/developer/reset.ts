@@ -77,6 +77,9 @@ export async function runDevReset(
 
   const serverUuids = await getServerUuids()
   const readingAccountUuids = plan.wipeDatabase ? (await listReadingAccounts()).map(({ uuid }) => uuid) : []
+  const resources = plan.wipeDatabase
+    ? await db.selectFrom('plexResource').select('machineIdentifier').execute()
+    : []
   if (!plan.deleteDataFiles)
     for (const uuid of await listServerBookUuids())
       await deleteLocalBookFiles(uuid).catch(warnOfFailedDeletion(`files of ${uuid}`))
@@ -84,7 +87,11 @@ export async function runDevReset(
   for (const uuid of serverUuids) invalidateServerToken(uuid, dispatch)
   const tablesWiped = plan.wipeDatabase ? (await wipeDatabaseRows()).length : 0
 
-  const keys = keychainKeysFor(kind, { serverUuids, readingAccountUuids })
+  const keys = keychainKeysFor(kind, {
+    serverUuids,
+    readingAccountUuids,
+    plexMachines: resources.map(({ machineIdentifier }) => machineIdentifier),
+  })
   for (const key of keys) await secureStore.remove(key).catch(() => {})
   if (plan.deleteDataFiles && (await files.exists(dataDirectory)))
     for (const name of dataEntriesToDelete(await files.list(dataDirectory), plan))
