@@ -1,6 +1,6 @@
 import { useDeferredValue, useEffect, useMemo } from 'react'
 import { useWindowDimensions, View } from 'react-native'
-import { leavePhase, perfSinceOnce } from '#app/core/performance/marks.ts'
+import { leavePhase, perfSince, perfSinceOnce } from '#app/core/performance/marks.ts'
 import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import {
   useGetHomeListShelvesQuery,
@@ -73,8 +73,8 @@ function useHomeShelves() {
   const ready = homeShelvesReady([sources, series, lists, listShelves, preferences])
 
   const hasSources = sources.data !== undefined
+  useEffect(() => perfSince('boot', 'boot: home first render'), [])
   useEffect(() => {
-    perfSinceOnce('boot', 'boot: home first render')
     if (!hasSources) return
     perfSinceOnce('boot', 'boot: home shelf data resolved')
     leavePhase('boot')

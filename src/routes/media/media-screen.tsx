@@ -5,7 +5,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { View } from 'react-native'
 import { useStore } from 'react-redux'
 import { bookOpenSurfaceReady } from '#app/core/performance/book-open-timing.ts'
-import { perfMarkIfStale, perfSince, perfSinceOnce } from '#app/core/performance/marks.ts'
+import { perfMarkIfStale, perfSince } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
@@ -138,7 +138,7 @@ function MediaScreenContent({
   const { mode, session } = useSplit(startMode)
   const linkedEbookUuid = useLinkedEbookUuid(book, format, readEbookUuid)
 
-  useEffect(() => perfSinceOnce('open', 'media route: book resolved, first real render'), [])
+  useEffect(() => perfSince('open', 'media route: book resolved, first real render'), [])
   const request = createMediaSessionOpenRequest({
     bookUuid: uuid,
     format,
