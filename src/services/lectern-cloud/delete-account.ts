@@ -7,9 +7,9 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { invalidateLecternCloud, orchestratorAccessToken } from './connection.ts'
+import { connectLecternCloud, invalidateLecternCloud, orchestratorAccessToken } from './connection.ts'
 import { clientConfig, deleteAccount, LecternCloudApiError } from './orchestrator.ts'
-import { KEYS_CLEARED_ON_DELETE, markLecternCloudDeleted } from './session-store.ts'
+import { getLecternUserUuid, KEYS_CLEARED_ON_DELETE, markLecternCloudDeleted } from './session-store.ts'
 
 export type DeletionOutcome = { kind: 'deleted'; booksDeleted: number } | { kind: 'nothing' }
 
@@ -26,10 +26,23 @@ async function forgetLecternCloud(dispatch: AppDispatch): Promise<void> {
   invalidateLecternCloud(dispatch)
 }
 
+/**
+ * The token is the only proof of identity. Without it, the service would answer that there is nothing to delete. A lost
+ * session is therefore renewed first, unless that leads to another account.
+ */
+async function proofOfAccount(dispatch: AppDispatch): Promise<string | null> {
+  const accessToken = await orchestratorAccessToken(clientConfig())
+  if (accessToken || !(await findServer(LECTERN_CLOUD_SERVER_UUID))) return accessToken
+  const user = await getLecternUserUuid()
+  await connectLecternCloud(dispatch)
+  const renewed = await orchestratorAccessToken(clientConfig())
+  if (renewed && (await getLecternUserUuid()) === user) return renewed
+  throw new LecternCloudApiError(401, 'unauthorized', 'The account could not be confirmed')
+}
+
 export async function deleteLecternCloudAccount(dispatch: AppDispatch): Promise<DeletionOutcome> {
   const config = clientConfig()
-  // The token is the only proof of identity. Without it, the service would answer that there is nothing to delete
-  const accessToken = await orchestratorAccessToken(clientConfig())
+  const accessToken = await proofOfAccount(dispatch)
   const { deleted, booksDeleted, correlationId } = await deleteAccount(config, { accessToken })
   await forgetLecternCloud(dispatch)
   logger.info('Lectern Cloud account deletion', { deleted, correlationId })
