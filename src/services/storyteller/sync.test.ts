@@ -114,9 +114,9 @@ test('books arrive with all that belongs to them, and follow changes on the serv
 test('an author, series or tag that is renamed on a server keeps its name on the books of other sources', async () => {
   const record = peer.addBook({
     title: 'Salt',
-    authors: [{ uuid: 'person', name: 'J. Smith' }],
-    series: [{ uuid: 'series', name: 'Tides' }],
-    tags: [{ uuid: 'tag', name: 'Sea' }],
+    authors: ['J. Smith'],
+    series: [{ name: 'Tides', position: 1 }],
+    tags: ['Sea'],
   })
   await sync()
   const { uuid } = await local(record)
@@ -127,9 +127,11 @@ test('an author, series or tag that is renamed on a server keeps its name on the
     ['book_to_tag', 'tag_uuid'],
   ] as const)
     await sql`insert into ${sql.table(table)} (uuid, book_uuid, ${sql.raw(column)})
-      select 'own ' || uuid, 'imported', ${sql.raw(column)} from ${sql.table(table)} where book_uuid = ${uuid}`.execute(db)
+      select 'own ' || uuid, 'imported', ${sql.raw(column)} from ${sql.table(table)} where book_uuid = ${uuid}`.execute(
+      db,
+    )
   const namesOf = async (bookUuid: string) => {
-    const { authors, series, tags } = (await getBook(bookUuid))!
+    const { authors, series, tags } = (await getEntryBook(bookUuid))!
     return [...authors, ...series, ...tags].map(({ name }) => name)
   }
   record.authors[0]!.name = 'Jane Smith'
