@@ -15,9 +15,17 @@ import {
   showDestructiveConfirmation,
   withRecordingWarning,
 } from './confirmations.ts'
+import type { BookMenuAction } from './menu-model.ts'
 
 export type LocatorInputs = Parameters<typeof getProgressionLocator>[1]
-export type ActionHandlers = Readonly<Record<string, (() => void) | undefined>>
+/** The actions that are the same wherever the menu is opened. */
+type SharedAction = 'share-book' | 'mark-finished' | 'reset-progress'
+/** The actions that the place where the menu is opened performs: it knows what to show next. */
+type LocalAction = 'book-details' | 'read-book' | 'listen-book' | 'create-narration'
+export type BuiltInHandlers = Record<Exclude<BookMenuAction, SharedAction | LocalAction>, () => void>
+export type ActionHandlers = Readonly<
+  Partial<Record<BookMenuAction | 'tracking:match' | 'tracking:dont-sync', () => void>>
+>
 /** The lists that are synced with a shelf of the linked reading account. */
 export type TrackingRemoval = {
   providerName: string
@@ -158,22 +166,22 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
     ['tracking:state:', inputs.onTrackingState],
     ['list:', toggleList],
   ]
+  const shared: Record<SharedAction, () => unknown> = {
+    'share-book': share,
+    'mark-finished': () => showDestructiveConfirmation('markFinished', () => setProgression(1, 'completed')),
+    'reset-progress': () => showDestructiveConfirmation('resetProgress', () => setProgression(0, 'unread')),
+  }
   const byKey = new Map<string, (() => unknown) | undefined>([
+    ...Object.entries(shared),
     ['version:link', inputs.onLinkVersion],
     ['version:unlink', inputs.onUnlinkVersion],
     ['tracking:settings', inputs.onTrackingSettings],
-    ['share-book', share],
-    [
-      'mark-finished',
-      () => showDestructiveConfirmation('markFinished', () => setProgression(1, 'completed')),
-    ],
-    ['reset-progress', () => showDestructiveConfirmation('resetProgress', () => setProgression(0, 'unread'))],
     ['downloads-unavailable', undefined],
   ])
 
   function runAction(actionKey: string) {
     const family = byPrefix.find(([prefix]) => actionKey.startsWith(prefix))
-    const handler = inputs.handlers[actionKey]
+    const handler = (inputs.handlers as Record<string, (() => void) | undefined>)[actionKey]
     if (byKey.has(actionKey)) byKey.get(actionKey)?.()
     else if (family) family[1]?.(actionKey.slice(family[0].length))
     else if (handler) handler()

@@ -41,7 +41,7 @@ const narrationState = ({
   createNarrationState({ enabled: createNarrationEnabled, platformSupported: createNarrationSupported, book })
 
 /** All items that a book's menu can have, in the order in which they appear within a section. */
-const BOOK_MENU_ITEMS: Readonly<Record<string, BookMenuEntry>> = {
+const BOOK_MENU_ITEMS = {
   'book-details': {
     kind: 'action',
     section: 'navigation',
@@ -169,7 +169,13 @@ const BOOK_MENU_ITEMS: Readonly<Record<string, BookMenuEntry>> = {
     isDestructive: true,
     isVisible: ({ canEditMetadata }) => canEditMetadata === true,
   },
-}
+} satisfies Record<string, BookMenuEntry>
+
+type Items = typeof BOOK_MENU_ITEMS
+/** The items that do something themselves. Each needs a function that does it. */
+export type BookMenuAction = {
+  [Key in keyof Items]: Items[Key]['kind'] extends 'action' ? Key : never
+}[keyof Items]
 
 function buildNodes(key: string, entry: BookMenuEntry, input: BookMenuInput): BookMenuNode[] {
   const icon = { sfSymbol: entry.symbol }
@@ -190,7 +196,9 @@ function buildNodes(key: string, entry: BookMenuEntry, input: BookMenuInput): Bo
 }
 
 export function buildBookMenuModel(input: BookMenuInput): BookMenuModel {
-  const shown = Object.entries(BOOK_MENU_ITEMS).filter(([, entry]) => entry.surfaces.includes(input.surface))
+  const shown = Object.entries<BookMenuEntry>(BOOK_MENU_ITEMS).filter(([, entry]) =>
+    entry.surfaces.includes(input.surface),
+  )
   const sections = SECTIONS.flatMap(({ key, title }): BookMenuSection[] => {
     const nodes = shown.flatMap(([entryKey, entry]) =>
       entry.section === key ? buildNodes(entryKey, entry, input) : [],

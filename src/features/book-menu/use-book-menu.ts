@@ -14,7 +14,12 @@ import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
-import { type ActionHandlers, createBookActionRunner, type LocatorInputs } from './action-runner.ts'
+import {
+  type ActionHandlers,
+  type BuiltInHandlers,
+  createBookActionRunner,
+  type LocatorInputs,
+} from './action-runner.ts'
 import {
   alertRemoveDownloadFailed,
   cancelNarrationConfirmation,
@@ -71,7 +76,7 @@ export const removeFormat = (
 ): Promise<void> =>
   removeDownload(dispatch, { bookUuid, format, deleteRecord: removalOf(book, bookUuid, format) === 'copy' })
 
-function builtInHandlers({ uuid, narrationJob, sources }: EntryBook, dispatch: AppDispatch): ActionHandlers {
+function builtInHandlers({ uuid, narrationJob, sources }: EntryBook, dispatch: AppDispatch): BuiltInHandlers {
   const removeNarration = async () => {
     if (await confirmDestructive(DELETE_NARRATION_CONFIRMATION))
       await removeDownload(dispatch, { bookUuid: uuid, format: 'readaloud', deleteRecord: false })

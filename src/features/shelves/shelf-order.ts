@@ -58,7 +58,9 @@ function defaultHomeShelfOrder(shelfLayout: string | undefined, listKeys: readon
           'next-up',
           'your-series',
         ]
-  return uniq(['currently-reading', listShelfKey(TBR_LIST_UUID), ...preset, ...listKeys])
+  // A shelf that the preset doesn't name comes after it
+  const all = [...preset, ...HOME_SHELF_KEYS, ...listKeys]
+  return uniq(['currently-reading', listShelfKey(TBR_LIST_UUID), ...all])
 }
 
 /** Returns the shelves in the user's order, then those it doesn't name. Lists that aren't on Home are left out. */

@@ -1,3 +1,7 @@
+import type { ServerProvider } from '#app/database/schema.ts'
+
+/** The others have rows of their own. */
+export type AddableProvider = Exclude<ServerProvider, 'lectern_cloud' | 'patreon_manual'>
 type ProviderTexts = {
   /** The row under "Add a Server". */
   row: { icon: string; title: string; subtitle: string }
@@ -10,7 +14,7 @@ type ProviderTexts = {
 
 const HEALTH_HINT = 'You can optionally add a dedicated health endpoint URL later, under Connections.'
 
-const TEXTS = {
+export const PROVIDER_TEXTS: Record<AddableProvider, ProviderTexts> = {
   bookorbit_manual: {
     row: { icon: 'books.vertical', title: 'BookOrbit', subtitle: 'Your books, audio and readalouds' },
     noun: 'BookOrbit server',
@@ -41,15 +45,12 @@ const TEXTS = {
     description: `Add the base URL for your Audiobookshelf server. ${HEALTH_HINT}`,
     credentials: 'required',
   },
-} satisfies Record<string, ProviderTexts>
+}
 
-export type AddableProvider = keyof typeof TEXTS
-export const PROVIDER_TEXTS: Record<AddableProvider, ProviderTexts> = TEXTS
-
-const isAddable = (name: string): name is AddableProvider => Object.hasOwn(TEXTS, name)
+const isAddable = (name: string): name is AddableProvider => Object.hasOwn(PROVIDER_TEXTS, name)
 /** In the order of the rows. */
-export const ADDABLE_PROVIDERS = Object.keys(TEXTS).filter(isAddable)
+export const ADDABLE_PROVIDERS = Object.keys(PROVIDER_TEXTS).filter(isAddable)
 export const toAddableProvider = (name = ''): AddableProvider =>
   isAddable(name) ? name : 'storyteller_manual'
 
-export const addLabel = (provider: AddableProvider): string => `Add ${TEXTS[provider].noun}`
+export const addLabel = (provider: AddableProvider): string => `Add ${PROVIDER_TEXTS[provider].noun}`

@@ -22,13 +22,18 @@ import { type Downloads, formatSize, packageBusy, packageSubtitle } from './mode
 type ByEngine<Value> = Partial<Record<NarrationEngine, Value>>
 
 const MODEL_HUB = 'https://huggingface.co'
-const ENGINES: { label: string; value: NarrationEngine }[] = [
-  { label: 'System', value: 'apple' },
-  { label: 'Kokoro', value: 'kokoro' },
-  { label: 'Supertonic', value: 'supertonic' },
-  { label: 'Piper', value: 'piper' },
-  { label: 'Pocket TTS', value: 'pocket' },
-]
+/** In the order in which they are offered. */
+const ENGINE_LABELS: Record<NarrationEngine, string> = {
+  apple: 'System',
+  kokoro: 'Kokoro',
+  supertonic: 'Supertonic',
+  piper: 'Piper',
+  pocket: 'Pocket TTS',
+}
+const ENGINES = (Object.keys(ENGINE_LABELS) as NarrationEngine[]).map((value) => ({
+  value,
+  label: ENGINE_LABELS[value],
+}))
 const MODEL_NOTES: ByEngine<string> = {
   piper: 'Each Piper voice is its own download. ',
   pocket: 'All Pocket TTS voices come in this one download. ',
