@@ -48,7 +48,7 @@ export const ToolbarListRow = ({
   isCurrent?: boolean
   children?: ReactNode
 }) => (
-  <View className="border-border/60 grow basis-0 border-b py-0.5">
+  <View className="border-border/60 border-b py-0.5">
     <Button
       variant={isCurrent ? 'secondary' : 'ghost'}
       size="flex"

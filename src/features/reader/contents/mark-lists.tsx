@@ -1,5 +1,6 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { type ReactNode, useEffect, useMemo } from 'react'
+import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
 import { placeIn } from '#app/features/positions/project-spot.ts'
@@ -158,25 +159,27 @@ export function Highlights() {
     <ToolbarScrollView>
       {highlights.map(({ uuid, locator, color }, index) => (
         <ToolbarListInset key={uuid} className="flex-row items-center">
-          <MarkRow
-            {...rowOf(index)}
-            {...(locator.locations?.position === undefined && { pageLabel: undefined })}
-          >
-            {!!locator.text?.highlight && (
-              <Text className="mt-1 text-left text-sm font-normal">
-                <Text
-                  className="underline"
-                  style={{
-                    fontFamily: `${JSON.stringify(fontFamily)}, Literata`,
-                    backgroundColor: highlightTints[mode][color],
-                    textDecorationColor: highlightUnderlines[mode][color],
-                  }}
-                >
-                  {locator.text.highlight}
+          <View className="min-w-0 flex-1">
+            <MarkRow
+              {...rowOf(index)}
+              {...(locator.locations?.position === undefined && { pageLabel: undefined })}
+            >
+              {!!locator.text?.highlight && (
+                <Text className="mt-1 text-left text-sm font-normal">
+                  <Text
+                    className="underline"
+                    style={{
+                      fontFamily: `${JSON.stringify(fontFamily)}, Literata`,
+                      backgroundColor: highlightTints[mode][color],
+                      textDecorationColor: highlightUnderlines[mode][color],
+                    }}
+                  >
+                    {locator.text.highlight}
+                  </Text>
                 </Text>
-              </Text>
-            )}
-          </MarkRow>
+              )}
+            </MarkRow>
+          </View>
           <HighlightMenu uuid={uuid} color={color} words={locator.text?.highlight} />
         </ToolbarListInset>
       ))}
