@@ -11,6 +11,8 @@ type CatalogBook = {
   title: string
   authors?: string[]
   pages?: number
+  /** The length of its audio edition. */
+  audio_seconds?: number
   year?: number
   subtitle?: string
   editions?: Edition[]
@@ -34,6 +36,7 @@ type Variables = {
 export async function startHardcover(catalog: CatalogBook[] = []) {
   const server = await startTestServer()
   const state = {
+    catalog,
     entries: [] as Row[],
     reads: [] as Row[],
     /** The names of the mutations so far. */
@@ -131,6 +134,7 @@ export async function startHardcover(catalog: CatalogBook[] = []) {
       return book
         ? {
             ...book,
+            default_audio_edition: { audio_seconds: book.audio_seconds },
             release_year: book.year,
             contributions: book.authors?.map((name) => ({ author: { name } })),
           }

@@ -266,6 +266,12 @@ test("progress goes only when wanted, and moves Hardcover's place back only when
   expect(await send(0.6)).toEqual([120])
   expect(await send(0.4)).toEqual([120])
   expect(await send(0.4, true)).toEqual([80])
+  // What was heard before doesn't stay behind what is read now
+  state.reads[0]!['progress_seconds'] = 1800
+  state.catalog[0]!.audio_seconds = 3600
+  expect(await send(0.7)).toEqual([140])
+  expect(state.reads).toMatchObject([{ progress_seconds: 2520 }])
+  delete state.catalog[0]!.audio_seconds
 })
 
 test("Hardcover's place is offered, and taken only when the user agrees", async () => {

@@ -1,4 +1,5 @@
 import { compact } from 'es-toolkit/array'
+import { pick } from 'es-toolkit/object'
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
@@ -114,7 +115,14 @@ async function sendProgress(target: Target, payload: Payload): Promise<RateLimit
     logger.info('[reading-accounts] progress: Hardcover is further on, kept')
     return rateLimit
   }
-  return (await updateUserBookRead(token, read.id, fields)).rateLimit
+  // After listening and reading, Hardcover has both measures, of which the other one would stay behind
+  const medium = progress.medium === 'text' ? 'audio' : 'text'
+  const other = progressFields({ ...progress, seconds: null, medium }, basis)
+  const measures = {
+    ...(read.progressPages !== null && pick(other ?? {}, ['progressPages'])),
+    ...(read.progressSeconds !== null && pick(other ?? {}, ['progressSeconds'])),
+  }
+  return (await updateUserBookRead(token, read.id, { ...measures, ...fields })).rateLimit
 }
 
 /**
