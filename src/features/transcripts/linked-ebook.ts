@@ -1,3 +1,4 @@
+import { isUsable } from '#app/database/entries/copies.ts'
 import { db } from '#app/database/handles.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { pickCopy } from '#app/database/servers/preferred-formats.ts'
@@ -18,6 +19,8 @@ export async function findLinkedEbookFor(audioBookUuid: string): Promise<string 
     ])
     .where('ebook.bookUuid', 'in', valueList(members))
     .where('downloadStatus', '=', 'DOWNLOADED')
+    // The copies of a server that is switched off open nowhere
+    .where((is) => is.or([isUsable('book'), is('book.uuid', '=', audioBookUuid)]))
     .execute()
   const inOrder = ebooks.toSorted((a, b) => members.indexOf(a.bookUuid) - members.indexOf(b.bookUuid))
   return pickCopy(inOrder, 'ebook', audioBookUuid)?.bookUuid ?? null
