@@ -1,8 +1,8 @@
 import { type Action, isAnyOf } from '@reduxjs/toolkit'
+import { Storyteller } from '#app/core/native/storyteller.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { playerQueued } from '#app/features/playback/bookshelf-slice.ts'
-import { getTracks } from '#app/features/playback/selectors.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
@@ -61,7 +61,8 @@ export function startTranscriptListeners(): void {
     predicate: (action, state) =>
       playerQueued.match(action) || linksChanged(action) || removesFollowedEbook(action, state),
     async effect(action, api) {
-      const tracks = playerQueued.match(action) ? action.payload.tracks : getTracks(api.getState())
+      // The store's own list is empty for a moment after a removal
+      const tracks = playerQueued.match(action) ? action.payload.tracks : await Storyteller.getTracks()
       if (!playerQueued.match(action) && !tracks.length) return
       api.cancelActiveListeners()
       await (
