@@ -6,6 +6,7 @@ import {
   readingElements,
   textWriter,
   unreadElements,
+  withoutDeclarations,
 } from './text-writer.ts'
 
 /** A chapter as its reader sees it, with the place of every element that has an id. */
@@ -19,7 +20,8 @@ export type ChapterText = {
 }
 
 /** Reads the markup token by token, without building a tree: broken or deep nesting does no harm. */
-export function readChapter(markup: string): ChapterText {
+export function readChapter(file: string): ChapterText {
+  const markup = withoutDeclarations(file)
   const writer = textWriter()
   const places = new Map<string, number>()
   let tag = ''

@@ -97,3 +97,10 @@ export function* findWords(
   for (let at = letters.indexOf(sought); at >= 0; at = letters.indexOf(sought, at + sought.length))
     yield [places[at]!, places[at + sought.length - 1]! + 1, at]
 }
+
+/**
+ * Removes a document type with declarations of its own. Parsers of HTML take it to end at its first ">", and the rest for
+ * words of the chapter.
+ */
+export const withoutDeclarations = (markup: string): string =>
+  markup.replace(/^([^[]{0,500}?<!DOCTYPE[^[>]{0,500})\[[^]*?\]\s*>/i, '$1>')

@@ -1,3 +1,4 @@
+import { withoutDeclarations } from '#app/lib/publication/text-writer.ts'
 import { addPolicy, clean, xhtml } from './sanitize.ts'
 
 const plain = new Set(['amp', 'lt', 'gt', 'quot', 'apos'])
@@ -81,7 +82,7 @@ export function parseChapter(markup: string, type: string): { chapter: Document;
   const chapter =
     strict?.documentElement.namespaceURI === xhtml && strict.documentElement.localName === 'html'
       ? strict
-      : parse(text, 'text/html')
+      : parse(withoutDeclarations(text), 'text/html')
   if (isTooDeep(chapter)) return { chapter: textAlone(chapter), damaged: true }
   return { chapter, damaged: !strict && type !== 'text/html' }
 }
