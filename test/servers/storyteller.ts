@@ -188,7 +188,7 @@ export async function startStoryteller({ username = 'reader', password = 'right-
     'POST /api/v2/token/app': (request) =>
       appTokens.accepts(request.json<{ token: string }>().token) ? session() : refused,
     'GET /api/v2/validate': signedIn(() => json('ok')),
-    'GET /api/v2/user': signedIn(() => json({ username, permissions })),
+    'GET /api/v2/user': signedIn(() => json({ id: 'reader-id', username, permissions })),
     'GET /api/v2/statuses': signedIn(() => json(statuses)),
     'GET /api/v2/settings/maxUploadChunkSize': signedIn(() => json({ maxUploadChunkSize: 1_000_000 })),
 

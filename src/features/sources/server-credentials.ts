@@ -2,6 +2,7 @@ import { isEqual } from 'es-toolkit/predicate'
 import type { Credentials } from '#app/core/http-authentication.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
+import { accountIdOf } from '#app/database/servers/server-identity.ts'
 import { findServer, getServer, type Server } from '#app/database/servers/servers.ts'
 import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/slice.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
@@ -155,15 +156,20 @@ export type ServerSession = {
   /** The answer of the server's token endpoint. */
   sessionToken: { access_token: string }
   username: string | null
+  /** The server's own id of the account. */
+  accountId?: string
 }
 
 /** Stores a Storyteller sign-in, which may be that of another account than before. */
 export async function saveServerSession(
-  { serverUuid, serverUrl, sessionToken, username }: ServerSession & { serverUuid: string },
+  { serverUuid, serverUrl, sessionToken, username, accountId }: ServerSession & { serverUuid: string },
   dispatch: AppDispatch,
 ): Promise<void> {
+  const server = await findServer(serverUuid)
+  // Another id under the same name doesn't tell anything: a server that was set up anew has no id to show it by
+  const isRenamed = !!accountId && !!server && accountIdOf(server) === accountId
   // First, because the former account's places must not be sent with the new token
-  await setServerAccount(serverUuid, username)
+  await setServerAccount(serverUuid, username, isRenamed ? { accountId } : {})
   await saveServerToken(serverUuid, sessionToken.access_token, [serverUrl])
   invalidateServerToken(serverUuid, dispatch)
   dispatch(clearServerReauth(serverUuid))

@@ -2,7 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { findServer, setServerUserPermissions } from '#app/database/servers/servers.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { parseStorytellerPermissions, permissionsAreStale } from './permissions.ts'
+import { parseStorytellerPermissions, permissionsAreStale, storytellerAccountId } from './permissions.ts'
 import { serverApi } from './server-api.ts'
 
 const refreshesInFlight = new Set<string>()
@@ -18,10 +18,12 @@ export async function refreshPermissions(serverUuid: string, dispatch: AppDispat
     const request = dispatch(
       serverApi.endpoints.getCurrentUser.initiate({ serverUuid }, { forceRefetch: true }),
     )
-    const permissions = parseStorytellerPermissions(
-      await request.unwrap().finally(() => request.unsubscribe()),
+    const user = await request.unwrap().finally(() => request.unsubscribe())
+    const permissions = parseStorytellerPermissions(user)
+    await setServerUserPermissions(
+      serverUuid,
+      permissions && JSON.stringify({ ...permissions, accountId: storytellerAccountId(user) }),
     )
-    await setServerUserPermissions(serverUuid, permissions && JSON.stringify(permissions))
     logger.info('[storyteller-permissions] read', { serverUuid, ...permissions })
   } catch (error) {
     logger.info('[storyteller-permissions] could not read', { serverUuid, error: syncErrorMessage(error) })

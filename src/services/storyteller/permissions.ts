@@ -2,6 +2,7 @@ import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { isLecternCloudServer } from '#app/database/servers/sources.ts'
 import { isRecord } from '#app/lib/is-record.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 
 export type StorytellerPermissions = { bookCreate: boolean; bookUpdate: boolean; bookProcess: boolean }
 
@@ -16,6 +17,10 @@ export function parseStorytellerPermissions(value: unknown): StorytellerPermissi
     bookProcess: flags.bookProcess === true,
   }
 }
+
+/** Reads the account's id from a user record or its JSON text. */
+export const storytellerAccountId = (value: unknown): string | undefined =>
+  textOrNull(decodeJsonObject(value)?.id) ?? undefined
 
 const PERMISSIONS_STALE_MS = 6 * 3_600_000
 export const permissionsAreStale = (checkedAt: number | null, now: number): boolean =>

@@ -1,9 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { db } from '#app/database/handles.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
 import { getServers, updateServer } from '#app/database/servers/servers.ts'
+import { saveServerSession } from '#app/features/sources/server-credentials.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
+import { refreshPermissions } from './permission-refresh.ts'
 import { addStorytellerSession } from './sign-in.ts'
 import { syncStorytellerBooks } from './sync.ts'
 
@@ -36,4 +39,16 @@ test('a server that is added again by another address stays one, and another ser
   expect(await add(other.url, other)).not.toBe(uuid)
   expect(await add(elsewhere, peer, 'partner')).not.toBe(uuid)
   expect(await getServers()).toHaveLength(3)
+
+  // The administrator has renamed the reader
+  await refreshPermissions(uuid, store.dispatch)
+  const books = () => db.selectFrom('book').select('uuid').where('serverUuid', '=', uuid).execute()
+  const before = await books()
+  expect(before).toHaveLength(1)
+  const session = { serverUrl: elsewhere, sessionToken: { access_token: peer.tokens.issue() } }
+  await saveServerSession(
+    { ...session, serverUuid: uuid, username: 'ida', accountId: 'reader-id' },
+    store.dispatch,
+  )
+  expect(await books()).toEqual(before)
 })

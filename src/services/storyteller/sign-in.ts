@@ -15,6 +15,7 @@ import { deviceFetch } from '#app/platform/network.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { openWebSignIn } from '#app/platform/web/web-sign-in.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { storytellerAccountId } from './permissions.ts'
 import { bookPath, storytellerApiUrl } from './urls.ts'
 
 const SIGN_IN_PATH = '/api/v2/token/app'
@@ -22,6 +23,7 @@ const SIGN_IN_PATH = '/api/v2/token/app'
 const REDIRECT_URL = 'storyteller://settings'
 const EXCHANGE_TIMEOUT_MS = 30_000
 const BOOK_TIMEOUT_MS = 5000
+const ACCOUNT_TIMEOUT_MS = 5000
 
 /** Returns the `sub` claim of a JSON Web Token. It isn't verified here, because the server does that. */
 function subjectOf(token: string): string | null {
@@ -65,6 +67,20 @@ async function exchangeToken(signInUrl: string, token: string): Promise<{ access
   if (typeof accessToken !== 'string' || !accessToken)
     throw new Error('Server did not return a session token')
   return { access_token: accessToken }
+}
+
+/** Returns the id that the account keeps when it is renamed, if the server tells it. */
+async function readAccountId(
+  serverUrl: string,
+  { access_token }: ServerSession['sessionToken'],
+): Promise<string | undefined> {
+  const answer = await deviceFetch(storytellerApiUrl(serverUrl, '/user'), {
+    headers: { Authorization: `Bearer ${access_token}` },
+    signal: AbortSignal.timeout(ACCOUNT_TIMEOUT_MS),
+  })
+    .then((response) => response.text())
+    .catch(() => null)
+  return storytellerAccountId(answer)
 }
 
 /** Updates the server's status, its book list and its downloads after a sign-in. */
@@ -154,7 +170,8 @@ export async function signInToStoryteller(
     logger.info(`LoginButton: Fetching session token from ${serverUrl}`)
     const sessionToken = await exchangeToken(signInUrl, token)
     logger.info(`LoginButton: Session token received, username=${username}`)
-    const session = { serverUrl, sessionToken, username }
+    const accountId = await readAccountId(serverUrl, sessionToken)
+    const session = { serverUrl, sessionToken, username, accountId }
     if (serverUuid) await saveServerSession({ ...session, serverUuid }, dispatch)
     const uuid = serverUuid ?? (await addStorytellerSession(session, dispatch, name))
     void resumeAfterSignIn(uuid, dispatch)
