@@ -1,9 +1,4 @@
-import {
-  bookOrbitCoverUrl,
-  COVER_WIDTH_BUCKETS,
-  COVER_WIDTH_LIST,
-  isWebAddress,
-} from '#app/core/cover-addresses.ts'
+import { bookOrbitCoverUrl, COVER_WIDTH_LIST, isWebAddress } from '#app/core/cover-addresses.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import {
   automaticCoverCacheMb,
@@ -11,7 +6,7 @@ import {
   normalizeCoverCacheLimitMb,
   warmCoverCount,
 } from '#app/core/preferences/cover-cache-limit.ts'
-import { db, rawDb } from '#app/database/handles.ts'
+import { rawDb } from '#app/database/handles.ts'
 import { coverCache } from '#app/platform/display/images.ts'
 
 /* Caches covers from servers on the device, by their addresses. The size of the cache is limited. */
@@ -52,40 +47,6 @@ const remoteCovers = (books: readonly CoverUrls[]) =>
   books
     .flatMap(({ ebookCoverUrl, audiobookCoverUrl }) => [ebookCoverUrl, audiobookCoverUrl])
     .filter((address): address is string => address !== null && isWebAddress(address))
-
-/** Every address under which these covers may be in the cache. */
-export const serverCoverCacheKeys = (books: readonly CoverUrls[]): string[] => [
-  ...new Set(
-    remoteCovers(books)
-      .flatMap((address) => [
-        address,
-        ...COVER_WIDTH_BUCKETS.map((width) => bookOrbitCoverUrl(address, width)),
-      ])
-      .filter((address) => address !== null),
-  ),
-]
-
-const REMOVED_AT_ONCE = 500
-/**
- * Removes a server's covers from the cache, so that they are fetched again. Returns false if that failed: the caller
- * then clears the whole cache.
- */
-export async function forgetServerCovers(serverUuid: string): Promise<boolean> {
-  try {
-    const books = await db
-      .selectFrom('book')
-      .select(['ebookCoverUrl', 'audiobookCoverUrl'])
-      .where('serverUuid', '=', serverUuid)
-      .execute()
-    const keys = serverCoverCacheKeys(books)
-    for (let at = 0; at < keys.length; at += REMOVED_AT_ONCE)
-      await coverCache.remove(keys.slice(at, at + REMOVED_AT_ONCE))
-    return true
-  } catch (error) {
-    logger.warn(`[covers] could not forget server covers: ${String(error)}`)
-    return false
-  }
-}
 
 /** The addresses of BookOrbit covers that are worth fetching ahead: those of the first books, as many as fit. */
 export function bookOrbitWarmUrls(books: readonly CoverUrls[], cacheBytes: number): string[] {

@@ -38,7 +38,16 @@ export function afterCoverFailure(sources: readonly string[], failed: number): '
 }
 
 export function bookCoverArt(asked: {
-  book: CoverBook
+  book: Pick<
+    CoverBook,
+    | 'serverProvider'
+    | 'serverBookUuid'
+    | 'serverUpdatedAt'
+    | 'ebookCoverUrl'
+    | 'audiobookCoverUrl'
+    | 'ebookCoverLocalPath'
+    | 'audiobookCoverLocalPath'
+  >
   kind: CoverKind
   /** The current address of the book's server. */
   baseUrl?: string | null
