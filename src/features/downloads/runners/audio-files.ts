@@ -6,7 +6,11 @@ import {
 import { logger } from '#app/core/logging/logger.ts'
 import { reportWarning, reportableError } from '#app/core/reporting/reportable-error.ts'
 import { audioEndsEarly, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'
-import { DOWNLOAD_STALL_TIMEOUT_MS, isSourceGone } from '#app/features/downloads/queue-rules.ts'
+import {
+  DOWNLOAD_STALL_TIMEOUT_MS,
+  httpStatusOfFailure,
+  isSourceGone,
+} from '#app/features/downloads/queue-rules.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { audioFiles } from '#app/platform/storage/audio-files.ts'
@@ -117,14 +121,18 @@ export async function downloadAudioFiles<File extends AudioFile>(
 ): Promise<void> {
   job.stage = 'downloading_audio_files'
   const list = [...wanted]
+  let failure: unknown
   for (const [index, file] of list.entries()) {
     const report = (fraction: number) => job.reportProgress(((index + fraction) / list.length) * 100)
     try {
       await fetchFile(job, file, options, `file ${index + 1} of ${list.length}`, report)
       await options.onFileDone?.(file)
     } catch (error) {
-      if (!options.onFileGone || !isSourceGone(error)) throw error
-      await options.onFileGone(file, error)
+      // Episodes don't need each other: one that the server can't read now is tried again after the others
+      if (!options.onFileGone) throw error
+      if (isSourceGone(error)) await options.onFileGone(file, error)
+      else if (Number(httpStatusOfFailure(error)) >= 500) failure ??= error
+      else throw error
     }
     report(1)
     if (index < list.length - 1) continue
@@ -132,6 +140,7 @@ export async function downloadAudioFiles<File extends AudioFile>(
     list.push(...((await options.more?.()) ?? []).filter(({ localName }) => !listed.has(localName)))
   }
   await keepStreamTranscript(job, list)
+  if (failure) throw failure
 }
 
 /** Some disks change the case or the accents of a name. */
