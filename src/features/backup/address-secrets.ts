@@ -53,11 +53,18 @@ function hideIn(address: string, keys: readonly AddressKey[]): string {
   )
 }
 
+/** A description can link to its catalog without the host. Nothing puts such a key back. */
+const hideElsewhere = (text: string, keys: readonly AddressKey[]) =>
+  keys.reduce((now, { key }, index) => (isKeyLike(key) ? now.replaceAll(key, markOf(index)) : now), text)
+
 export const hideKeysOf = (dump: TableDump, keys: readonly AddressKey[]): TableDump =>
   keys.length
-    ? mapTexts(dump, (text) =>
-        text.includes('://') ? text.replace(anyAddress, (address) => hideIn(address, keys)) : text,
-      )
+    ? mapTexts(dump, (text) => {
+        const open = text.includes('://')
+          ? text.replace(anyAddress, (address) => hideIn(address, keys))
+          : text
+        return hideElsewhere(open, keys)
+      })
     : dump
 
 /**

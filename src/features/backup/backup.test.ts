@@ -583,6 +583,7 @@ test('the key in a catalog’s personal address is encrypted, and comes back onl
   await addBooks({
     cedar: { on: 'catalog', opdsEntryId: 'urn:cedar', ebookCoverUrl: `${baseUrl}/cedar.png` },
     dune: { on: 'catalog', opdsEntryId: 'urn:dune', ebookCoverUrl: `${away}/dune.png` },
+    linked: { description: `<a href="/api/opds/${key}/more">More</a>` },
     // A short key is also a part of ordinary words
     elm: { title: 'Overseas', description: `Searched at ${baseUrl}/x`, ebookCoverUrl: 'http://x/seal/sea' },
   })
@@ -592,6 +593,7 @@ test('the key in a catalog’s personal address is encrypted, and comes back onl
     books: await db
       .selectFrom('book')
       .select(['uuid', 'title', 'description', 'ebookCoverUrl'])
+      .where('uuid', '<>', 'linked')
       .orderBy('uuid')
       .execute(),
   })
