@@ -47,8 +47,10 @@ test('a bookmark opens the app in a new tab, or offers to take over from the ope
   // Replaces the browser, and records what it should open
   const folder = mkdtempSync(join(tmpdir(), 'lectern-opener-'))
   const noted = join(folder, 'noted')
-  const opener = join(folder, process.platform === 'darwin' ? 'open' : 'xdg-open')
-  writeFileSync(opener, `#!/bin/sh\necho "$1" >> '${noted}'\n`, { mode: 0o755 })
+  const [opener, given] = process.platform === 'darwin' ? ['osascript', 'cat'] : ['xdg-open', 'echo "$1"']
+  writeFileSync(join(folder, opener), `#!/bin/sh\n${given} | grep -o 'http[^"]*' >> '${noted}'\n`, {
+    mode: 0o755,
+  })
   const env = { PATH: folder + delimiter + process.env.PATH }
   const { page: app, host: opening } = await startApp({ env, options: ['--open'] })
   const addresses = () => readFileSync(noted, 'utf8').trim().split('\n')
