@@ -72,12 +72,14 @@ export function BookDetailsRoute() {
   useRemainingCopy(uuid, book)
   useAnchorUnderLonePage()
   useNavReadyTiming(book !== undefined)
+  // The page itself begins with the title. Setting options draws the frames of all pages below this one, too
+  const title = book?.title
+  const options = useMemo(() => ({ title, headerTitle: '' }), [title])
   if (book === null) return <BookNotFoundView onGoBack={() => router.back()} />
   if (book)
     return (
       <>
-        {/* the page itself begins with the title */}
-        <Stack.Screen options={{ title: book.title, headerTitle: '' }} />
+        <Stack.Screen options={options} />
         {book.podcast ? (
           <PodcastDetailScreen key={book.uuid} book={book} />
         ) : (
