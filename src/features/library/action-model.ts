@@ -72,7 +72,7 @@ function activeDownloads({ book, availableFormats }: BookFormats) {
 
 /** Decides which format reading and listening open. The caller says what the book's source can stream. */
 export function buildBookActionModel(
-  input: BookFormats & { audiobookStreams: boolean; readaloudStreams: boolean },
+  input: BookFormats & { audiobookStreams: boolean; readaloudStreams: boolean; isLinkedCopyHere?: boolean },
 ): BookActionModel {
   const { availableFormats, downloadedFormats, audiobookStreams } = input
   const offersReadaloud = availableFormats.includes('readaloud')
@@ -85,7 +85,7 @@ export function buildBookActionModel(
   const readOpenFormat = downloadedRead ?? streamedReadaloud ?? (readNeedsDownload ? 'ebook' : null)
 
   // The readaloud is preferred, so while nothing is downloaded its audiobook isn't streamed
-  const waitsForReadaloud = offersReadaloud && !hasDownloadedFormats
+  const waitsForReadaloud = offersReadaloud && !hasDownloadedFormats && !input.isLinkedCopyHere
   const streamedAudiobook = audiobookStreams && !waitsForReadaloud ? 'audiobook' : null
   const listenOpenFormat = getListenOpenFormat(downloadedFormats) ?? streamedReadaloud ?? streamedAudiobook
 

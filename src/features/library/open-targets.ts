@@ -1,3 +1,4 @@
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { providerStreams } from '#app/database/servers/provider-facts.ts'
@@ -36,6 +37,11 @@ export function ownActionModel(book: EntryBook) {
     downloadedFormats,
     audiobookStreams: streams('audiobook'),
     readaloudStreams,
+    isLinkedCopyHere: book.sources.some(
+      (copy) =>
+        copy.bookUuid !== book.uuid &&
+        BOOK_FORMATS.some((format) => copy[`${format}DownloadStatus`] === 'DOWNLOADED'),
+    ),
   })
   // Audio that was made of a serial, before it was followed again, never gets the next chapters
   const readsEbook = isSerial(book) && downloadedFormats.includes('ebook')
@@ -103,11 +109,6 @@ export function siblingOpenTargets({
     const bookUuid = preferredCopyUuid(sources, format)
     return bookUuid && bookUuid !== ownUuid ? { bookUuid, format } : null
   }
-  const read = ownReadFormat
-    ? null
-    : (downloadedAmong('readaloud', [readaloudHolder]) ??
-      preferred('ebook') ??
-      downloadedAmong('ebook', [ebookHolder, ...sources]))
   const copies = [readaloudHolder, ...sources]
   const isGenerated = (copy: EntrySource | null) => copy?.readaloudGenerated === 'true'
   // A real recording comes before a generated one, also before the book's own
@@ -116,6 +117,9 @@ export function siblingOpenTargets({
     copies.filter((copy) => !isGenerated(copy)),
   )
   const readaloud = recording ?? downloadedAmong('readaloud', copies)
+  const read = ownReadFormat
+    ? null
+    : (readaloud ?? preferred('ebook') ?? downloadedAmong('ebook', [ebookHolder, ...sources]))
   const audiobook = downloadedAmong('audiobook', [audioHolder, ...sources])
   const ownIsGenerated = sources.some((copy) => copy.bookUuid === ownUuid && isGenerated(copy))
 

@@ -98,6 +98,21 @@ test.each([
   expect(planPrimaryActions(state, null).showDualModeActions).toBe(true)
 })
 
+test.each<[SmallBook[], 'read' | 'listen', string]>([
+  [[{ on: 'Tales', readaloud: 'NONE' }, { readaloud: 'DOWNLOADED' }], 'read', 'readaloud of 1'],
+  [
+    [{ on: 'Tales', audiobook: 'NONE', readaloud: 'NONE' }, { ebook: 'DOWNLOADED' }],
+    'listen',
+    'audiobook of 0',
+  ],
+])('on the page of the first of %j, %s opens the %s', async (copies, mode, expected) => {
+  const book = await addEntry(...copies)
+  const state = deriveBookState(book)
+  const own = mode === 'read' ? state.readOpenFormat : state.listenOpenFormat
+  const { bookUuid, format } = state.siblings[mode] ?? { bookUuid: book.uuid, format: own }
+  expect(`${format} of ${bookUuid.split('.')[1]}`).toBe(expected)
+})
+
 test.each<[SmallBook[], BookFormat]>([
   [[{ ebook: 'DOWNLOADED' }, { on: 'Shelf', ebook: 'DOWNLOADED' }], 'ebook'],
   [[{ ebook: 'DOWNLOADED' }, { on: 'Shelf', ebook: 'NONE' }], 'ebook'],
