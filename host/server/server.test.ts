@@ -156,6 +156,14 @@ test('a start that can’t go on says what to do', async () => {
   })
 })
 
+test('starts without native modules, which a Windows without Microsoft’s runtime can’t load', async () => {
+  const bare = await startHost({ env: { NODE_OPTIONS: '--no-addons' } })
+  const page = await enterHost(bare.address)
+  expect(await page.service('keyValues').get('none')).toBeNull()
+  expect(await bare.end()).toBe(0)
+  bare.removeData()
+})
+
 test('a link reaches the open page, or goes with the new one', async () => {
   const link = 'dididevidozur://library?a=1#b'
   const follow = () => ask(`${origin}/link`, { method: 'POST', headers: own, body: link })
