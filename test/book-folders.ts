@@ -8,7 +8,6 @@ import { join } from 'node:path'
 export function bookFoldersIn(documents: string): string[] {
   const root = join(documents, 'Books')
   if (!existsSync(root)) return []
-  return readdirSync(root).flatMap((name) =>
-    readdirSync(join(root, name)).map((book) => join('Books', name, book)),
-  )
+  const sources = readdirSync(root, { withFileTypes: true }).filter((entry) => entry.isDirectory())
+  return sources.flatMap(({ name }) => readdirSync(join(root, name)).map((book) => join('Books', name, book)))
 }

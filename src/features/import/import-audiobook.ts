@@ -19,6 +19,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { buildManifest, folderTrackNames, numberedTrackName } from './audiobook-manifest.ts'
 import { audioFileNameFor, withoutExtension } from './file-kinds.ts'
 import { leaveImportScreen, showImportedBook, showImportFailure } from './import-outcome.ts'
+import { finishImportProgress, startImportProgress, updateImportProgress } from './import-progress.ts'
 import { discardFiles, type IncomingFile, keepDownload, keepDownloads, sendFiles } from './inbox.ts'
 import { bookThatTakes, ImportCancelledError } from './missing-file.ts'
 import { createImportGuard } from './opened-files.ts'
@@ -184,6 +185,10 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
   try {
     tracks = await tracksOf(request)
     if (!tracks) return undefined
+    if (source !== 'batch') {
+      startImportProgress(uuid, { showPill: source !== 'linking' && source !== 'seed' })
+      updateImportProgress(uuid, 'db')
+    }
     await requireBooksFolder()
     const imported = await stageAudiobook(uuid, tracks)
     const forBook = 'forBook' in request ? request.forBook : undefined
@@ -195,6 +200,7 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
     if (!(error instanceof ImportCancelledError)) logger.error(`${TAG} import failed`, error)
     failure = error
   } finally {
+    finishImportProgress(uuid)
     if (saved && tracks) await discardFiles(tracks.tracks.map(({ url }) => url))
     await closeImportFolder(uuid, { keep: saved?.bookUuid === uuid }).finally(release)
   }

@@ -9,6 +9,7 @@ import type { LocalFile } from '#app/platform/storage/document-picker.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { imports } from '#app/platform/storage/imports.ts'
+import { finishImportProgress, startImportProgress } from './import-progress.ts'
 import { DISK_FULL_MESSAGE } from './refusals.ts'
 
 /*
@@ -93,7 +94,10 @@ export async function discardFiles(urls: readonly string[]): Promise<void> {
 /** Returns the file's URL in the inbox. Shows a message and returns null when it can't be read. */
 export async function sendSingleFile(found: LocalFile): Promise<string | null> {
   const [file] = await sendFiles([found])
+  // A large audiobook takes a while, and one would drop it again
+  startImportProgress(file!.uri, { showPill: true })
   const problem = await file!.arrival
+  finishImportProgress(file!.uri)
   if (problem === null) return file!.uri
   await discardFiles([file!.uri])
   void showAlert('Import failed', problem)
