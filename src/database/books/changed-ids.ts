@@ -142,6 +142,13 @@ async function noteReturned(
   return changed
 }
 
+const LEAST_TELLING_SIZE = 100_000
+/** Returns the size of the book's only file, or "" if it doesn't tell the book. */
+function fileSizeOf({ sizes = [] }: Pick<ListedBook, 'sizes'>): string {
+  const [size, another] = sizes.filter((one) => (one ?? 0) > LEAST_TELLING_SIZE)
+  return size && !another ? String(size) : ''
+}
+
 /** Compares the known books with the list. Returns those that it doesn't contain under their id any more, by this id. */
 async function findLost(
   held: ReadonlyMap<string, HeldBook>,
@@ -219,6 +226,21 @@ export async function followChangedIds(
     successors.delete(name)
     return successor ? [{ uuid, from: id!, to: successor.id }] : []
   })
+  // A folder that is moved is often renamed, too, and some servers take the title from it
+  const isMoved = (id: string) => moves.some(({ from, to }) => from === id || to === id)
+  const sameFiles = keyByUnique(
+    [...successors.values()].filter(({ id }) => !held.has(id) && !isMoved(id)),
+    fileSizeOf,
+  )
+  for (const [size, { uuid, id }] of keyByUnique(
+    [...lost.values()].filter((book) => !listed.has(book.id!) && !isMoved(book.id!)),
+    fileSizeOf,
+  )) {
+    const successor = size ? sameFiles.get(size) : undefined
+    if (!successor) continue
+    successors.delete(nameOf(successor))
+    moves.push({ uuid, from: id!, to: successor.id })
+  }
   // Otherwise a known id with another name is a book that was renamed
   const isRenumbered = moves.some(({ from, to }) => listed.has(from) || held.has(to))
   const freed = new Map(

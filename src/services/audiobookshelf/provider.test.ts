@@ -407,6 +407,13 @@ test('a book whose folder was moved keeps its place, though the server lists the
   peer.items.delete('tale')
   await sync()
   expect((await readBook('moved')).uuid).toBe(uuid)
+
+  // The server takes the title from the folder
+  const { files } = peer.items.get('moved')!
+  peer.put({ id: 'moved', isMissing: true })
+  peer.put({ id: 'renamed', title: 'Вечер (2020)', files })
+  await sync()
+  expect((await readBook('renamed')).uuid).toBe(uuid)
 })
 
 test('a server that came from another device and is then added by hand stays one', async () => {
