@@ -17,8 +17,9 @@ beforeAll(() => openLibrary())
 
 type Files = Record<string, Uint8Array | string>
 /** Drops the files and returns the titles of the audiobooks and ebooks, with the number of chapters that they list. */
-async function drop(files: Files) {
-  for (const { uuid } of await db.selectFrom('book').select('uuid').execute()) await deleteBook(uuid)
+async function drop(files: Files, { again = false } = {}) {
+  if (!again)
+    for (const { uuid } of await db.selectFrom('book').select('uuid').execute()) await deleteBook(uuid)
   const found = Object.entries(files).map(([path, content]) => ({
     path,
     file: new File([content], path.split('/').at(-1)!) as never,
@@ -32,6 +33,7 @@ async function drop(files: Files) {
   const dialog = currentDialog()
   dialog?.answer('OK')
   return {
+    count: books.length,
     books: Object.fromEntries(books.map(({ title, manifest }) => [title, manifest?.toc?.length ?? 0])),
     problems: dialog && `${dialog.title}\n${dialog.message}`,
   }
@@ -57,7 +59,7 @@ const lockedM4b = Buffer.from(m4b.toString('latin1').replaceAll('mp4a', 'aavd'),
 
 test('a folder of audiobooks, named and tagged as people do, becomes these books', async () => {
   const titles = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `Novel ${letter}`)
-  const { books, problems } = await drop({
+  const shelf = {
     ...Object.fromEntries(
       titles.map((title) => [`Shelf/Ann Author - ${title}.mp3`, track({ TALB: title, TIT2: title })]),
     ),
@@ -70,7 +72,8 @@ test('a folder of audiobooks, named and tagged as people do, becomes these books
     'Shelf/Old/02.mp3': track({ TALB: Buffer.from('d7e0e9eae0', 'hex') }),
     'Shelf/Persuasion.mp3': track(),
     'Shelf/A Tale.m4b': m4b,
-  })
+  }
+  const { books, problems, count } = await drop(shelf)
   expect(problems).toBeUndefined()
   expect(books).toEqual({
     ...Object.fromEntries(titles.map((title) => [title, 1])),
@@ -82,6 +85,7 @@ test('a folder of audiobooks, named and tagged as people do, becomes these books
     Persuasion: 1,
     'The Tales': 2,
   })
+  expect(await drop(shelf, { again: true })).toEqual({ books, problems, count })
 })
 
 test('each file of a folder that isn’t imported is named with its reason', async () => {
