@@ -6,7 +6,7 @@ import { readBookFile } from '#app/database/storage/book-files.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { maybeEnglish } from '#app/lib/speech/scripts.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
-import { manifestLanguage } from '#app/lib/speech/sentences.ts'
+import { languageCode, manifestLanguage } from '#app/lib/speech/sentences.ts'
 
 type TocEntry = { href?: string; title?: string; children?: readonly TocEntry[] }
 export type NarrationSource = NonNullable<Awaited<ReturnType<typeof getNarrationSource>>>
@@ -50,9 +50,13 @@ export async function getTextSample(bookUuid: string): Promise<string> {
   return sample
 }
 
-/** Returns false if the ebook's text isn't in English. */
-export const maybeEnglishBook = async (bookUuid: string): Promise<boolean> =>
-  maybeEnglish(await getTextSample(bookUuid))
+/** Returns false if the book isn't in English. Without the ebook's text, the stated language counts. */
+export async function maybeEnglishBook(bookUuid: string): Promise<boolean> {
+  const text = await getTextSample(bookUuid)
+  if (text) return maybeEnglish(text)
+  const book = await db.selectFrom('book').select('language').where('uuid', '=', bookUuid).executeTakeFirst()
+  return [null, 'en'].includes(languageCode(book?.language ?? ''))
+}
 
 const flatten = (toc: readonly TocEntry[] = []): TocEntry[] =>
   toc.flatMap((entry) => [entry, ...flatten(entry.children)])
