@@ -2,6 +2,9 @@
 
 export const deviceModel = (): string => navigator.platform
 
+/** Only browsers of Chromium's family do. */
+export const measuresMemory = (): boolean => 'memory' in performance
+
 /** Bytes; fails in browsers that don't measure it. */
 export const memoryFootprint = (): number =>
   (performance as unknown as { memory: { usedJSHeapSize: number } }).memory.usedJSHeapSize

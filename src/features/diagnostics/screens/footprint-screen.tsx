@@ -13,7 +13,7 @@ import {
   getIsPlaying,
 } from '#app/features/playback/selectors.ts'
 import { formatByteSizeParts } from '#app/lib/format.ts'
-import { totalMemory } from '#app/platform/device-facts.ts'
+import { measuresMemory, totalMemory } from '#app/platform/device-facts.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
@@ -57,6 +57,17 @@ function useMemorySamples(): Memory {
 }
 
 function MemoryCard({ samples, peak }: Memory) {
+  if (!measuresMemory())
+    return (
+      <GlassCard tone="base" className="mb-6">
+        <View className="gap-2 p-4">
+          <SectionHeader>Memory in use</SectionHeader>
+          <Text className="text-muted-foreground text-sm">
+            This browser doesn’t say how much memory the app uses.
+          </Text>
+        </View>
+      </GlassCard>
+    )
   const latest = sizeText(samples.at(-1))
   const total = totalMemory()
   const largest = Math.max(1, ...samples)
