@@ -1,21 +1,12 @@
 import { sumBy } from 'es-toolkit/math'
 import { logger } from '#app/core/logging/logger.ts'
+import { getAudioMimeType } from '#app/lib/file-extensions.ts'
 import type { AudiobookManifest, AudioContentsEntry, AudioTrack } from '#app/lib/publication/manifests.ts'
 import type { PlexChapter, PlexMetadata } from './account/records.ts'
 import { plexPartUrl } from './urls.ts'
 
-const MIME_TYPES: Record<string, string> = {
-  m4a: 'audio/mp4',
-  m4b: 'audio/mp4',
-  mp4: 'audio/mp4',
-  flac: 'audio/flac',
-  ogg: 'audio/ogg',
-  oga: 'audio/ogg',
-  wav: 'audio/wav',
-  aac: 'audio/aac',
-  wma: 'audio/x-ms-wma',
-}
-const containerToMimeType = (extension: string) => MIME_TYPES[extension] ?? 'audio/mpeg'
+const containerToMimeType = (extension: string) =>
+  extension === 'wma' ? 'audio/x-ms-wma' : getAudioMimeType(`part.${extension}`)
 
 export const firstPart = (track: PlexMetadata) => track.Media?.[0]?.Part?.[0]
 

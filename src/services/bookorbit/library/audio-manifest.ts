@@ -1,4 +1,5 @@
 import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
+import { getAudioMimeType, isAudioExtension } from '#app/lib/file-extensions.ts'
 import { createAudiobookManifest } from '#app/lib/publication/audiobook-profile.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
@@ -13,7 +14,6 @@ import {
   string,
   strings,
 } from '#app/services/bookorbit/validators.ts'
-import { AUDIO_TYPES } from './mapping.ts'
 
 const SCHEMA = 'bookorbit.audiobook-manifest'
 
@@ -42,7 +42,7 @@ function parseAssets(value: unknown): Asset[] {
     )
       fail('BookOrbit returned duplicate or invalid audio assets.')
     const format = string(asset.format).toLowerCase()
-    if (!AUDIO_TYPES.has(format)) fail('This BookOrbit audio format is not supported.')
+    if (!isAudioExtension(`.${format}`)) fail('This BookOrbit audio format is not supported.')
     assets.push({
       assetId,
       fileId,
@@ -132,7 +132,7 @@ export function readiumAudioManifest(
     },
     assets.map((asset) => ({
       href: hrefOf(asset),
-      type: AUDIO_TYPES.get(asset.format) ?? 'audio/mpeg',
+      type: getAudioMimeType(`part.${asset.format}`),
       duration: (asset.durationMs ?? 0) / 1000,
       title: book.title,
     })),

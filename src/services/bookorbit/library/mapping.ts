@@ -6,27 +6,16 @@ import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { type RemoteBook, type RemoteFormat, serverAddedAt } from '#app/features/sources/catalog-import.ts'
 import { sourceFilenameOf } from '#app/features/sources/source-filename.ts'
 import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
+import { isAudioExtension } from '#app/lib/file-extensions.ts'
 import { numberOrNull } from '#app/lib/loose-json.ts'
 import type { BookOrbitAccess, BookOrbitBook, BookOrbitFile } from '#app/services/bookorbit/records.ts'
 
-export const AUDIO_TYPES: ReadonlyMap<string, string> = new Map(
-  Object.entries({
-    m4b: 'audio/mp4',
-    m4a: 'audio/mp4',
-    mp3: 'audio/mpeg',
-    opus: 'audio/ogg',
-    ogg: 'audio/ogg',
-    flac: 'audio/flac',
-    aac: 'audio/aac',
-    wav: 'audio/wav',
-  }),
-)
 const KINDS = ['ebook', 'readaloud', 'audiobook'] as const
 
 export function fileKind({ role, format, mediaOverlay }: BookOrbitFile): BookFormat | null {
   if (role !== 'primary' && role !== 'content') return null
   const name = format?.toLowerCase() ?? ''
-  if (AUDIO_TYPES.has(name)) return 'audiobook'
+  if (isAudioExtension(`.${name}`)) return 'audiobook'
   if (name !== 'epub' && name !== 'kepub') return null
   return mediaOverlay?.available ? 'readaloud' : 'ebook'
 }
