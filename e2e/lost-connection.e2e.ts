@@ -38,7 +38,9 @@ const position = async (of: Page) =>
 const firstWords = async () => (await readerText(page).locator('body').innerText()).slice(0, 100)
 
 let next: Host | undefined
-afterAll(async () => void (await next?.end()))
+afterAll(async () => {
+  await next?.end()
+})
 
 test('audio plays on while the connection is cut again and again', async () => {
   await page.goto(`${host.origin}/listen/${audiobook}`)
