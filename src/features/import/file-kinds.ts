@@ -1,5 +1,11 @@
 import { sanitizeForFilename } from '#app/core/files/storage-layout.ts'
-import { extensionOf, isAudioExtension, lastSegmentOf, normalizeMimeType } from '#app/lib/file-extensions.ts'
+import {
+  extensionOf,
+  extensionOfAudioType,
+  isAudioExtension,
+  lastSegmentOf,
+  normalizeMimeType,
+} from '#app/lib/file-extensions.ts'
 
 export type ImportKind = 'audio' | 'ebook' | 'unknown'
 
@@ -13,16 +19,6 @@ export type FileDescription = {
   size?: number | null
 }
 
-const audioMimeTypes = {
-  '.m4b': ['audio/x-m4b', 'audio/m4b'],
-  '.m4a': ['audio/x-m4a', 'audio/m4a', 'audio/mp4', 'audio/mp4a-latm'],
-  '.aac': ['audio/aac', 'audio/aacp', 'audio/x-aac'],
-  '.mp3': ['audio/mpeg', 'audio/mp3', 'audio/mpeg3', 'audio/x-mpeg'],
-  '.ogg': ['audio/ogg'],
-  '.opus': ['audio/opus'],
-  '.flac': ['audio/flac', 'audio/x-flac'],
-  '.wav': ['audio/wav', 'audio/x-wav', 'audio/vnd.wave'],
-}
 export const EPUB_MIME_TYPES = ['application/epub+zip', 'image/epub']
 
 export const hasSignature = (header: FileDescription['header'], text: string, at = 0): boolean =>
@@ -72,7 +68,7 @@ function audioNameParts({ uri, name, mimeType, header }: FileDescription) {
   const extension =
     (isAudioExtension(named) ? named : null) ??
     (sniffed?.kind === 'audio' ? sniffed.extension : null) ??
-    Object.entries(audioMimeTypes).find(([, types]) => types.includes(normalizeMimeType(mimeType)))?.[0] ??
+    extensionOfAudioType(mimeType) ??
     '.m4a'
   return { base: (own ? withoutExtension(fullName) : fullName).trim(), extension }
 }

@@ -7,7 +7,13 @@ import {
   type UnreadableReason,
 } from '#app/features/import/refusals.ts'
 import { importActionFor } from '#app/features/import/route-import.ts'
-import { extensionOf, isAudioExtension, lastSegmentOf, normalizeMimeType } from '#app/lib/file-extensions.ts'
+import {
+  extensionOf,
+  extensionOfAudioType,
+  isAudioExtension,
+  lastSegmentOf,
+  normalizeMimeType,
+} from '#app/lib/file-extensions.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { IN_BROWSER } from '#app/platform/system.ts'
@@ -26,9 +32,8 @@ export type DownloadOutcome =
 
 const MIME_TYPES = {
   '.epub': ['application/epub+zip', 'image/epub'],
-  '.m4b': ['audio/x-m4b', 'audio/m4b', 'audio/mp4'],
-  '.m4a': ['audio/x-m4a', 'audio/m4a'],
-  '.mp3': ['audio/mpeg', 'audio/mp3'],
+  // Stores sell audiobooks, not music
+  '.m4b': ['audio/mp4'],
   '.pdf': ['application/pdf'],
   '.zip': ['application/zip', 'application/x-zip-compressed'],
   '.acsm': ['application/vnd.adobe.adept+xml'],
@@ -73,9 +78,9 @@ export function downloadNameFor({
   // In a file's name, these two characters don't end anything
   const own = extensionOf(suggested?.replace(/[?#]/g, '_'))
   const ofLink = extensionOf(url)
-  const ofType = Object.entries(MIME_TYPES).find(([, types]) =>
-    types.includes(normalizeMimeType(mimeType)),
-  )?.[0]
+  const ofType =
+    Object.entries(MIME_TYPES).find(([, types]) => types.includes(normalizeMimeType(mimeType)))?.[0] ??
+    extensionOfAudioType(mimeType)
   const name = suggested || lastSegmentOf(url)
   const base = (suggested ? own : ofLink) ? withoutExtension(name) : name
   return sanitizeForFilename(base, 'Download') + (ifKnown(own) ?? ofType ?? ifKnown(ofLink) ?? own ?? '')
