@@ -2,7 +2,11 @@ import { logger } from '#app/core/logging/logger.ts'
 import { fetchFailureKind, httpStatusOf, isReportableFetchFailure } from '#app/core/reporting/noise.ts'
 import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
-import { markServerSyncError } from '#app/features/library/slice.ts'
+import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
+import { findServer } from '#app/database/servers/servers.ts'
+import { markServerNeedsReauth, markServerSyncError } from '#app/features/library/slice.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { connectionEndpoints } from './health/connection-endpoints.ts'
 
@@ -25,9 +29,20 @@ export function reportSourceFailure(
   )
 }
 
-/** Lets the server's page say why the sync failed, and checks whether the server can still be reached. */
-export function showSyncFailure(serverUuid: string, message: string, dispatch: AppDispatch): void {
+/**
+ * Lets the server's page say why a sync failed, asks for a new sign-in if that would help, and checks whether the server
+ * can still be reached.
+ */
+export async function showSyncFailure(
+  serverUuid: string,
+  error: unknown,
+  dispatch: AppDispatch,
+): Promise<void> {
   const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
+  const provider = (await findServer(serverUuid))?.provider
+  const needsSignIn = !!provider && (await loadProvider(provider))?.needsSignIn?.(error)
+  if (needsSignIn) dispatch(markServerNeedsReauth(serverUuid))
+  const message = needsSignIn ? `Sign in to ${PROVIDER_FACTS[provider].name} again.` : syncErrorMessage(error)
   dispatch(markServerSyncError({ serverUuid, message }))
   void dispatch(checkServerConnectionsHealth.initiate({ serverUuid }, { track: false }))
 }

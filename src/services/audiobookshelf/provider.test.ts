@@ -160,6 +160,16 @@ test('a requested sync records its failure and reads the permission', async () =
     .toMatchObject({ update: true })
 })
 
+test('a refused token asks for a sign-in, like with other servers', async () => {
+  peer.tokens.expire()
+  await expect(sync()).rejects.toBeTruthy()
+  const { serverSyncErrors, serversNeedingReauth } = store.getState().library
+  expect(serverSyncErrors[server.uuid]?.message).toBe('Sign in to Audiobookshelf again.')
+  expect(serversNeedingReauth).toContain(server.uuid)
+  expect(await signInAgain(server, ABS_ACCOUNT, dispatch)).toBe(true)
+  await expect.poll(() => store.getState().library.serversNeedingReauth).toEqual([])
+})
+
 test.each([
   [{ reason: 'launch' }, { lastSyncedAt: -10 }, true],
   [{ reason: 'launch' }, { lastSyncedAt: -16 }, false],

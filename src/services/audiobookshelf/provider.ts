@@ -1,7 +1,7 @@
+import { httpStatusOf } from '#app/core/reporting/noise.ts'
 import type { Provider } from '#app/services/providers.ts'
 import { absSignIn } from './auth.ts'
 import { absAuthorInfo, refreshAbsBook } from './book-info.ts'
-import { absStatusOf } from './client.ts'
 import { absDownloader } from './download.ts'
 import { absMetadata } from './metadata.ts'
 import { absProgress } from './progress.ts'
@@ -12,7 +12,7 @@ export const provider: Provider = {
   sync: runAbsSync,
   reindex: ({ uuid }, dispatch) => runAbsSync(uuid, dispatch, { force: true }),
   signIn: absSignIn,
-  needsSignIn: (error) => absStatusOf(error) === 401,
+  needsSignIn: (error) => httpStatusOf(error) === 401,
   download: absDownloader,
   progress: absProgress,
   metadata: absMetadata,

@@ -1,7 +1,12 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { leavePhase } from '#app/core/performance/marks.ts'
 import { getServer } from '#app/database/servers/servers.ts'
-import { clearServerSyncError, serverSyncFinished, serverSyncStarted } from '#app/features/library/slice.ts'
+import {
+  clearServerReauth,
+  clearServerSyncError,
+  serverSyncFinished,
+  serverSyncStarted,
+} from '#app/features/library/slice.ts'
 import { reportSourceFailure, showSyncFailure } from '#app/features/sources/source-failures.ts'
 import { absSyncInProgress, runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -34,6 +39,7 @@ export const absSyncEndpoints = localApi.injectEndpoints({
             syncAbsLibrary(serverUuid, { force, phase }),
             refreshAbsPermissions(server),
           ])
+          dispatch(clearServerReauth(serverUuid))
           dispatch(clearServerSyncError(serverUuid))
           dispatch(sourceSynced({ serverUuid, provider }))
           return { data }
@@ -41,7 +47,7 @@ export const absSyncEndpoints = localApi.injectEndpoints({
           const message = syncErrorMessage(error)
           logger.warn(`[ABS] syncAbsBooks error: ${message}`)
           reportSourceFailure('abs', 'sync', serverUuid, error)
-          showSyncFailure(serverUuid, message, dispatch)
+          await showSyncFailure(serverUuid, error, dispatch)
           return { error: { error: message } }
         } finally {
           absSyncInProgress.delete(serverUuid)

@@ -4,7 +4,6 @@ import { getServer } from '#app/database/servers/servers.ts'
 import {
   clearServerReauth,
   clearServerSyncError,
-  markServerNeedsReauth,
   serverSyncFinished,
   serverSyncStarted,
 } from '#app/features/library/slice.ts'
@@ -53,15 +52,11 @@ const plexSyncEndpoints = localApi.injectEndpoints({
           const message = syncErrorMessage(error)
           logger.warn(`[Plex Sync] ERROR: ${message}`)
           reportSourceFailure('plex', 'sync', serverUuid, error)
-          if (!(error instanceof PlexAuthenticationError)) {
-            showSyncFailure(serverUuid, message, dispatch)
-            return { error: { error: message } }
-          }
+          await showSyncFailure(serverUuid, error, dispatch)
+          if (!(error instanceof PlexAuthenticationError)) return { error: { error: message } }
           logger.warn(
             `[plexSyncListener] Plex token expired for ${obfuscateId(serverUuid)}, marking for re-auth`,
           )
-          dispatch(markServerNeedsReauth(serverUuid))
-          showSyncFailure(serverUuid, 'Sign in to Plex again.', dispatch)
           return { error: { error: message, code: 'auth-expired' } }
         } finally {
           plexSyncInProgress.delete(serverUuid)

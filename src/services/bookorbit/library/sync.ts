@@ -4,7 +4,6 @@ import { getServer, setServerLastSyncedAt } from '#app/database/servers/servers.
 import {
   clearServerReauth,
   clearServerSyncError,
-  markServerNeedsReauth,
   serverSyncFinished,
   serverSyncStarted,
 } from '#app/features/library/slice.ts'
@@ -20,7 +19,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { stopsOtherRequests } from '#app/lib/failure-code.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
-import { BookOrbitBookMovedError, bookOrbitNeedsSignIn } from '#app/services/bookorbit/errors.ts'
+import { BookOrbitBookMovedError } from '#app/services/bookorbit/errors.ts'
 import { bookOrbitSyncCompleted } from '#app/services/bookorbit/listeners.ts'
 import type { BookOrbitBook } from '#app/services/bookorbit/records.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
@@ -141,8 +140,7 @@ export async function runBookOrbitSync(
   } catch (error) {
     const message = syncErrorMessage(error)
     logger.warn(`[BookOrbit] Library sync failed for ${obfuscateId(serverUuid)}: ${message}`)
-    if (bookOrbitNeedsSignIn(error)) dispatch(markServerNeedsReauth(serverUuid))
-    showSyncFailure(serverUuid, message, dispatch)
+    await showSyncFailure(serverUuid, error, dispatch)
     return false
   } finally {
     dispatch(serverSyncFinished(serverUuid))

@@ -167,13 +167,13 @@ export const plexAuthSlice = createSlice({
 
 export const { logout, clearServerLibraries } = plexAuthSlice.actions
 
-/** Returns the name of the chosen Home member, else that of the account. */
+/** Returns the name of the chosen Home member, else that of the account, which may have none. */
 export const selectPlexUserName = ({ plexAuth: { homeUsers, selectedHomeUserId, user } }: WithAuth) =>
-  homeUsers.find(({ id }) => id === selectedHomeUserId)?.title ?? user?.username
+  homeUsers.find(({ id }) => id === selectedHomeUserId)?.title || user?.username || null
 
 /** Returns who is signed in, for the rows of their libraries. */
 export function selectPlexAccount(state: WithAuth): PlexAccount | null {
   const { accessToken, selectedHomeUserId, user } = state.plexAuth
   const id = selectedHomeUserId ?? user?.id
-  return accessToken && id ? { username: selectPlexUserName(state) || null, accountId: String(id) } : null
+  return accessToken && id ? { username: selectPlexUserName(state), accountId: String(id) } : null
 }
