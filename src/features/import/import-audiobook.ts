@@ -69,7 +69,7 @@ async function pickTracks(): Promise<Tracks | null> {
     await discardFiles(incoming.map(({ uri }) => uri))
     throw new Error(problem)
   }
-  return tracksOfFolder(picked[0]!.path.split('/')[0]!, incoming)
+  return tracksOfFolder(incoming[0]!.path.split('/')[0]!, incoming)
 }
 
 /** Returns null when there is nothing to import. */

@@ -64,9 +64,11 @@ export const importFailureMessage = (kind: ImportKind): string => failureMessage
 /** Returns why a file that only its name describes isn't imported. */
 export function refusalByName(name: string): { title: string; message: string } {
   const reason = blockedFileReason({ uri: '', name })
-  return reason
-    ? unreadableImportAlert(reason)
-    : { title: 'Import failed', message: importFailureMessage('unknown') }
+  if (reason) return unreadableImportAlert(reason)
+  const message = /\.epub$/i.test(name)
+    ? 'This EPUB is a folder. Lectern Voduro only opens EPUBs that are one file.'
+    : importFailureMessage('unknown')
+  return { title: 'Import failed', message }
 }
 
 const drmAlert = (lock: string) => ({

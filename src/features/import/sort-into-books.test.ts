@@ -94,6 +94,7 @@ test('a folder for each book holds its discs, and a series folder holds books', 
       'Epic/Part 2 - Dusk/1.mp3',
       'Saga/1 - Dawn/1.mp3',
       'Saga/2 - Dusk/1.mp3',
+      'Война и мир/Том 1/1.mp3',
       'Winter (Disc 1)/a.mp3',
       'Winter (Disc 2)/b.mp3',
       'CD 1/1.mp3',
@@ -109,6 +110,7 @@ test('a folder for each book holds its discs, and a series folder holds books', 
     'Epic: 1.mp3 1.mp3',
     '1 - Dawn: 1.mp3',
     '2 - Dusk: 1.mp3',
+    'Война и мир, Том 1: 1.mp3',
     'Winter: a.mp3 b.mp3',
     'CD 1: 1.mp3',
     'Чайка: a.mp3 b.mp3',
@@ -129,11 +131,19 @@ test('pictures and notes in a folder are no books, and all others are named', ()
     'metadata.opf',
     '._b.mp3',
     'notes.txt',
+    'Mac.epub/mimetype',
+    'Mac.epub/EPUB/one.xhtml',
+    'Mac.epub/EPUB/one.mp3',
   ]
   const { wanted, unreadable } = sortOut([
     ...paths.map((path) => ({ path: `Shelf/${path}` })),
     { path: 'x.txt' },
   ])
   expect(wanted.map(({ path }) => path)).toEqual(['Shelf/a.epub', 'Shelf/b.MP3', 'x.txt'])
-  expect(unreadable.map(({ path }) => path)).toEqual(['Shelf/b.pdf', 'Shelf/c.azw3', 'Shelf/d.aax'])
+  expect(unreadable.map(({ path }) => path)).toEqual([
+    'Shelf/b.pdf',
+    'Shelf/c.azw3',
+    'Shelf/d.aax',
+    'Shelf/Mac.epub',
+  ])
 })
