@@ -8,7 +8,7 @@ import {
 } from '#app/database/servers/server-identity.ts'
 import { findServer, NOTHING_SYNCED, updateServer } from '#app/database/servers/servers.ts'
 import { releaseServerBooks } from '#app/features/downloads/unfinished.ts'
-import { absSyncInProgress, plexSyncInProgress, runningSyncEnded } from './syncs-in-progress.ts'
+import { runningSyncEnded } from './syncs-in-progress.ts'
 
 /** The ids that the server gave the account and itself, as far as it tells them. */
 export type AccountIds = Pick<Account, 'accountId' | 'instanceId'>
@@ -28,8 +28,7 @@ export async function setServerAccount(
   const isSame = isSameAccount(accountOf(server), { account: accountName(username), accountId, instanceId })
   if (!isSame) {
     // It would bring the former person's books back
-    for (const inProgress of [absSyncInProgress, plexSyncInProgress])
-      await runningSyncEnded(inProgress, serverUuid)
+    await runningSyncEnded(serverUuid)
     await releaseServerBooks(serverUuid)
   }
   const told = {

@@ -20,7 +20,7 @@ import {
   YEAR_OR_DATE,
 } from '#app/features/metadata/draft.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
-import { absSyncInProgress, runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
+import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'
 import { namesOf, recordOf, recordsOf, stringOf, stringsOf } from '#app/lib/loose-json.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
@@ -88,9 +88,7 @@ function absAdapter(
   const hasAudio = Boolean(book.audiobook ?? book.readaloud)
   const coverFormat = hasAudio ? 'audiobook' : 'ebook'
   const requestSync = (dispatch: AppDispatch) =>
-    void runningSyncEnded(absSyncInProgress, serverUuid).then(() =>
-      dispatch(absSyncRequested({ serverUuid })),
-    )
+    void runningSyncEnded(serverUuid).then(() => dispatch(absSyncRequested({ serverUuid })))
   return {
     ...DEFAULT_LABELS,
     providerName: 'Audiobookshelf',

@@ -23,7 +23,7 @@ export const absSyncEndpoints = localApi.injectEndpoints({
     syncAbsBooks: build.mutation<AbsSyncResult, { serverUuid: string; force?: boolean }>({
       async queryFn({ serverUuid, force = false }, { dispatch }) {
         if (!force && absSyncInProgress.has(serverUuid)) return { data: NOTHING_SYNCED }
-        await runningSyncEnded(absSyncInProgress, serverUuid)
+        await runningSyncEnded(serverUuid)
         absSyncInProgress.add(serverUuid)
         dispatch(serverSyncStarted(serverUuid))
         const phase = `abs ${serverUuid}`

@@ -1,6 +1,7 @@
 import { createAction } from '@reduxjs/toolkit'
 import { findServer, getServers, type Server } from '#app/database/servers/servers.ts'
 import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 
@@ -29,6 +30,8 @@ export function startBookOrbitListeners(): void {
   startAppListening({
     actionCreator: bookOrbitSyncRequested,
     async effect({ payload }, { dispatch }) {
+      // The running sync may have missed the change for which this one is requested
+      if (payload.serverUuid) await runningSyncEnded(payload.serverUuid)
       for (const server of await getServers())
         if (isBookOrbitSyncDue(server, payload))
           await (await import('./library/sync.ts')).runBookOrbitSync(dispatch, server.uuid)

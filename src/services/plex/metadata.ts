@@ -15,7 +15,7 @@ import {
   joinNames,
 } from '#app/features/metadata/draft.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
-import { plexSyncInProgress, runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
+import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { namesOf, recordOf, stringOf } from '#app/lib/loose-json.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
 import { plexSyncRequested } from '#app/store/actions.ts'
@@ -89,9 +89,7 @@ export function buildPlexUpdate(original: MetadataDraft, draft: MetadataDraft): 
 
 function plexAdapter(serverUuid: string, client: PlexClient, ratingKey: string): MetadataEditAdapter {
   const requestSync = (dispatch: AppDispatch) =>
-    void runningSyncEnded(plexSyncInProgress, serverUuid).then(() =>
-      dispatch(plexSyncRequested({ serverUuid })),
-    )
+    void runningSyncEnded(serverUuid).then(() => dispatch(plexSyncRequested({ serverUuid })))
   return {
     ...DEFAULT_LABELS,
     providerName: 'Plex',

@@ -28,7 +28,7 @@ const plexSyncEndpoints = localApi.injectEndpoints({
     syncPlexBooks: build.mutation<PlexSyncResult, { serverUuid: string; force?: boolean }>({
       async queryFn({ serverUuid, force = false }, { dispatch }) {
         if (!force && plexSyncInProgress.has(serverUuid)) return { data: NOTHING_SYNCED }
-        await runningSyncEnded(plexSyncInProgress, serverUuid)
+        await runningSyncEnded(serverUuid)
         plexSyncInProgress.add(serverUuid)
         dispatch(serverSyncStarted(serverUuid))
         const phase = `plex ${serverUuid}`

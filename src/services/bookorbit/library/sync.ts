@@ -15,6 +15,7 @@ import {
 import { findUnlistedBooks, trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
 import { holdBackNamesakes } from '#app/features/sources/changed-catalog-ids.ts'
 import { showSyncFailure } from '#app/features/sources/source-failures.ts'
+import { bookOrbitSyncInProgress, runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { stopsOtherRequests } from '#app/lib/failure-code.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
@@ -116,9 +117,14 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
 }
 
 const oncePerServer = createKeyedSingleFlight<BookOrbitSyncResult>()
-/** Syncs a server. A call during a sync joins it. */
-export const syncBookOrbit = (serverUuid: string, force = false): Promise<BookOrbitSyncResult> =>
-  oncePerServer(serverUuid, () => syncPass(serverUuid, force))
+/** Syncs a server. A call during a sync joins it, unless everything must be read again. */
+export async function syncBookOrbit(serverUuid: string, force = false): Promise<BookOrbitSyncResult> {
+  if (force) await runningSyncEnded(serverUuid)
+  bookOrbitSyncInProgress.add(serverUuid)
+  return oncePerServer(serverUuid, () =>
+    syncPass(serverUuid, force).finally(() => bookOrbitSyncInProgress.delete(serverUuid)),
+  )
+}
 
 /**
  * Syncs a server and updates the store. Never rejects: returns false after a failure, which the server's page shows.
