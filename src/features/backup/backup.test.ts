@@ -349,6 +349,9 @@ async function belongings() {
   const namesIn = (lists: { name: string }[], title: string) => lists.map(({ name }) => `${name}: ${title}`)
   return {
     books: books.map(({ title }) => title),
+    read: books.flatMap(({ title, status, position }) =>
+      status && position ? `${status.name}: ${title}` : [],
+    ),
     onLists: books.flatMap(({ lists, title }) => namesIn(lists, title)),
     tagged: books.flatMap(({ tags, title }) => namesIn(tags, title)),
     lists: (await db.selectFrom('list').select('name').execute()).map(({ name }) => name),
@@ -376,7 +379,7 @@ test.each(contents.flatMap((parts) => [['this', parts] as const, ['a second', pa
       await addServer(home, 'plex_manual', { username: 'ada-secret', baseUrl: 'http://home' })
       await secureStore.write(`server.${home}.token`, 'own')
       await addBooks({
-        [alder]: { on: home, serverBookUuid: 'A', title: '[1984]' },
+        [alder]: { on: home, serverBookUuid: 'A', title: '[1984]', status: 'Reading', progress: 0.2 },
         [mine]: { localContentKey: 'M', title: 'mine', ebook: 'DOWNLOADED', tags: ['Sea'] },
       })
       await addBookToList(alder, await createList('Summer'))
@@ -385,7 +388,13 @@ test.each(contents.flatMap((parts) => [['this', parts] as const, ['a second', pa
     await addServer('attic', 'plex_manual')
     await secureStore.write('server.attic.token', 'of the attic')
     await addBooks({
-      since: { localContentKey: 'N', ebook: 'DOWNLOADED', tags: ['Sea', 'Sky'] },
+      since: {
+        localContentKey: 'N',
+        ebook: 'DOWNLOADED',
+        tags: ['Sea', 'Sky'],
+        status: 'Completed',
+        progress: 0.9,
+      },
       'in the attic': { on: 'attic', serverBookUuid: 'D', ebook: 'NONE' },
     })
     const winter = await createList('Winter')

@@ -110,7 +110,9 @@ export async function previewExport(
 /** Makes a backup that the user can restore from All Backups. It replaces no other backup. */
 export async function saveSafetyCopy(): Promise<void> {
   await backupServerState()
-  await createBackup(['progress'], { retention: 0 })
+  // A restore takes books only off lists that the backup contains, so To Be Read must be in it
+  await ensureTbrList()
+  await createBackup(['progress', 'settings'], { retention: 0 })
   logger.info('[Prologue] pre-import backup created')
 }
 
