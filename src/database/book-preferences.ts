@@ -1,9 +1,11 @@
+import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import {
   type BookPreferences,
   rewritePageThemeOverride,
 } from '#app/core/preferences/book-preference-groups.ts'
 import { randomUUID } from '#app/platform/random.ts'
+import { UNSEEN } from './connection/read-cache.ts'
 import { insertIfParentsExist, wroteRow } from './guarded-writes.ts'
 import { db } from './handles.ts'
 import { entryMemberUuidsOf } from './links/entry-members.ts'
@@ -24,11 +26,13 @@ export async function getBookPreferences(bookUuid: string): Promise<BookPreferen
 
 /**
  * Stores the preference in every copy of the book, so that it stays when the user switches copies. Returns their uuids.
+ * `isShown`: screens have it already.
  */
 export async function updateBookPreference(
   bookUuid: string,
   name: string,
   given: unknown,
+  { isShown = false } = {},
 ): Promise<string[]> {
   const members = await entryMemberUuidsOf(bookUuid)
   const value = JSON.stringify(given ?? null)
@@ -39,6 +43,7 @@ export async function updateBookPreference(
         { table: 'book', uuid: member },
       ])
         .onConflict((conflict) => conflict.columns(['bookUuid', 'name']).doUpdateSet({ value }))
+        .$if(isShown, (insert) => insert.modifyEnd(sql.raw(UNSEEN)))
         .executeTakeFirstOrThrow()
       if (!wroteRow(written))
         logger.warn(`[bookPreferences] skipped ${name} for ${member}: the book row is gone`)

@@ -67,29 +67,24 @@ export const preferenceEndpoints = localApi.injectEndpoints({
     /** The book's own settings, from whichever copy they were set on. */
     getBookPreferences: build.query<BookPreferences, { uuid: string }>({
       queryFn: ({ uuid }) => attempt(() => getBookPreferences(uuid)),
-      providesTags: (_result, _error, { uuid }) => ['BookPreferences', { type: 'BookPreferences', id: uuid }],
+      providesTags: ['BookPreferences'],
     }),
     /** Returns the uuids of all copies that it was written to. */
     updateBookPreference: build.mutation<string[], BookPreferenceChange>({
-      queryFn: ({ bookUuid, name, value }) => attempt(() => updateBookPreference(bookUuid, name, value)),
+      queryFn: ({ bookUuid, name, value }) =>
+        attempt(() => updateBookPreference(bookUuid, name, value, { isShown: true })),
       async onQueryStarted({ bookUuid, name, value }, { dispatch, queryFulfilled }) {
-        const patch = dispatch(
-          preferenceEndpoints.util.updateQueryData(
-            'getBookPreferences',
-            { uuid: bookUuid },
-            (preferences) => {
+        const show = (uuid: string) =>
+          dispatch(
+            preferenceEndpoints.util.updateQueryData('getBookPreferences', { uuid }, (preferences) => {
               preferences[name] = value
-            },
-          ),
-        )
-        await queryFulfilled.catch(patch.undo)
+            }),
+          )
+        const patch = show(bookUuid)
+        const written = await queryFulfilled.catch(patch.undo)
+        for (const uuid of written?.data ?? []) if (uuid !== bookUuid) show(uuid)
       },
-      // The book's own screen has its change already
-      invalidatesTags: (written = [], error, { bookUuid }) =>
-        (error ? [bookUuid] : written.filter((uuid) => uuid !== bookUuid)).map((id) => ({
-          type: 'BookPreferences' as const,
-          id,
-        })),
+      invalidatesTags: (_, error) => (error ? ['BookPreferences'] : []),
     }),
 
     /** Makes the book's overrides the defaults for all books. Returns what is needed to undo that. */
@@ -102,7 +97,6 @@ export const preferenceEndpoints = localApi.injectEndpoints({
           await forget(of)
           return before
         }),
-      invalidatesTags: ['Preferences', 'BookPreferences'],
     }),
     /** Lets the book follow the defaults again. Returns what undoes it. */
     revertBookPreferenceGroup: build.mutation<BookGroupSnapshot, GroupOfBook>({
@@ -112,7 +106,6 @@ export const preferenceEndpoints = localApi.injectEndpoints({
           await forget(of)
           return before
         }),
-      invalidatesTags: ['BookPreferences'],
     }),
     restoreBookPreferenceGroup: build.mutation<null, GroupOfBook & { snapshot: BookGroupSnapshot }>({
       queryFn: ({ snapshot: before, ...of }) =>
@@ -127,12 +120,10 @@ export const preferenceEndpoints = localApi.injectEndpoints({
             names.filter((name) => !before.book[name]),
           )
         }),
-      invalidatesTags: ['Preferences', 'BookPreferences'],
     }),
     /** After a colour theme got a new name, or, with null, was deleted. */
     rewriteBookPageThemes: build.mutation<null, { from: string; to: string | null }>({
       queryFn: ({ from, to }) => attemptWrite(() => rewriteBookPageThemes(from, to)),
-      invalidatesTags: ['BookPreferences'],
     }),
   }),
 })

@@ -113,7 +113,6 @@ export const podcastEndpoints = localApi.injectEndpoints({
     setPodcastAutoDownload: build.mutation<null, { bookUuid: string; count: number }>({
       queryFn: ({ bookUuid, count }) =>
         attemptWrite(() => updateBookPreference(bookUuid, 'podcastAutoDownload', count)),
-      invalidatesTags: (_result, _error, { bookUuid }) => [{ type: 'BookPreferences', id: bookUuid }],
     }),
   }),
 })
