@@ -25,8 +25,8 @@ function shareInNewText(share: number, before: string, after: string): number | 
 }
 
 /**
- * Keeps the stored place at the same words after the author has rewritten the chapter. `before` and `after` are its
- * markup.
+ * Keeps the stored place and the earlier spots at the same words after the author has rewritten the chapter. `before` and
+ * `after` are its markup.
  */
 export async function keepPlaceInChapter(
   bookUuid: string,
@@ -34,9 +34,12 @@ export async function keepPlaceInChapter(
   before: string,
   after: string,
 ): Promise<void> {
-  const row = await getBookPosition(bookUuid)
+  const [row, spots] = await Promise.all([
+    getBookPosition(bookUuid),
+    db.selectFrom('positionHistory').select(['uuid', 'locator']).where('bookUuid', '=', bookUuid).execute(),
+  ])
   const isHere = (stored: unknown) => extractPath(locatorOrNull(stored)?.href ?? '') === extractPath(href)
-  if (!isHere(row?.locator) && !isHere(row?.settledLocator)) return
+  if (![row?.locator, row?.settledLocator, ...spots.map((spot) => spot.locator)].some(isHere)) return
   const [old, next] = [readChapter(before).text, readChapter(after).text]
   function moved(stored: unknown): string | undefined {
     const locator = locatorOrNull(stored)
@@ -45,6 +48,11 @@ export async function keepPlaceInChapter(
     if (progression === null) return undefined
     const character = Math.round(progression * next.length)
     return JSON.stringify({ ...locator, locations: { ...locator.locations, progression, character } })
+  }
+  for (const spot of spots) {
+    const locator = moved(spot.locator)
+    if (locator)
+      await db.updateTable('positionHistory').set({ locator }).where('uuid', '=', spot.uuid).execute()
   }
   const [locator, settledLocator] = [moved(row?.locator), moved(row?.settledLocator)]
   if (!row || !(locator ?? settledLocator)) return

@@ -3,6 +3,7 @@ import { getBookDirUrl } from '#app/core/files/storage-layout.ts'
 import { getPositions, openPublication } from '#app/core/native/storyteller.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
+import { listPositionHistory, recordSpot } from '#app/database/positions/position-history.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
@@ -136,11 +137,9 @@ test(
       files.readText(contentFile(bookUuid, `rr-${id}.xhtml`)).then((markup) => readChapter(markup).text)
     const words = await shown()
     const progression = words.indexOf('Step 40') / words.length
-    await upsertBookPosition(
-      bookUuid,
-      JSON.stringify({ href, type: 'text/html', locations: { progression } }),
-      5,
-    )
+    const spot = { href, type: 'text/html', locations: { progression } }
+    await upsertBookPosition(bookUuid, JSON.stringify(spot), 5)
+    await recordSpot({ bookUuid, locator: spot, at: 4, jumpedSinceLast: true })
     const rewrite = async (html: string) => {
       chapter.html = html
       vi.setSystemTime(Date.now() + 2 * 86_400_000)
@@ -151,10 +150,11 @@ test(
     await rewrite(paragraphs(['A new beginning, told at length. '.repeat(9), ...sentences]))
     await expect.poll(shown, { timeout: 20_000 }).toContain('A new beginning')
     const at = async () => {
-      const { locator } = (await getBookPosition(bookUuid))!
-      return (await shown()).slice(Number(locator.locations?.character)).slice(0, 7)
+      const places = [(await getBookPosition(bookUuid))!, ...(await listPositionHistory([bookUuid]))]
+      const text = await shown()
+      return places.map(({ locator }) => text.slice(Number(locator?.locations?.character)).slice(0, 7))
     }
-    await expect.poll(at).toBe('Step 40')
+    await expect.poll(at).toEqual(['Step 40', 'Step 40'])
 
     const asked = site.received('/fiction/42/story/chapter/:id/name').length
     await rewrite('<p>Now on sale elsewhere.</p>')
