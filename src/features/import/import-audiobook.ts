@@ -31,7 +31,7 @@ import {
   saveImportedBook,
   tracksContentKeyFor,
 } from './save-import.ts'
-import { inTrackOrder, isHidden, withoutPart } from './sort-into-books.ts'
+import { inTrackOrder, isHidden, nameOf, withoutPart } from './sort-into-books.ts'
 import { closeImportFolder, nameImportFolder } from './unfinished-imports.ts'
 
 type Request =
@@ -162,6 +162,12 @@ async function stageAudiobook(uuid: string, { folderName, tracks }: Tracks): Pro
   }
 }
 
+/** A single track is called by its file. The folder's name would stand for all that is in it. */
+function nameOfRefused(request: Request) {
+  if (request.mode === 'tracks' && request.tracks.length === 1) return nameOf(request.tracks[0]!)
+  return 'name' in request ? request.name : undefined
+}
+
 /**
  * Imports one audio file, several, or a folder as an audiobook, and returns its uuid. A failure leaves nothing behind
  * and is shown once.
@@ -170,7 +176,6 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
   const uuid = randomUUID()
   const file = request.mode === 'file' ? request : null
   const source = request.mode === 'folder' ? undefined : request.source
-  const name = 'name' in request ? request.name : undefined
   // Two files that arrive together may have the same name and size
   const release = guard.claim(file ? (source === 'batch' ? file.url : importKeyFor(file)) : uuid)
   if (!release) {
@@ -206,6 +211,6 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
   }
   const urls = tracks?.tracks.map(({ url }) => url) ?? (file ? [file.url] : [])
   if (saved) await showImportedBook(dispatch, saved, source)
-  else await showImportFailure(failure, 'audio', { source, name }, urls)
+  else await showImportFailure(failure, 'audio', { source, name: nameOfRefused(request) }, urls)
   return saved?.bookUuid
 }

@@ -97,18 +97,20 @@ test('each file of a folder that isn’t imported is named with its reason', asy
     'Mixed/Emma.azw3': 'TPZ',
     'Mixed/Bought.aax': lockedM4b,
     'Mixed/cover.jpg': 'no book',
+    'Mixed/2.mp3': 'no sound',
     'Mixed/Locked.m4b': lockedM4b,
     ...tracks('Mixed/Holed', 2, String),
     'Mixed/Holed/3.mp3': '',
   })
   expect(books).toEqual({ Emma: 0, Dracula: 0 })
-  expect(problems).toMatch(/^6 files weren't imported/)
+  expect(problems).toMatch(/^7 files weren't imported/)
   for (const reason of [
     /valid EPUB\.\nBroken\.epub/,
     /PDFs aren't supported\nEmma\.pdf/,
     /import that kind of file.*\nEmma\.azw3/,
     /This audiobook is DRM-protected\nBought\.aax\nLocked\.m4b/,
     /There is no sound in 3\.mp3.*\nHoled/,
+    /files are valid audio.*\n2\.mp3/,
   ])
     expect(problems).toMatch(reason)
 })

@@ -123,6 +123,8 @@ test('a folder for each book holds its discs, and a series folder holds books', 
 test('pictures and notes in a folder are no books, and all others are named', () => {
   const paths = [
     'a.epub',
+    'a.kepub',
+    'a.sdr/metadata.epub.lua',
     'b.MP3',
     'b.pdf',
     'c.azw3',
@@ -139,7 +141,7 @@ test('pictures and notes in a folder are no books, and all others are named', ()
     ...paths.map((path) => ({ path: `Shelf/${path}` })),
     { path: 'x.txt' },
   ])
-  expect(wanted.map(({ path }) => path)).toEqual(['Shelf/a.epub', 'Shelf/b.MP3', 'x.txt'])
+  expect(wanted.map(({ path }) => path)).toEqual(['Shelf/a.epub', 'Shelf/a.kepub', 'Shelf/b.MP3', 'x.txt'])
   expect(unreadable.map(({ path }) => path)).toEqual([
     'Shelf/b.pdf',
     'Shelf/c.azw3',

@@ -10,12 +10,15 @@ export const { compare: compareNames } = new Intl.Collator('en', { numeric: true
 export const inTrackOrder = <T extends WithPath>(tracks: readonly T[]): T[] =>
   tracks.toSorted((a, b) => compareNames(a.path, b.path))
 
-/** Returns whether a file is hidden, such as the "._" files that macOS creates for every track. */
+/**
+ * Returns whether a file is hidden, such as the "._" files that macOS creates for every track, or lies in a ".sdr"
+ * folder, in which e-readers keep the places and notes of a book.
+ */
 export const isHidden = (path: string): boolean =>
-  path.split('/').some((name) => name.startsWith('.') || name === '__MACOSX')
+  path.split('/').some((name) => /^\.|^__MACOSX$|.\.sdr$/.test(name))
 
 export const nameOf = ({ path }: WithPath): string => path.split('/').at(-1)!
-const isEpub = (path: string) => /\.epub$/i.test(path)
+const isEpub = (path: string) => /\.k?epub$/i.test(path)
 const hasFolder = ({ path }: WithPath) => path.includes('/')
 
 /** Pictures, notes, playlists and lists of contents, which lie beside books. */
@@ -23,7 +26,7 @@ const COMPANION =
   /(?:^|\.)(?:jpe?g|png|gif|webp|bmp|tiff?|heic|svg|txt|md|nfo|log|rtf|opf|xml|json|ya?ml|csv|html?|css|js|url|webloc|lnk|desktop|ini|db|db-\w+|cue|m3u8?|pls|lrc|srt|vtt|sfv|md5|sha\d*|ffp|par2|torrent|part|tmp|icon\r?)$/i
 
 /** An EPUB that is a folder, as Apple Books stores it. */
-const unpackedEpub = /^.*?\.epub(?=\/)/i
+const unpackedEpub = /^.*?\.k?epub(?=\/)/i
 
 /** Divides what was dropped: a folder also contains files that are no books, and books that can't be imported. */
 export function sortOut<T extends WithPath>(files: readonly T[]): { wanted: T[]; unreadable: WithPath[] } {
