@@ -42,14 +42,18 @@ export function stopDownload(bookUuid: string, format: BookFormat): Promise<void
 }
 
 /**
- * Stops the running download and does this work before another run can begin. A second request may be waiting for the
+ * Stops the running downloads and does this work before another run can begin. A second request may be waiting for the
  * end of the first, and would otherwise go on with a row that is about to be reset.
  */
-export async function whileDownloadStopped(
+export async function whileDownloadsStopped<Result>(
   bookUuid: string,
-  format: BookFormat,
-  work: () => Promise<void>,
-): Promise<void> {
-  while (!claimDownload(bookUuid, format)) await stopDownload(bookUuid, format)
-  await work().finally(() => releaseDownload(bookUuid, format, 'cancelled'))
+  formats: readonly BookFormat[],
+  work: () => Promise<Result>,
+): Promise<Result> {
+  for (const format of formats) while (!claimDownload(bookUuid, format)) await stopDownload(bookUuid, format)
+  try {
+    return await work()
+  } finally {
+    for (const format of formats) releaseDownload(bookUuid, format, 'cancelled')
+  }
 }

@@ -391,18 +391,31 @@ test('a download that is smaller than its listing says is whole; one that lost a
   expect((await runLibraryCleanup()).demoted).toBe(1)
 })
 
-test('a download that was asked for twice ends when it is cancelled, and leaves nothing on the disk', async () => {
-  await addBook('twice')
-  peer.fail(FILES, { bytesPerSecond: 2000 })
-  await download('twice')
-  await expect.poll(() => peer.received(FILES).length).toBe(1)
-  await download('twice', { forOpen: true })
-  await store.dispatch(cancelDownload.initiate({ bookUuid: 'twice', format: 'ebook' })).unwrap()
-  await idle()
-  expect(await statusOf('twice')).toBe('NONE')
-  expect(await files.exists(`${getLocalBookArchiveUrl('twice', 'ebook')}.part`)).toBe(false)
-  expect(peer.received(FILES)).toHaveLength(1)
-})
+test.each([
+  ['cancelled', cancelDownload.initiate, 'NONE'],
+  ['removed', deleteBook.initiate, 'NONE'],
+  [
+    'deleted with its book',
+    ({ bookUuid }: { bookUuid: string }) => deleteBook.initiate({ bookUuid, deleteRecord: true }),
+    null,
+  ],
+] as const)(
+  'a download that was asked for twice ends when it is %s, and leaves nothing on the disk',
+  async (how, end, status) => {
+    const book = `twice ${how}`
+    await addBook(book)
+    const part = `${getLocalBookArchiveUrl(book, 'ebook')}.part`
+    peer.fail(FILES, { bytesPerSecond: 2000 })
+    await download(book)
+    await expect.poll(() => peer.received(FILES).length).toBe(1)
+    await download(book, { forOpen: true })
+    await store.dispatch(end({ bookUuid: book, format: 'ebook' })).unwrap()
+    await idle()
+    expect(await statusOf(book)).toBe(status)
+    expect(await files.exists(part)).toBe(false)
+    expect(peer.received(FILES)).toHaveLength(1)
+  },
+)
 
 test('the clean-up demotes missing files and removes gone books, but loses no position', async () => {
   const gone = { removedFromServerAt: '2026-01-01 00:00:00' }
