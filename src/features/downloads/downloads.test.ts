@@ -391,12 +391,13 @@ test('a download that is smaller than its listing says is whole; one that lost a
   expect((await runLibraryCleanup()).demoted).toBe(1)
 })
 
+const ebookOf = (bookUuid: string) => ({ bookUuid, format: 'ebook' }) as const
 test.each([
-  ['cancelled', cancelDownload.initiate, 'NONE'],
-  ['removed', deleteBook.initiate, 'NONE'],
+  ['cancelled', (book: string) => store.dispatch(cancelDownload.initiate(ebookOf(book))), 'NONE'],
+  ['removed', (book: string) => store.dispatch(deleteBook.initiate(ebookOf(book))), 'NONE'],
   [
     'deleted with its book',
-    ({ bookUuid }: { bookUuid: string }) => deleteBook.initiate({ bookUuid, deleteRecord: true }),
+    (bookUuid: string) => store.dispatch(deleteBook.initiate({ bookUuid, deleteRecord: true })),
     null,
   ],
 ] as const)(
@@ -409,7 +410,7 @@ test.each([
     await download(book)
     await expect.poll(() => peer.received(FILES).length).toBe(1)
     await download(book, { forOpen: true })
-    await store.dispatch(end({ bookUuid: book, format: 'ebook' })).unwrap()
+    await end(book).unwrap()
     await idle()
     expect(await statusOf(book)).toBe(status)
     expect(await files.exists(part)).toBe(false)
