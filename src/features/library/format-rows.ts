@@ -1,3 +1,4 @@
+import { sortBy } from 'es-toolkit/array'
 import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
 import { chosenHolderUuid, preferredHolderUuid } from '#app/database/servers/preferred-formats.ts'
@@ -96,12 +97,17 @@ export function pickHolder(
 ): EntrySource | null {
   const copies = copiesWith(sources, format)
   const withUuid = (uuid: string | null | undefined) => copies.find(({ bookUuid }) => bookUuid === uuid)
-  const downloaded = copies.filter((copy) => statusOf(copy, format) === 'DOWNLOADED')
+  // A real recording comes before a generated one. Of several ebooks or audiobooks, the book opens its own
+  const [downloaded] = sortBy(
+    copies.filter((copy) => statusOf(copy, format) === 'DOWNLOADED'),
+    [
+      (copy) => format === 'readaloud' && copy.readaloudGenerated === 'true',
+      (copy) => copy.bookUuid !== ownUuid,
+    ],
+  )
   return (
     withUuid(preferredHolderUuid(copies, format)) ??
-    // A real recording comes before a generated one
-    downloaded.find((copy) => format !== 'readaloud' || copy.readaloudGenerated !== 'true') ??
-    downloaded[0] ??
+    downloaded ??
     withUuid(preferredUuid) ??
     withUuid(ownUuid) ??
     copies[0] ??

@@ -13,7 +13,7 @@ import {
   type ReadFormat,
 } from './action-model.ts'
 import { getDownloadedFormats } from './downloaded-formats.ts'
-import { type EntryFormatRow, isTakenFrom, preferredCopyUuid } from './format-rows.ts'
+import { type EntryFormatRow, isTakenFrom, pickHolder, preferredCopyUuid } from './format-rows.ts'
 import { FORMAT_WORD, formatBytes } from './format-texts.ts'
 
 /** The linked copies to open when the book's own formats can't be opened, or could only be streamed. */
@@ -70,12 +70,27 @@ export function readsLinkedCopy(
   return !ownIsHere && (readNeedsDownload || !isTakenFrom(sources, 'ebook', uuid)) && isHere('ebook')
 }
 
-/** Returns the format in which one copy can be heard now: downloaded, or streamed from its server. */
+/** Whether the format is downloaded, or streams from its server. */
+function playsNow(copy: EntrySource, format: ListenFormat): boolean {
+  const status = copy[`${format}DownloadStatus`]
+  return status === 'DOWNLOADED' || (!!status && providerStreams(copy.provider, format))
+}
+/** Returns the format in which one copy can be heard now. */
 export const listenFormatOf = (copy: EntrySource): ListenFormat | undefined =>
-  (['audiobook', 'readaloud'] as const).find((format) => {
-    const status = copy[`${format}DownloadStatus`]
-    return status === 'DOWNLOADED' || (status && providerStreams(copy.provider, format))
-  })
+  (['audiobook', 'readaloud'] as const).find((format) => playsNow(copy, format))
+
+/**
+ * Returns the copy whose audiobook plays while the text of another is read: the one that Listen opens, so if possible one
+ * that can be heard now.
+ */
+export function pickAudiobookForText({
+  uuid,
+  entryUuid = uuid,
+  sources,
+}: Pick<EntryBook, 'uuid' | 'sources'> & { entryUuid?: string }): EntrySource | null {
+  const playable = sources.filter((copy) => playsNow(copy, 'audiobook'))
+  return pickHolder(playable.length ? playable : sources, 'audiobook', entryUuid)
+}
 
 export function siblingOpenTargets({
   ownUuid,

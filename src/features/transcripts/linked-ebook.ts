@@ -11,10 +11,12 @@ export async function findLinkedEbookFor(audioBookUuid: string): Promise<string 
     .selectFrom('ebook')
     .innerJoin('book', 'book.uuid', 'ebook.bookUuid')
     .leftJoin('bookLink', 'bookLink.bookUuid', 'ebook.bookUuid')
+    .leftJoin('bookGroup', 'bookGroup.uuid', 'bookLink.groupUuid')
     .leftJoin('server', 'server.uuid', 'book.serverUuid')
     .select([
       'ebook.bookUuid',
       'bookLink.preferredFormats',
+      'bookGroup.primaryBookUuid',
       'server.preferredFormats as serverPreferredFormats',
     ])
     .where('ebook.bookUuid', 'in', valueList(members))
@@ -23,5 +25,5 @@ export async function findLinkedEbookFor(audioBookUuid: string): Promise<string 
     .where((is) => is.or([isUsable('book'), is('book.uuid', '=', audioBookUuid)]))
     .execute()
   const inOrder = ebooks.toSorted((a, b) => members.indexOf(a.bookUuid) - members.indexOf(b.bookUuid))
-  return pickCopy(inOrder, 'ebook', audioBookUuid)?.bookUuid ?? null
+  return pickCopy(inOrder, 'ebook', inOrder[0]?.primaryBookUuid ?? audioBookUuid)?.bookUuid ?? null
 }

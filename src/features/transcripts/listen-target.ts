@@ -8,13 +8,17 @@ type Copy = Parameters<typeof pickCopy>[0][number] & { ebookDownloadStatus?: Dow
 export function listenReadTarget(input: {
   format: BookFormat | null | undefined
   bookUuid: string
+  /** The copy that represents the entry, if it may be another one. */
+  entryUuid?: string
   ebookDownloadStatus: DownloadStatus | null | undefined
   sources: readonly Copy[] | null | undefined
   syncingEbookUuid: string | null
 }): string | null {
   if (input.format !== 'audiobook') return null
   const here = copiesOf(input).filter((copy) => copy.ebookDownloadStatus === 'DOWNLOADED')
-  return input.syncingEbookUuid ?? pickCopy(here, 'ebook', input.bookUuid)?.bookUuid ?? null
+  return (
+    input.syncingEbookUuid ?? pickCopy(here, 'ebook', input.entryUuid ?? input.bookUuid)?.bookUuid ?? null
+  )
 }
 
 /** The sources contain the book itself, unless it is still being read. */

@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { entryFormats } from '#app/features/covers/entry-formats.ts'
+import { pickAudiobookForText } from '#app/features/library/open-targets.ts'
 import type { MediaSessionParams } from '#app/features/navigation/open-media.ts'
 import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
 import {
@@ -68,7 +68,7 @@ export function resolveMediaParams(
     autoReadaloudAvailable,
     ebookDownloadStatus: book.ebook?.downloadStatus,
     entryHasReadaloud: entryHasPlayableReadaloud(book),
-    audioHolderUuid: entryFormats(book).audioHolder?.bookUuid,
+    audioHolderUuid: pickAudiobookForText(book)?.bookUuid,
   })
   if (!audioUuid) return params
   return {

@@ -69,7 +69,7 @@ export function OwnReaderPane({
 
 /** Returns the ebook to show beside an audiobook. It doesn't change while the screen is mounted. */
 export function useLinkedEbookUuid(
-  book: EntryBook,
+  book: EntryBook & { entryUuid?: string },
   format: BookFormat,
   readEbookUuid: string | undefined,
 ): string | null {
@@ -81,6 +81,7 @@ export function useLinkedEbookUuid(
     listenReadTarget({
       format,
       bookUuid: book.uuid,
+      entryUuid: book.entryUuid,
       ebookDownloadStatus: book.ebook?.downloadStatus,
       sources: book.sources,
       syncingEbookUuid,
