@@ -10,11 +10,16 @@ type CopyStatuses = Pick<EntrySource, `${BookFormat}DownloadStatus`>
 export const getDownloadedFormats = (book: WithFormatRows): BookFormat[] =>
   FORMAT_ORDER.filter((format) => book[format]?.downloadStatus === 'DOWNLOADED')
 
-/** True when any format of the book or of a linked copy is on the device. */
-export const isBookDownloaded = (book: WithFormatRows & { sources?: readonly CopyStatuses[] }): boolean =>
-  !!book.sources?.some((copy) =>
-    FORMAT_ORDER.some((format) => copy[`${format}DownloadStatus`] === 'DOWNLOADED'),
-  ) || getDownloadedFormats(book).length > 0
+/** True when any format of the book or of a linked copy has this status. */
+export const hasDownloadStatus = (
+  book: WithFormatRows & { sources?: readonly CopyStatuses[] },
+  status: DownloadStatus,
+): boolean =>
+  FORMAT_ORDER.some(
+    (format) =>
+      book[format]?.downloadStatus === status ||
+      book.sources?.some((copy) => copy[`${format}DownloadStatus`] === status),
+  )
 
 /** True for a book that can't be downloaded again. A followed story has no server, but is loaded from its site. */
 export const isDeviceOnlyBook = ({

@@ -1,7 +1,7 @@
 import { clamp } from 'es-toolkit/math'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
-import { isBookDownloaded } from '#app/features/library/downloaded-formats.ts'
+import { hasDownloadStatus } from '#app/features/library/downloaded-formats.ts'
 import { homeBookAccessibilityLabel, type HomeDownloadState } from './book-text.ts'
 
 type Placed = Pick<EntryBook, 'entryPosition' | 'position'>
@@ -29,10 +29,8 @@ export function getCoverProgress(book: WithProgress) {
 }
 
 export function homeDownloadState(book: EntryBook): HomeDownloadState {
-  if (isBookDownloaded(book)) return 'downloaded'
-  return [book.ebook, book.audiobook, book.readaloud].some((row) => row?.downloadStatus === 'DOWNLOADING')
-    ? 'downloading'
-    : 'none'
+  if (hasDownloadStatus(book, 'DOWNLOADED')) return 'downloaded'
+  return hasDownloadStatus(book, 'DOWNLOADING') ? 'downloading' : 'none'
 }
 
 export function homeBookLabel(book: EntryBook): string {
