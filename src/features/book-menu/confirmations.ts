@@ -59,9 +59,9 @@ export const removalLosesRecording = (
   sources.some((copy) => copy.bookUuid === copyUuid && copy.readaloudGenerated === 'true')
 
 /** The question for a book that no server has: removing its files deletes the book. */
-const deleteBookConfirmation = (title: string): Confirmation => ({
+export const deleteBookConfirmation = (title: string): Confirmation => ({
   title: 'Delete book',
-  message: `"${title}" was imported on this device. There's no server to restore it from. Deleting it removes the book and its files entirely.`,
+  message: `"${title}" is only on this device. There's no server to restore it from. Deleting it removes the book and its files entirely.`,
   confirmText: 'Delete',
 })
 

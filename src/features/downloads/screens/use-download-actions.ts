@@ -1,6 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
 import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
-import { alertRemoveDownloadFailed, withRecordingWarning } from '#app/features/book-menu/confirmations.ts'
+import {
+  alertRemoveDownloadFailed,
+  confirmDestructive,
+  deleteBookConfirmation,
+  withRecordingWarning,
+} from '#app/features/book-menu/confirmations.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { startNarrationGeneration } from '#app/features/narration/requests.ts'
@@ -41,12 +46,7 @@ async function removeRows(dispatch: AppDispatch, rows: readonly DownloadListRow[
 
 const confirmOne = (row: DownloadListRow) =>
   isImportedDownload(row)
-    ? showConfirmation(
-        'Delete book',
-        `"${row.title}" was imported on this device. There's no server to restore it from. Deleting it removes the book and its files entirely.`,
-        'Delete',
-        { destructive: true },
-      )
+    ? confirmDestructive(deleteBookConfirmation(row.title))
     : showConfirmation(
         'Remove download',
         withRecordingWarning(
