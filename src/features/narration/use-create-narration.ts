@@ -1,7 +1,11 @@
 import { useMemo } from 'react'
 import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { createNarrationState, pickEntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
+import {
+  createNarrationState,
+  narrationTargetBookUuid,
+  pickEntryNarrationJob,
+} from '#app/features/book-menu/narration-action.ts'
 import { useListNarrationJobBooksQuery } from '#app/features/library/index-endpoints.ts'
 import { HAS_NARRATION } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
@@ -14,7 +18,8 @@ export function useCreateNarration(entry: EntryBook | null | undefined) {
   const { data: booksWithJobs } = useListNarrationJobBooksQuery(undefined, {
     skip: (entry?.sources.length ?? 0) < 2,
   })
-  const speakable = useSpeakable(entry?.uuid, entry?.ebook?.downloadStatus)
+  const narrated = entry && narrationTargetBookUuid(entry)
+  const speakable = useSpeakable(narrated ?? entry?.uuid, entry?.ebook?.downloadStatus)
   return useMemo(() => {
     const job = pickEntryNarrationJob(entry, booksWithJobs)
     const state = createNarrationState({
