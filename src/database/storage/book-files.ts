@@ -68,15 +68,27 @@ async function isWithMostBooks(): Promise<boolean> {
   const found = await Promise.all(folders.map(files.exists))
   return found.filter(Boolean).length * 2 >= folders.length
 }
-/**
- * Throws when the disk with all books is away. Ask this before a missing file changes what is stored about a book, and
- * before a new book is stored.
- */
+async function markBooksFolder(): Promise<void> {
+  await ensure(getBooksDirectoryUrl())
+  await files.writeText(booksFolderMark(), '')
+}
+/** Throws when the disk with all books is away. Ask this before a missing file changes what is stored about a book. */
 export async function requireBooksFolder(): Promise<void> {
   if (await files.exists(booksFolderMark())) return
   if (!(await isWithMostBooks())) throw new BooksAwayError()
-  await ensure(getBooksDirectoryUrl())
-  await files.writeText(booksFolderMark(), '')
+  await markBooksFolder()
+}
+/** Call this before a new book is stored. It throws in the same case, but makes the folder again if it was deleted. */
+export async function prepareBooksFolder(): Promise<void> {
+  const folder = getBooksDirectoryUrl()
+  // A disk that is away leaves an empty folder or a broken link, in whose place no folder can be made
+  const isMade =
+    !(await files.exists(folder)) &&
+    (await files.makeDirectoryAsync(folder).then(
+      () => true,
+      () => false,
+    ))
+  await (isMade ? markBooksFolder() : requireBooksFolder())
 }
 
 export const ensureBookDirectory = (bookUuid: string): Promise<void> => ensure(getBookDirUrl(bookUuid))

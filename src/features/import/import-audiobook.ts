@@ -5,7 +5,7 @@ import {
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import type { NewBook } from '#app/database/books/books.ts'
-import { requireBooksFolder } from '#app/database/storage/book-files.ts'
+import { prepareBooksFolder } from '#app/database/storage/book-files.ts'
 import { getAudioMimeType, isAudioFile, lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -194,7 +194,7 @@ export async function importAudiobook(request: Request, dispatch: AppDispatch): 
       startImportProgress(uuid, { showPill: source !== 'linking' && source !== 'seed' })
       updateImportProgress(uuid, 'db')
     }
-    await requireBooksFolder()
+    await prepareBooksFolder()
     const imported = await stageAudiobook(uuid, tracks)
     const forBook = 'forBook' in request ? request.forBook : undefined
     saved = await saveImportedBook(imported, await bookThatTakes(imported, forBook))

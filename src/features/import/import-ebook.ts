@@ -9,7 +9,7 @@ import { extractZipToDirectory } from '#app/core/files/zip-reader.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { noteImportStage, reportBookImport } from '#app/core/performance/library-reports.ts'
 import type { NewBook } from '#app/database/books/books.ts'
-import { requireBooksFolder } from '#app/database/storage/book-files.ts'
+import { prepareBooksFolder } from '#app/database/storage/book-files.ts'
 import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import {
   parseLocalizedString,
@@ -165,7 +165,7 @@ export async function importEbook(
     const blocked = blockedFileReason({ uri: url, name })
     if (blocked) throw new UnreadableImportError(blocked)
     url = await keepDownload(url, name)
-    await requireBooksFolder()
+    await prepareBooksFolder()
     const title = withoutExtension(name ?? lastSegmentOf(url)) || 'Import'
     const folder = nameImportFolder(uuid, title, [url])
     const book = await whileExtracting(uuid, () => readEpub(uuid, title, folder, url, timer))

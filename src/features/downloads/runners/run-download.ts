@@ -3,7 +3,7 @@ import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { getServer } from '#app/database/servers/servers.ts'
-import { getDownloadedBytes, requireBooksFolder } from '#app/database/storage/book-files.ts'
+import { getDownloadedBytes, prepareBooksFolder } from '#app/database/storage/book-files.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import {
@@ -113,7 +113,7 @@ async function attemptDownload(
       reportProgress: progress.report,
     }
     Object.assign(resolved, { job, downloader })
-    await requireBooksFolder()
+    await prepareBooksFolder()
     logger.info(`${logPrefix} starting download for ${describeTarget(target)}`)
 
     const afterwards = await downloader.fetch(job)
