@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { DownloadStatus } from '#app/database/schema.ts'
 import { isDownloadActive } from '#app/features/library/download-status.ts'
-import { offersServerReadaloud } from '#app/features/library/format-rows.ts'
+import { offersServerReadaloud, pickHolder } from '#app/features/library/format-rows.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 
 const REPLACED_FORMATS = ['ebook', 'audiobook'] as const
@@ -29,16 +29,11 @@ const NO_OFFER: ReadaloudSwapOffer = {
   readaloudDownloadProgress: 0,
 }
 
-function findHolder({ uuid, readaloud, sources }: EntryBook) {
-  if (readaloud?.status === 'ALIGNED' && readaloud.generated !== 'true')
-    return {
-      holderUuid: uuid,
-      readaloudDownloadStatus: readaloud.downloadStatus,
-      readaloudDownloadProgress: readaloud.downloadProgress,
-    }
-  const copy = sources.find(
-    (each) =>
-      each.bookUuid !== uuid && each.readaloudStatus === 'ALIGNED' && each.readaloudGenerated !== 'true',
+function findHolder({ uuid, sources }: EntryBook) {
+  const copy = pickHolder(
+    sources.filter(({ readaloudGenerated }) => readaloudGenerated !== 'true'),
+    'readaloud',
+    uuid,
   )
   if (copy?.readaloudDownloadStatus)
     return {
@@ -63,11 +58,8 @@ export function deriveReadaloudSwapOffer(book: EntryBook): ReadaloudSwapOffer {
   const holder = findHolder(book)
   if (!holder) return NO_OFFER
   const replaces = REPLACED_FORMATS.flatMap((format) => {
-    const own = book[format]?.downloadStatus === 'DOWNLOADED' ? [book.uuid] : []
-    const copies = book.sources
-      .filter((copy) => copy[`${format}DownloadStatus`] === 'DOWNLOADED')
-      .map((copy) => copy.bookUuid)
-    return (book.sources.length ? copies : own).map((bookUuid) => ({ bookUuid, format }))
+    const copies = book.sources.filter((copy) => copy[`${format}DownloadStatus`] === 'DOWNLOADED')
+    return copies.map(({ bookUuid }) => ({ bookUuid, format }))
   })
   return {
     ...holder,
