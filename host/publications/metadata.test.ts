@@ -49,6 +49,11 @@ test.each([
     '<dc:creator id="e">E</dc:creator><meta refines="#e" property="role">edt</meta>',
     { author: [{ name: 'E', role: 'edt' }] },
   ],
+  [
+    'names in the form that a Mac writes',
+    '<dc:title>Йогурт</dc:title><dc:creator>Élodie</dc:creator>'.normalize('NFD'),
+    { title: 'Йогурт', author: [{ name: 'Élodie' }] },
+  ],
   ['no metadata at all', '', { title: '', readingProgression: 'ltr' }],
 ])('%s', (_, metadata, expected) => expect(read(metadata)).toMatchObject(expected))
 

@@ -62,5 +62,6 @@ export const childrenOf = (tag: Tag, ...names: string[]) =>
 
 const rawText = (tag: Tag): string =>
   tag.children.map((child) => (typeof child === 'string' ? child : rawText(child))).join('')
-export const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
+/** Also joins letters with their accents, which a Mac takes apart: else one author would be two. */
+export const oneLine = (text: string) => text.normalize().replace(/\s+/g, ' ').trim()
 export const textOf = (tag: Tag | undefined) => (tag ? oneLine(rawText(tag)) : '')
