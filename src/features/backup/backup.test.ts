@@ -369,6 +369,7 @@ test.each(contents.flatMap((parts) => [['this', parts] as const, ['a second', pa
   async (computer, parts) => {
     await addBookToList('alder', await createList('Summer'))
     await setTags(db, 'mine', ['Sea'])
+    await linkBooks('birch', 'mine')
     await follow('first', 'home')
     const { name } = await createBackup(parts, { passphrase })
 
@@ -400,6 +401,7 @@ test.each(contents.flatMap((parts) => [['this', parts] as const, ['a second', pa
     const winter = await createList('Winter')
     for (const uuid of [mine, alder, 'since', 'in the attic']) await addBookToList(uuid, winter)
     await createList('Empty')
+    for (const table of ['bookLink', 'bookGroup'] as const) await db.deleteFrom(table).execute()
     await linkBooks(mine, 'since')
 
     const before = await belongings()
@@ -409,8 +411,12 @@ test.each(contents.flatMap((parts) => [['this', parts] as const, ['a second', pa
       expect(after[kind as keyof typeof after], kind).toEqual(expect.arrayContaining(things))
     for (const things of [after.books, after.lists, after.follows, after.onLists, after.tagged])
       expect(things).toEqual([...new Set(things)])
-    const copies = db.selectFrom('bookEntryMember').where('bookUuid', '=', 'since')
-    expect(await copies.selectAll().execute()).toHaveLength(2)
+    const copies = db
+      .selectFrom('bookLink as own')
+      .innerJoin('bookLink as link', 'link.groupUuid', 'own.groupUuid')
+      .innerJoin('book', 'book.uuid', 'link.bookUuid')
+      .where('own.bookUuid', '=', 'since')
+    expect(await copies.select('localContentKey').execute()).toContainEqual({ localContentKey: 'M' })
     // A followed server is the one that was added here
     expect(after.follows).toHaveLength(1)
   },

@@ -128,6 +128,34 @@ export async function staysWith(
   return (await columnsOf(table, handle)).includes('bookUuid') ? isOfUnknownBook : sql`false`
 }
 
+/** Returns the copies that are linked with these books, with their group. */
+export const linksWith = async (handle: Handle, books: readonly string[]) =>
+  handle
+    .selectFrom('bookLink')
+    .select(['bookUuid', 'groupUuid'])
+    .where(
+      'groupUuid',
+      'in',
+      handle.selectFrom('bookLink').select('groupUuid').where('bookUuid', 'in', valueList(books)),
+    )
+    .execute()
+/**
+ * Called after the backup's rows have been inserted. Where the backup has linked a copy otherwise, the unknown books that
+ * were linked with it follow. `before` is what `linksWith` returned.
+ */
+export async function followLinkedCopies(
+  handle: Handle,
+  unknownBooks: readonly string[],
+  before: Awaited<ReturnType<typeof linksWith>>,
+): Promise<void> {
+  await sql`with moved as materialized (
+      select before.value ->> 'groupUuid' as former, min(link.group_uuid) as next from json_each(${JSON.stringify(before)}) before
+        join book_link link on link.book_uuid = before.value ->> 'bookUuid' and link.group_uuid <> before.value ->> 'groupUuid'
+      group by 1)
+    update book_link set group_uuid = next from moved
+      where group_uuid = former and book_uuid in ${valueList(unknownBooks)}`.execute(handle)
+}
+
 /** Called after the backup's rows have been inserted. Removes duplicate statuses such as a second "Reading". */
 export async function joinStatuses(handle: Handle, { status }: TableDump): Promise<void> {
   if (!status) return

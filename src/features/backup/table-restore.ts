@@ -30,7 +30,15 @@ import {
   TABLES_WITHOUT_BOOKS,
   withGivenBooks,
 } from './book-remapping.ts'
-import { findUnknownBooks, joinStatuses, staysWith, takeBackupUuids, textsOf } from './device-books.ts'
+import {
+  findUnknownBooks,
+  followLinkedCopies,
+  joinStatuses,
+  linksWith,
+  staysWith,
+  takeBackupUuids,
+  textsOf,
+} from './device-books.ts'
 import {
   columnsOf,
   localBookIndex,
@@ -224,6 +232,7 @@ export async function restoreTables(
     }
     const unknownBooks = await findUnknownBooks(transaction, dump, bookKeys)
     const staying = { booksWithFiles, unknownBooks }
+    const links = await linksWith(transaction, unknownBooks)
     for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, staying)
     // Books in the backup keep their uuids, so nothing must be remapped
     const givenBooks = new Set(textsOf(dump.book, 'uuid'))
@@ -257,6 +266,7 @@ export async function restoreTables(
         .set(NOTHING_SYNCED)
         .where('uuid', 'not in', valueList(textsOf(dump.server, 'uuid')))
         .execute()
+    await followLinkedCopies(transaction, unknownBooks, links)
     await joinStatuses(transaction, dump)
     await detachFromMissingServers(transaction)
     await unqueueBooksWithNoServer(transaction)
