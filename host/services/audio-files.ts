@@ -1,7 +1,7 @@
 import { open, writeFile } from 'node:fs/promises'
 import { parseFile, selectCover } from 'music-metadata'
 import { secondsOf } from '../audio/audio-length.ts'
-import { chaptersOf, narratorOf, textReader } from '../audio/audio-tags.ts'
+import { albumAndArtistOf, chaptersOf, narratorOf, textReader } from '../audio/audio-tags.ts'
 import { measureMp4 } from '../audio/mp4-length.ts'
 import { fileReader } from '../audio/range-reader.ts'
 import { pathToRead, pathToReplace } from '../files/paths.ts'
@@ -14,7 +14,7 @@ const LOCKED_SOUND = /^(aavd|drms|p608|enca)$/
 export async function readAudioTags(uri: string) {
   const found = await parseFile(pathToRead(uri), { includeChapters: true, skipCovers: true })
   return {
-    album: textReader(found)(found.common.album),
+    album: albumAndArtistOf(found).album,
     seconds: found.format.duration ?? 0,
     hasChapters: chaptersOf(found).length > 1,
   }
@@ -24,14 +24,15 @@ export async function readAudioTags(uri: string) {
 export async function readAudioMetadata(uri: string, cover: string | null = null) {
   const path = pathToRead(uri)
   const found = await parseFile(path, { includeChapters: true })
-  const { title, album, artist, albumartist, description, longDescription, comment } = found.common
+  const { title, description, longDescription, comment } = found.common
   const read = textReader(found)
+  const { album, artist } = albumAndArtistOf(found)
   const image = selectCover(found.common.picture)
   if (image && cover) await placeWhole(pathToReplace(cover), (at) => writeFile(at, image.data))
   return {
     title: read(title),
-    albumTitle: read(album),
-    artist: read(artist) ?? read(albumartist),
+    albumTitle: album,
+    artist,
     narrator: narratorOf(found),
     description: read(longDescription ?? description?.[0] ?? comment?.[0]?.text),
     duration: (await secondsOf(path, found.format.duration)) ?? 0,

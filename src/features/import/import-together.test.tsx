@@ -71,6 +71,8 @@ test('a folder of audiobooks, named and tagged as people do, becomes these books
     'Shelf/Old/01.mp3': track({ TALB: Buffer.from('d7e0e9eae0', 'hex') }),
     'Shelf/Old/02.mp3': track({ TALB: Buffer.from('d7e0e9eae0', 'hex') }),
     'Shelf/Persuasion.mp3': track(),
+    'Shelf/Kim.mp3': track({ TALB: 'Unknown Album', TPE1: 'Unknown Artist' }),
+    'Shelf/Ubik.mp3': track({ TALB: 'Unknown Album', TPE1: 'Unknown Artist' }),
     'Shelf/A Tale.m4b': m4b,
   }
   const { books, problems, count } = await drop(shelf)
@@ -83,6 +85,8 @@ test('a folder of audiobooks, named and tagged as people do, becomes these books
     'Йогурт и чайка': 2,
     Чайка: 2,
     Persuasion: 1,
+    Kim: 1,
+    Ubik: 1,
     'The Tales': 2,
   })
   expect(await drop(shelf, { again: true })).toEqual({ books, problems, count })
