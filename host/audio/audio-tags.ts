@@ -49,12 +49,15 @@ export function textReader({ common }: IAudioMetadata) {
 /** What programs write where they know no album or artist. */
 const NO_NAME =
   /^\[?(?:unknown(?: (?:album|artist|author))?(?: \(.*)?|untitled|audio ?books?|unbekannte[rs] (?:album|interpret)|hörbuch|(?:album|artiste) inconnu|неизвестный (?:альбом|исполнитель)|аудиокнига|不明な(?:アルバム|アーティスト)|未知(?:专辑|艺术家))\]?$/i
-const named = (text: string | null) => (text && NO_NAME.test(text.trim()) ? null : text)
+const unlessUnknown = (text: string | null) => (text && NO_NAME.test(text.trim()) ? null : text)
 
 export function albumAndArtistOf(audio: IAudioMetadata) {
   const read = textReader(audio)
   const { album, artist, albumartist } = audio.common
-  return { album: named(read(album)), artist: named(read(artist)) ?? named(read(albumartist)) }
+  return {
+    album: unlessUnknown(read(album)),
+    artist: unlessUnknown(read(artist)) ?? unlessUnknown(read(albumartist)),
+  }
 }
 
 const tagsOf = ({ native }: IAudioMetadata) => Object.values(native).flat()
