@@ -37,8 +37,19 @@ test.each<[what: string, files: Record<string, Tags>, books: string[]]>([
   ],
   [
     'numbered parts of two books',
-    untagged('Emma 1.mp3', 'Emma 2.mp3', 'Tale, Part One.mp3', 'Tale, Part Two.mp3'),
-    ['Emma: Emma 1.mp3 Emma 2.mp3', 'Tale: Tale, Part One.mp3 Tale, Part Two.mp3'],
+    untagged(
+      'Emma 1.mp3',
+      'Emma 2.mp3',
+      'Tale, Part One.mp3',
+      'Tale, Part Two.mp3',
+      '猫 第1話.mp3',
+      '猫 第2話.mp3',
+    ),
+    [
+      'Emma: Emma 1.mp3 Emma 2.mp3',
+      'Tale: Tale, Part One.mp3 Tale, Part Two.mp3',
+      '猫: 猫 第1話.mp3 猫 第2話.mp3',
+    ],
   ],
   [
     'chapters with a prologue',

@@ -170,6 +170,6 @@ function commonName(names: readonly string[]): string {
   const [first = '', ...others] = names.map(withoutExtension)
   let length = 0
   while (length < first.length && others.every((other) => other[length] === first[length])) length++
-  const common = first.slice(0, length).replace(/[\s\d._()[\]-]+$/, '')
+  const common = first.slice(0, length).replace(/(?:[\s\d._()[\]-]+|\s第)+$/, '')
   return common.replace(new RegExp(String.raw`[\s.,:_([-]+(?:${PARTS})$`, 'iu'), '')
 }
