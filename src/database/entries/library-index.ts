@@ -1,3 +1,4 @@
+import { memoize } from 'es-toolkit/function'
 import { type RawBuilder, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { letterForName } from '#app/database/books/text.ts'
@@ -33,7 +34,9 @@ export const entryAddedAt = (): RawBuilder<string> =>
 /** The text's first character, as a number: that way 10,000 rows are made and sent a tenth faster. */
 const initialOf = (text: RawBuilder<string | null>) =>
   sql<number | null>`unicode(trim(${text}))`.as('initial')
-const letterOf = (initial: number | null) => letterForName(initial ? String.fromCodePoint(initial) : '')
+const letterOf = memoize((initial: number | null) =>
+  letterForName(initial ? String.fromCodePoint(initial) : ''),
+)
 const lettered = (rows: readonly { uuid: string; initial: number | null }[]): LibraryIndexRow[] =>
   rows.map(({ uuid, initial }) => ({ uuid, letter: letterOf(initial) }))
 const byTitle = sortKeyOf(sql`title`)
