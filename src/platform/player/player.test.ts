@@ -68,6 +68,14 @@ test('a place is noted once the listener has chosen it, and then counts wherever
   await player.play()
   await player.pause()
   expect(await recorded()).toMatchObject({ rewound: true })
+
+  // The app puts it there when the book was finished on another device
+  await player.clearRecordedPosition('book', Date.now())
+  await player.anchorTo('1.mp3', 0)
+  expect(await recorded()).toBeUndefined()
+  await player.play()
+  await player.pause()
+  expect(await recorded()).toMatchObject({ rewound: true })
   await player.unload()
 })
 

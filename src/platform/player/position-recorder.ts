@@ -89,20 +89,24 @@ function recordPosition(at?: number) {
   const record = buildRecord(at)
   if (record) send(record)
 }
-/** Records where the player goes on after a restart of the app, without changing the book's own position. */
+/**
+ * Records where the player goes on after a restart of the app, without changing the book's own position. That changes
+ * once the player plays there, also if it was further on, as in a book that was finished on another device.
+ */
 export function recordSessionPosition(): void {
+  recorder.rewound = true
   const track = trackPlayer.tracks[trackPlayer.currentPlace().index]
   if (track) send([sessionPosition(track), null])
 }
 
 /** Records a place that the listener chose. It counts even if the book's stored position is further on. */
 export function recordSeek(): void {
-  recorder.rewound = true
   recorder.isPlaceLeft = false
   if (!recorder.atStartPosition) {
     recorder.atStartPosition = true
     return recordSessionPosition()
   }
+  recorder.rewound = true
   // Playback starts exactly at a chosen place, without a rewind
   trackPlayer.setLastStop(0)
   recordPosition()
