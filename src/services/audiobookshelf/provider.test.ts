@@ -410,6 +410,8 @@ test('a book whose folder was moved keeps its place, though the server lists the
   await sync()
   const { uuid } = await readBook()
   peer.put({ id: 'tale', isMissing: true })
+  await sync()
+  expect(await storedIds()).toEqual(['tale'])
   peer.put({ id: 'moved', title: 'Вечер', author: 'Ida Marsh', files: [absFile('1.mp3', 60)] })
   await sync()
   expect(await storedIds()).toEqual(['moved'])

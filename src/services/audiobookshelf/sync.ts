@@ -39,11 +39,12 @@ async function listCatalog(auth: AbsAuth) {
     for (const { name } of filterData?.series ?? []) seriesNames.add(name)
     items.push(await listItems(library))
   }
-  // The server keeps listing an item whose folder was moved, beside the new item
+  // The server keeps listing an item whose folder was moved, beside the new item. Without a new one, its disk may be away
   const isThere = ({ isMissing }: AbsItem) => !isMissing
   return {
     items: items.flat().filter(isThere),
     shows: shows.flat().filter(isThere),
+    allIds: [...items, ...shows].flat().map(({ id }) => id),
     seriesNames,
     isWhole,
   }
@@ -55,8 +56,7 @@ export async function syncAbsLibrary(
   { force, phase }: { force: boolean; phase: string },
 ): Promise<AbsSyncResult> {
   const auth = await absAuth(serverUuid)
-  const { items, shows, seriesNames, isWhole } = await listCatalog(auth)
-  const listedIds = [...items, ...shows].map(({ id }) => id)
+  const { items, shows, allIds, seriesNames, isWhole } = await listCatalog(auth)
 
   const slicer = createTimeSlicer(undefined, undefined, 'abs sync')
   const records: RemoteBook[] = []
@@ -67,7 +67,7 @@ export async function syncAbsLibrary(
   slicer.finish()
   records.push(...shows.map((show) => absPodcastRemoteBook(show, auth.baseUrl)))
   if (isWhole) await followChangedIds(serverUuid, 'opdsEntryId', records.map(listedBook))
-  const knownIds = await filterKnownServerBookIds(serverUuid, listedIds)
+  const knownIds = await filterKnownServerBookIds(serverUuid, allIds)
 
   enterPhase(phase, 'abs upsert')
   const synced = await upsertServerLibraryBooks(
@@ -80,7 +80,7 @@ export async function syncAbsLibrary(
   const writtenShows = await syncAbsPodcastEpisodes({ ...auth, serverUuid, shows, force })
   if (!isWhole)
     logger.warn(`[ABS] the catalog of ${serverUuid} changed while it was listed; removing no books`)
-  const pruned = isWhole ? await trimServerLibraryBooks(serverUuid, new Set(listedIds)) : 0
+  const pruned = isWhole ? await trimServerLibraryBooks(serverUuid, new Set(allIds)) : 0
 
   const newCovers = records.flatMap(({ remoteId, audiobookCoverUrl }) =>
     audiobookCoverUrl && !knownIds.has(remoteId) ? [audiobookCoverUrl] : [],
