@@ -20,7 +20,7 @@ test('a large file is whole, and known by its hash, in whichever order its slice
   await discardFiles([uri!])
 })
 
-test('a file whose slice breaks off never arrives, and can be sent anew', async () => {
+test('a file whose slice breaks off never arrives, and can be sent anew at once', async () => {
   const [uri] = await announceFiles(['tale.m4b'])
   const broken = new Readable({ read: () => void broken.destroy(new Error('gone')) })
   const answers = await Promise.allSettled([
@@ -29,6 +29,6 @@ test('a file whose slice breaks off never arrives, and can be sent anew', async 
   ])
   expect(answers[1].status).toBe('rejected')
   expect(inboxPath(uri!)).toMatch(/gone$/)
-  await expect.poll(() => receiveSlice(uri!, 0, size, slice(0, size)).catch(() => null)).toBe(uri)
+  expect(await receiveSlice(uri!, 0, size, slice(0, size))).toBe(uri)
   await discardFiles([uri!])
 })

@@ -100,6 +100,7 @@ export async function receiveFile(uri: string, size: number, bytes: Readable): P
 const arriving = new Map<string, { slices: ReturnType<typeof receiveSlices>; placed: Promise<void> }>()
 onPageGone(() => {
   for (const { slices } of arriving.values()) slices.fail(new Error('The page has gone'))
+  arriving.clear()
 })
 /**
  * Receives a part of a large file. Browsers need half the time when several parts are sent at once. The answer for the
@@ -114,14 +115,19 @@ export async function receiveSlice(
   let file = arriving.get(uri)
   if (!file) {
     const slices = receiveSlices(size)
-    const placed = place(uri, (path) => slices.build(path)).finally(() => arriving.delete(uri))
+    const placed = place(uri, (path) => slices.build(path))
     placed.catch((error) => slices.fail(error))
     file = { slices, placed }
     arriving.set(uri, file)
   }
+  /** From then on, a part belongs to the next attempt to send the file. */
+  const end = () => arriving.get(uri) === file && arriving.delete(uri)
   try {
-    if (await file.slices.add(from, bytes)) await file.placed
+    if (!(await file.slices.add(from, bytes))) return uri
+    await file.placed
+    end()
   } catch (error) {
+    end()
     file.slices.fail(error)
     throw error
   }
