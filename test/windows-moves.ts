@@ -3,7 +3,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { sep } from 'node:path'
 
 /*
- * Loaded before tests, this gives Linux the rules by which Windows moves files: a folder never replaces anything, nor
+ * Loaded before tests, this gives other systems the rules by which Windows moves files: a folder never replaces anything, nor
  * is it replaced, and nothing moves while a file in it is open. Besides, a virus scanner holds everything once, as
  * `move` and `moveNow` expect.
  */
@@ -12,10 +12,13 @@ const { renameSync, lstatSync, readdirSync, readlinkSync } = fs
 const scanned = new Set<string>()
 
 const isFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory()
+/** Only Linux lists them. */
+const opened = '/proc/self/fd'
 function openFiles() {
-  return readdirSync('/proc/self/fd').map((file) => {
+  if (!fs.existsSync(opened)) return []
+  return readdirSync(opened).map((file) => {
     try {
-      return readlinkSync(`/proc/self/fd/${file}`)
+      return readlinkSync(`${opened}/${file}`)
     } catch {
       return ''
     }
