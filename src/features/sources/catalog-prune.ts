@@ -2,6 +2,7 @@ import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
+import { describeBooks, nameOf } from '#app/database/books/former-books.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import { markRemovedFromServer } from '#app/database/servers/detach-books.ts'
@@ -36,11 +37,37 @@ async function collectPendingDownloads(bookUuids: readonly string[]) {
   return pending
 }
 
+/**
+ * Finds the books that the server also lists under a newer id, by the uuid of the one that leaves. It did so with both
+ * for a while when a folder was copied before the old one was deleted.
+ */
+async function findSuccessors(
+  serverUuid: string,
+  leaving: readonly string[],
+): Promise<ReadonlyMap<string, string>> {
+  const uuids = valueList(leaving)
+  const sameTitle = sql<string>`(select uuid from book where server_uuid = ${serverUuid} and uuid not in ${uuids}
+    and title in (select title from book where uuid in ${uuids}))`
+  const [books, others] = await Promise.all([describeBooks(db, uuids), describeBooks(db, sameTitle)])
+  return new Map(
+    books.flatMap((book) => {
+      const [successor, another] = others.filter(
+        (other) => nameOf(other) === nameOf(book) && other.sizes.some((size) => book.sizes.includes(size)),
+      )
+      return successor && !another ? [[book.uuid, successor.uuid]] : []
+    }),
+  )
+}
+
 /** Deletes the books but keeps their positions and links, in case the source lists them again. */
-async function deleteUnlistedBooks(bookUuids: readonly string[]): Promise<void> {
+async function deleteUnlistedBooks(serverUuid: string, bookUuids: readonly string[]): Promise<void> {
   if (!bookUuids.length) return
   const pending = await collectPendingDownloads(bookUuids)
-  await endDownloadsFor(valueList(bookUuids), () => removeDepartedBooks(bookUuids))
+  const successors = await findSuccessors(serverUuid, bookUuids)
+  await endDownloadsFor(valueList(bookUuids), async () => {
+    for (const [uuid, successor] of successors) await removeDepartedBooks([uuid], successor)
+    await removeDepartedBooks(bookUuids.filter((uuid) => !successors.has(uuid)))
+  })
   for (const lost of pending) await queueSiblingDownload(lost)
 }
 
@@ -71,7 +98,7 @@ export const trimServerLibraryBooks = async (
 /** Removes the books. Downloaded ones stay as books of this device. Returns how many were deleted. */
 export async function removeUnlistedBooks(serverUuid: string, stale: readonly string[]): Promise<number> {
   const { downloaded, rest } = await partitionDownloadedBooks(stale)
-  await deleteUnlistedBooks(rest)
+  await deleteUnlistedBooks(serverUuid, rest)
   if (downloaded.length) {
     const server = await findServer(serverUuid)
     await markRemovedFromServer(downloaded, server ? getServerDisplayName(server) : 'your server')

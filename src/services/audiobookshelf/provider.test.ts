@@ -3,6 +3,7 @@ import { getBookDirUrl } from '#app/core/files/storage-layout.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { setEntryPosition } from '#app/database/positions/positions.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
 import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -426,6 +427,15 @@ test('a book whose folder was moved keeps its place, though the server lists the
   peer.put({ id: 'renamed', title: 'Вечер (2020)', files })
   await sync()
   expect((await readBook('renamed')).uuid).toBe(uuid)
+
+  // A sync sees the copied folder before the old one is deleted
+  const locator = { href: '1.mp3', type: 'audio/mpeg', locations: { totalProgression: 0.4 } }
+  await setEntryPosition([{ bookUuid: uuid, locator }], Date.now())
+  peer.put({ id: 'copied', title: 'Вечер (2020)', files })
+  await sync()
+  peer.items.delete('renamed')
+  await sync()
+  expect((await readBook('copied')).position?.locator).toEqual(locator)
 })
 
 test('a server that came from another device and is then added by hand stays one', async () => {
