@@ -77,9 +77,9 @@ test('the controls of the player are inside an enlarged window, and beside each 
 test('after a book was deleted, the next one has the focus', async () => {
   await page.keyboard.press('Escape')
   await home()
-  const books = page.getByRole('button', { name: /, (ebook|audiobook)/ })
-  await books.first().press('Shift')
-  await books.first().click({ button: 'right' })
+  const audiobook = find('list', 'Recently Added books').getByRole('button', { name: /, audiobook/ })
+  await audiobook.press('Shift')
+  await audiobook.click({ button: 'right' })
   await page.getByRole('menuitem', { name: /^Remove/ }).press('Enter')
   await button('Delete').press('Enter')
   await soon(focused).toContain('Tides and Letters')
