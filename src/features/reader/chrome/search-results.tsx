@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { Pressable } from 'react-native'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
+import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { highlightQuery, leadIn, placeLine } from './search-text.ts'
@@ -58,6 +59,7 @@ function SearchResultRow({
   query: string
   onPress: () => void
 }) {
+  const fontScale = useFontScale()
   const { title, text } = result
   const match = text?.highlight ?? ''
   const runs = [
@@ -79,7 +81,8 @@ function SearchResultRow({
         isActive && 'bg-accent/30',
       )}
     >
-      <Text variant="muted" numberOfLines={2} className="text-sm">
+      {/* Large text needs more lines until the match */}
+      <Text variant="muted" numberOfLines={Math.ceil(2 * fontScale)} className="text-sm">
         {runs.map((run, index) => (
           // oxlint-disable-next-line react/no-array-index-key -- runs have no identity but their place
           <Text key={index} className={run.emphasised ? 'text-foreground font-bold' : undefined}>
