@@ -1,7 +1,7 @@
 import '#app/start-device.ts'
 import '../test/heard.ts'
 import '../test/media-keys.ts'
-import { openPublication, Storyteller } from '#app/core/native/storyteller.ts'
+import { openPublication, nativePlayer } from '#app/core/native/native-player.ts'
 import type { NativeEvents } from '#app/platform/bridge/native-events.ts'
 
 /** The player's events in order, except for positions, of which there are too many. */
@@ -16,9 +16,9 @@ const events: (keyof NativeEvents)[] = [
   'playbackEnded',
   'playbackFailed',
 ]
-for (const event of events) Storyteller.addListener(event, (record) => void told.push({ event, record }))
+for (const event of events) nativePlayer.addListener(event, (record) => void told.push({ event, record }))
 
-const page = { player: Storyteller, openPublication, told }
+const page = { player: nativePlayer, openPublication, told }
 Object.assign(globalThis, page)
 declare global {
   var player: typeof page.player

@@ -1,7 +1,7 @@
 import '#app/start-device.ts'
 import { createElement } from 'react'
 import { createRoot } from 'react-dom/client'
-import { openPublication, Storyteller } from '#app/core/native/storyteller.ts'
+import { openPublication, nativePlayer } from '#app/core/native/native-player.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { EPUBView, type EPUBViewHandle, type EPUBViewProps } from '#app/platform/reader/epub-view.tsx'
 import { publications } from '#app/platform/storage/publications.ts'
@@ -38,7 +38,7 @@ const draw = () =>
     props ? createElement(EPUBView, { ...listeners, ...props, key: props.bookUuid, ref: handle }) : null,
   )
 
-Storyteller.addListener('storyteller:keydown', ({ keyCode }) =>
+nativePlayer.addListener('storyteller:keydown', ({ keyCode }) =>
   keyCode === 92 ? handle.current?.goBackward() : handle.current?.goForward(),
 )
 

@@ -5,8 +5,8 @@ import {
   getPlaybackSnapshot,
   openPublication,
   retainPublication,
-  Storyteller,
-} from '#app/core/native/storyteller.ts'
+  nativePlayer,
+} from '#app/core/native/native-player.ts'
 import { markMigrationsComplete } from '#app/database/connection/migrations-gate.ts'
 import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
@@ -232,8 +232,8 @@ export const app = {
     if (target) openListenSession({ ...target, autoPlay: true })
   },
   play: () => void dispatch(playPressed({ automaticRewind: true })),
-  pause: () => Storyteller.pause(),
-  seekBy: (seconds: number) => Storyteller.seekBy(seconds),
+  pause: () => nativePlayer.pause(),
+  seekBy: (seconds: number) => nativePlayer.seekBy(seconds),
   /** The seek bar of the player. */
   async seekTo(bookSeconds: number): Promise<void> {
     const track = getCurrentTrack(getState())

@@ -4,7 +4,7 @@ import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest, Clip } from '#app/lib/publication/manifests.ts'
 import { publications } from '#app/platform/storage/publications.ts'
-import { locateLink } from './storyteller.ts'
+import { locateLink } from './native-player.ts'
 
 export type TrackLength = { href: string; duration?: number }
 export type AudioStart = { relativeUrl: string; start: number }

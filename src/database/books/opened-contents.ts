@@ -1,5 +1,5 @@
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
-import { closePublication, getPositions, openPublication } from '#app/core/native/storyteller.ts'
+import { closePublication, getPositions, openPublication } from '#app/core/native/native-player.ts'
 import { db } from '#app/database/handles.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'

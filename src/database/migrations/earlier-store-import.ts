@@ -1,4 +1,4 @@
-import { buildAudiobookManifest, getPositions, openPublication } from '#app/core/native/storyteller.ts'
+import { buildAudiobookManifest, getPositions, openPublication } from '#app/core/native/native-player.ts'
 import {
   parseLocalizedString,
   readiumToStorytellerAuthors,

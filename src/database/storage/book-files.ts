@@ -19,7 +19,7 @@ import {
   storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { closePublicationIn } from '#app/core/native/storyteller.ts'
+import { closePublicationIn } from '#app/core/native/native-player.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'

@@ -8,7 +8,7 @@ import {
   isPublicationOpen,
   openPublication,
   retainPublication,
-} from '#app/core/native/storyteller.ts'
+} from '#app/core/native/native-player.ts'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import { db } from '#app/database/handles.ts'
 import { updatePreference } from '#app/database/preferences.ts'

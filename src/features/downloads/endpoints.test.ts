@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl, setBookStorageDir } from '#app/core/files/storage-layout.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { refreshPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
@@ -162,8 +162,8 @@ test('removing an ebook ends its narration, and shows at once', async () => {
   await files.writeText(file, 'text')
 
   const track = { bookUuid: 'book', format: 'readaloud' } as PlayerTrack
-  const playing = vi.spyOn(Storyteller, 'getCurrentTrack').mockResolvedValue(track)
-  const pause = vi.spyOn(Storyteller, 'pause')
+  const playing = vi.spyOn(nativePlayer, 'getCurrentTrack').mockResolvedValue(track)
+  const pause = vi.spyOn(nativePlayer, 'pause')
   onTestFinished(() => [playing, pause].forEach((spy) => spy.mockRestore()))
   const cancelled = vi.fn()
   startAppListening({ actionCreator: ttsGenerationCancelRequested, effect: cancelled })

@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { isWifiRefusal } from '#app/core/network-policy.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { filesOfBook } from '#app/database/books/belongings.ts'
@@ -63,8 +63,8 @@ async function deleteFiles(bookUuid: string, formats: readonly BookFormat[]): Pr
  * end of the book, and the book would count as finished.
  */
 async function pauseNarration(bookUuid: string): Promise<void> {
-  const track = await Storyteller.getCurrentTrack()
-  if (track?.bookUuid === bookUuid && track.format === 'readaloud') await Storyteller.pause()
+  const track = await nativePlayer.getCurrentTrack()
+  if (track?.bookUuid === bookUuid && track.format === 'readaloud') await nativePlayer.pause()
 }
 
 async function remove({ bookUuid, format, deleteRecord }: Removal, dispatch: AppDispatch): Promise<void> {

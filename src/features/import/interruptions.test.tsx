@@ -17,7 +17,7 @@ import {
   getBooksDirectoryUrl,
   getLocalBookExtractedUrl,
 } from '#app/core/files/storage-layout.ts'
-import { closePublication } from '#app/core/native/storyteller.ts'
+import { closePublication } from '#app/core/native/native-player.ts'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import { db, rawDb } from '#app/database/handles.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'

@@ -6,7 +6,7 @@ import {
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
-import { closePublication, getPlaybackSnapshot } from '#app/core/native/storyteller.ts'
+import { closePublication, getPlaybackSnapshot } from '#app/core/native/native-player.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { db } from '#app/database/handles.ts'
 import type { DownloadStatus } from '#app/database/schema.ts'

@@ -1,7 +1,7 @@
 import { type Action, isAnyOf } from '@reduxjs/toolkit'
 import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getList, isBookInAutoGenerateList } from '#app/database/shelves/reading-lists.ts'
@@ -117,7 +117,7 @@ function startGenerationListeners(): void {
       deferUntilSettled(async () => (await generation()).resumeNarration(dispatch), { minDelayMs: 3000 })
       // The user may listen to the last chapter until then
       for (const { bookUuid } of await getStreamedNarrationJobs())
-        await Storyteller.setGrowing(bookUuid, true)
+        await nativePlayer.setGrowing(bookUuid, true)
     },
   })
   startAppListening({
@@ -163,7 +163,7 @@ export function startNarrationListeners(): void {
       const track = getCurrentTrack(store.getState())
       if (track?.format !== 'readaloud' || !(await narrationLacksEnd(track.bookUuid))) return
       // At the end, the player would start the book again, but more chapters will follow here
-      await Storyteller.anchorTo(track.relativeUri, track.duration)
+      await nativePlayer.anchorTo(track.relativeUri, track.duration)
       // A recording that failed has said why
       const { getNarrationJob } = await import('./jobs.ts')
       const job = await getNarrationJob(track.bookUuid)

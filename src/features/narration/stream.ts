@@ -6,7 +6,7 @@ import {
   ttsBeginBackgroundTask,
   ttsEndBackgroundTask,
 } from '#app/core/native/absent-features.ts'
-import { getPlaybackSnapshot, openPublication, Storyteller } from '#app/core/native/storyteller.ts'
+import { getPlaybackSnapshot, openPublication, nativePlayer } from '#app/core/native/native-player.ts'
 import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import {
   copyEbookToReadaloud,
@@ -62,7 +62,7 @@ export async function stopStreamingNarration(bookUuid: string): Promise<void> {
   const stream = streams.get(bookUuid)
   stream?.stopped.abort()
   // After a start of the app, the player waits for the next chapter even before the recording continues
-  await Storyteller.setGrowing(bookUuid, false)
+  await nativePlayer.setGrowing(bookUuid, false)
   if (stream) await stopSynthesizingChapter(getLocalBookExtractedUrl(bookUuid, 'readaloud'))
 }
 
@@ -76,11 +76,11 @@ async function updatePlayer(bookUuid: string, { dispatch, getState, take }: Stre
     if (!book || currentTrack?.bookUuid !== bookUuid || currentTrack.format !== 'readaloud') return
     await openPublication(bookUuid, getLocalBookExtractedUrl(bookUuid, 'readaloud'))
     // The book knows the positions of its sentences in the text, and so which one is playing
-    await Storyteller.appendClips(await publications.getClips(bookUuid))
+    await nativePlayer.appendClips(await publications.getClips(bookUuid))
     const tracks = await generateTracks(book, 'readaloud')
     // A waiting player continues at once
     dispatch(playerChaptersSynced({ tracks }))
-    await Storyteller.appendTracks(tracks)
+    await nativePlayer.appendTracks(tracks)
     // A new chapter before the current one changes its index
     dispatch(bookshelfSlice.actions.nativePlaybackSnapshotReconciled(await getPlaybackSnapshot()))
   } catch (error) {
@@ -212,7 +212,7 @@ async function narrateChapters(
       const lacksEnd = await save()
       await reportProgress()
       if (narrated) await updatePlayer(bookUuid, store)
-      await Storyteller.setGrowing(bookUuid, lacksEnd)
+      await nativePlayer.setGrowing(bookUuid, lacksEnd)
       if (!narrated || bookToOpen !== bookUuid) continue
       bookToOpen = undefined
       const seekToHref = narrated.audioRelPath
@@ -247,7 +247,7 @@ async function runStream(
   try {
     await ttsBeginBackgroundTask()
     // The user may reach the end of what an earlier recording has finished before the next chapter is ready
-    await Storyteller.setGrowing(bookUuid, await narrationLacksEnd(bookUuid))
+    await nativePlayer.setGrowing(bookUuid, await narrationLacksEnd(bookUuid))
     // A stopped recording still writes its last minute
     await earlier
     stopped.throwIfAborted()
@@ -267,7 +267,7 @@ async function runStream(
     if (streams.get(bookUuid)?.stopped.signal === stopped) {
       streams.delete(bookUuid)
       if (bookToOpen === bookUuid) bookToOpen = undefined
-      await Storyteller.setGrowing(bookUuid, false)
+      await nativePlayer.setGrowing(bookUuid, false)
     }
     await ttsEndBackgroundTask()
   }

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { locateLink } from '#app/core/native/storyteller.ts'
+import { locateLink } from '#app/core/native/native-player.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { flattenToc, type Toc } from '#app/lib/publication/toc.ts'

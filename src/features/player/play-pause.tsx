@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { ActivityIndicator, View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { perfMark } from '#app/core/performance/marks.ts'
 import type { PlaybackIssue } from '#app/features/playback/bookshelf-slice.ts'
 import {
@@ -93,7 +93,7 @@ export function PlayPause({
     logger.info(`${tag} pause pressed`, snapshot)
     if (!snapshot.hasCurrentTrack) return logger.warn('Pause ignored: no current track loaded')
     showPlaying(false)
-    void Storyteller.pause()
+    void nativePlayer.pause()
   }
 
   // With an action, so that its listeners can determine the position before the player starts

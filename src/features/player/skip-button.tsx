@@ -1,5 +1,5 @@
 import { View } from 'react-native'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getSkipBackwardSeconds, getSkipForwardSeconds } from '#app/features/playback/selectors.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
@@ -60,7 +60,7 @@ export function SkipButton({
       accessibilityLabel={`${forward ? 'Skip forward' : 'Rewind'} ${seconds} seconds`}
       onPress={() => {
         onSkip(seconds)
-        void Storyteller.seekBy(forward ? seconds : -seconds)
+        void nativePlayer.seekBy(forward ? seconds : -seconds)
       }}
     >
       <SkipIcon direction={direction} seconds={seconds} size={size} />

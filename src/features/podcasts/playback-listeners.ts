@@ -1,6 +1,6 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { canDownloadNow } from '#app/core/network-policy.ts'
 import { getBookPreferences, updateBookPreference } from '#app/database/book-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
@@ -153,7 +153,7 @@ export function startEpisodeProgressListeners(): void {
     const episode = (await isShow(bookUuid)) && (await findEpisode(track, Date.now()))
     const stored = episode && (await getEpisodeProgress(bookUuid, episode.episodeId))
     const seconds = stored ? episodeResumeSeconds(stored) : 0
-    if (seconds > 0) await Storyteller.seekTo(relativeUri, seconds)
+    if (seconds > 0) await nativePlayer.seekTo(relativeUri, seconds)
   }
 
   function record(dispatch: AppDispatch, track: PlayerTrack | null, positionSeconds: number) {

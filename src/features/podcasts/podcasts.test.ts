@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getBookPreferences } from '#app/database/book-preferences.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
@@ -293,7 +293,7 @@ test('playing an episode downloads it, records its progress and remembers the sl
   await soon(() => downloads(show)).toEqual(['e2 DOWNLOADED manual', 'e1 DOWNLOADED manual'])
 
   // The second episode goes on where it was left when the first one ends
-  const seekTo = vi.spyOn(Storyteller, 'seekTo').mockResolvedValue()
+  const seekTo = vi.spyOn(nativePlayer, 'seekTo').mockResolvedValue()
   onTestFinished(() => seekTo.mockRestore())
   dispatch(isPlayingChanged({ isPlaying: true }))
   dispatch(audioPositionChanged({ position: 119 }))

@@ -1,6 +1,6 @@
 import { current, isAnyOf } from '@reduxjs/toolkit'
 import { isEqual } from 'es-toolkit/predicate'
-import { getPositions } from '#app/core/native/storyteller.ts'
+import { getPositions } from '#app/core/native/native-player.ts'
 import type { BookRow } from '#app/database/books/book-query.ts'
 import {
   getBookPosition,

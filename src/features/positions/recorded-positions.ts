@@ -1,6 +1,6 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import {
   CLOCK_SLACK_MS,
   correctTimesAhead,
@@ -63,7 +63,7 @@ export async function storeLivePlace(place: {
   } catch (error) {
     if (!noticeFullDisk(error)) throw error
     const totalProgression = parseTotalProgression(place.locator)
-    Storyteller.recordPosition({ bookUuid, locator, timestamp, totalProgression, rewound: true })
+    nativePlayer.recordPosition({ bookUuid, locator, timestamp, totalProgression, rewound: true })
     storeOnceThereIsRoom()
     return false
   }
@@ -82,17 +82,19 @@ async function storeRecord(record: RecordedPosition, reason: string, quiet: bool
     if (settle) await markBookPositionSettled(bookUuid, timestamp)
   }
   if (!writes.length) logger.debug('[androidPosition] row stands', { reason, bookUuid })
-  await Storyteller.clearRecordedPosition(bookUuid, record.timestamp)
+  await nativePlayer.clearRecordedPosition(bookUuid, record.timestamp)
 }
 
 async function storeRecords(reason: string): Promise<void> {
-  const records = await Storyteller.getRecordedPositions().catch((error: unknown) => {
+  const records = await nativePlayer.getRecordedPositions().catch((error: unknown) => {
     logger.debug('[androidPosition] getRecordedPositions unavailable', error)
     return []
   })
   if (!records.length) return
   // If it were shown during playback, a readaloud's record would turn the page back by seconds
-  const playing = (await Storyteller.getIsPlaying()) ? (await Storyteller.getCurrentTrack())?.bookUuid : null
+  const playing = (await nativePlayer.getIsPlaying())
+    ? (await nativePlayer.getCurrentTrack())?.bookUuid
+    : null
   // A record that fails isn't cleared, so the next run tries it again
   for (const record of records)
     await storeRecord(record, reason, record.bookUuid === playing).catch((error: unknown) => {

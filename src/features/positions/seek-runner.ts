@@ -1,6 +1,6 @@
 import { isAnyOf, type ListenerEffectAPI } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { perfSinceOnce } from '#app/core/performance/marks.ts'
 import {
   getCurrentlyPlayingBookUuid,
@@ -41,11 +41,11 @@ async function keepPlaceLeft(state: RootState): Promise<void> {
 async function runSeek(seek: Seek, state: RootState): Promise<void> {
   if (playerPositionSeeked.match(seek) || !seek.payload.follows) await keepPlaceLeft(state)
   try {
-    if (playerPositionSeeked.match(seek)) await Storyteller.skip(seek.payload.progress)
+    if (playerPositionSeeked.match(seek)) await nativePlayer.skip(seek.payload.progress)
     else {
       const { relativeUri, position, follows, plays } = seek.payload
       if (plays) await playAt({ relativeUri, seconds: position })
-      else await (follows ? Storyteller.anchorTo : Storyteller.seekTo)(relativeUri, position)
+      else await (follows ? nativePlayer.anchorTo : nativePlayer.seekTo)(relativeUri, position)
     }
     perfSinceOnce('seek', 'seek: native seek done')
   } catch (error) {
@@ -80,8 +80,8 @@ export function startSeekListeners(): void {
     },
   })
   for (const [actionCreator, move] of [
-    [nextTrackPressed, Storyteller.next],
-    [prevTrackPressed, Storyteller.prev],
+    [nextTrackPressed, nativePlayer.next],
+    [prevTrackPressed, nativePlayer.prev],
   ] as const)
     startAppListening({
       actionCreator,

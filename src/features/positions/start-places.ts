@@ -1,5 +1,5 @@
 import { type AudioStart, getReadaloudClip, resolveVoduroLocatorForClip } from '#app/core/native/clips.ts'
-import { getFragment, getPositions } from '#app/core/native/storyteller.ts'
+import { getFragment, getPositions } from '#app/core/native/native-player.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import { pickPositionForTotalProgression } from '#app/lib/publication/pages.ts'

@@ -1,6 +1,6 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getBookPosition, lastJsPositionWrite } from '#app/database/positions/positions.ts'
 import {
   audioChapterChanged,
@@ -75,7 +75,7 @@ async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
       await readBookPositions(dispatch, { bookUuid, format: 'ebook' }),
     )
     // A book with both formats has one position, which contains the sentence and the second
-    const heard = audio === bookUuid ? await Storyteller.getPlaybackSnapshot() : null
+    const heard = audio === bookUuid ? await nativePlayer.getPlaybackSnapshot() : null
     const track = heard?.currentTrack
     await followPlace(
       {
@@ -120,7 +120,7 @@ async function logPause(): Promise<void> {
 async function catchUp(store: Store): Promise<void> {
   const pair = getFollowedPair(store.getState())
   if (!pair) return
-  const locator = highlightFor(await Storyteller.getCurrentClip().catch(() => null), store.getState())
+  const locator = highlightFor(await nativePlayer.getCurrentClip().catch(() => null), store.getState())
   let via = 'sentence'
   if (locator) {
     store.dispatch(linkedReadalongSentenceChanged({ locator }))

@@ -2,7 +2,7 @@ import { TimeoutError } from 'es-toolkit/error'
 import { withTimeout } from 'es-toolkit/promise'
 import { getLinkedReadalongMapUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { isPausedSince, Storyteller } from '#app/core/native/storyteller.ts'
+import { isPausedSince, nativePlayer } from '#app/core/native/native-player.ts'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
 import { recordSpot } from '#app/database/positions/position-history.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
@@ -99,7 +99,7 @@ export async function linkedSeekTarget(
 }
 
 export async function readPlayerPlace(bookUuid: string): Promise<SeekTarget | null> {
-  const [track, seconds] = await Promise.all([Storyteller.getCurrentTrack(), Storyteller.getPosition()])
+  const [track, seconds] = await Promise.all([nativePlayer.getCurrentTrack(), nativePlayer.getPosition()])
   return track?.bookUuid === bookUuid && Number.isFinite(seconds)
     ? { relativeUri: track.relativeUri, seconds }
     : null
@@ -162,8 +162,8 @@ export async function seekTargetNear(
  */
 export async function playAt(
   target: SeekTarget | null,
-  pausesBefore = Storyteller.getPauseCount(),
+  pausesBefore = nativePlayer.getPauseCount(),
 ): Promise<void> {
-  if (target) await Storyteller.seekTo(target.relativeUri, target.seconds)
-  if (!(await isPausedSince(pausesBefore))) await Storyteller.play(false)
+  if (target) await nativePlayer.seekTo(target.relativeUri, target.seconds)
+  if (!(await isPausedSince(pausesBefore))) await nativePlayer.play(false)
 }

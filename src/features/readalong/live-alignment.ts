@@ -4,9 +4,9 @@ import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import {
   isPublicationRetained,
   type PlaybackSnapshot,
-  Storyteller,
+  nativePlayer,
   untilPublicationRetained,
-} from '#app/core/native/storyteller.ts'
+} from '#app/core/native/native-player.ts'
 import { formatSize } from '#app/features/narration/screens/model-packages.ts'
 import {
   modelErrorKind,
@@ -202,7 +202,7 @@ async function alignChunks(
   for (;;) {
     while (appState() !== 'active') await api.take(appForegrounded.match, IDLE_WAIT_MS)
     await waitForReader(api, speech, books.ebookBookUuid)
-    const { currentTrack, position, isPlaying } = await api.pause(Storyteller.getPlaybackSnapshot())
+    const { currentTrack, position, isPlaying } = await api.pause(nativePlayer.getPlaybackSnapshot())
     if (currentTrack && currentTrack.bookUuid !== books.audioBookUuid) return 'replaced'
     const playing = indexOf(currentTrack)
     const place = { track: playing, seconds: position }
@@ -247,7 +247,7 @@ async function alignChunks(
     failures.reset()
     const { clips, stats, transcribedChunks } = result
     if (clips.length) {
-      await api.pause(Storyteller.appendClips(clips))
+      await api.pause(nativePlayer.appendClips(clips))
       api.dispatch(linkedReadalongClipsAdded({ count: clips.length }))
     }
     transcribed += transcribedChunks

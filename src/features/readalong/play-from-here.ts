@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
 import {
   playFromHereRequested,
@@ -28,7 +28,7 @@ export function startPlayFromHereListeners(): void {
     actionCreator: playFromHereRequested,
     async effect({ payload: { bookUuid, locator, fraction, targets } }, store) {
       const { dispatch } = store
-      const pausesBefore = Storyteller.getPauseCount()
+      const pausesBefore = nativePlayer.getPauseCount()
       const choice = choosePlayFromHere({
         targets,
         loaded: getCurrentTrack(store.getState()),
@@ -75,7 +75,7 @@ export function startPlayFromHereListeners(): void {
         }
         const playNear = async () => playAt(await seekTargetNear(store, spot), pausesBefore)
         const { target, isLate } = await findChosen(store, bookUuid, choice.bookUuid, spot.locator, playNear)
-        if (target && isLate) await Storyteller.seekTo(target.relativeUri, target.seconds)
+        if (target && isLate) await nativePlayer.seekTo(target.relativeUri, target.seconds)
         else if (target) await playAt(target, pausesBefore)
       }
     },

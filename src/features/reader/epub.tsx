@@ -1,6 +1,6 @@
 import { useMemo, useEffect, useRef, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
-import { retainPublication } from '#app/core/native/storyteller.ts'
+import { retainPublication } from '#app/core/native/native-player.ts'
 import {
   effectiveReadingProgression,
   libraryKeyFor,

@@ -3,7 +3,7 @@ import {
   closePublication,
   getCachedNavigatorBookId,
   isPublicationRetained,
-} from '#app/core/native/storyteller.ts'
+} from '#app/core/native/native-player.ts'
 import { speakStopped } from '#app/features/narration/speak/slice.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { View, useWindowDimensions } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { logger } from '#app/core/logging/logger.ts'
-import { retainPublication } from '#app/core/native/storyteller.ts'
+import { retainPublication } from '#app/core/native/native-player.ts'
 import {
   effectiveReadingProgression,
   libraryKeyFor,

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
-import { search } from '#app/core/native/storyteller.ts'
+import { search } from '#app/core/native/native-player.ts'
 import { isSameMention, matchSearchResult } from '#app/features/deep-view/indexing/position-index.ts'
 import type { SearchPage, SearchSheetProps } from '#app/features/reader/chrome/search-sheet.tsx'
 import { SHORTEST_QUERY } from '#app/features/reader/chrome/search-text.ts'

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getIsPlaying } from '#app/features/playback/selectors.ts'
 import { SELECTION_MENU_ID } from '#app/features/reader/chrome/selection-placement.ts'
 import { useGlobalReadingSettings } from '#app/features/reader/settings/reading-preferences.ts'
@@ -35,7 +35,7 @@ export function usePageKeys(
     else if (FORWARD_KEY_CODES.includes(keyCode)) view.current?.goForward()
     else if (keyCode === BACKWARD_KEY_CODE) view.current?.goBackward()
   })
-  useEffect(() => Storyteller.addListener('storyteller:keydown', ({ keyCode }) => onKey(keyCode)).remove, [])
+  useEffect(() => nativePlayer.addListener('storyteller:keydown', ({ keyCode }) => onKey(keyCode)).remove, [])
 
   const { voduro, setVoduro, loaded } = useGlobalReadingSettings()
   const onVolumeKeyGesture = ({ otherAudioPlaying }: { otherAudioPlaying: boolean }) => {

@@ -1,7 +1,7 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
-import { getPositions } from '#app/core/native/storyteller.ts'
+import { getPositions } from '#app/core/native/native-player.ts'
 import { bookOpenFirstPage } from '#app/core/performance/book-open-timing.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { chapterTitleAtPositionIndex } from '#app/features/playback/chapters.ts'

@@ -1,5 +1,5 @@
 import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
-import { closePublication, getPositions, openPublication } from '#app/core/native/storyteller.ts'
+import { closePublication, getPositions, openPublication } from '#app/core/native/native-player.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { escapeXml, XML_DECLARATION } from './xhtml.ts'

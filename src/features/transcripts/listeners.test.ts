@@ -1,6 +1,6 @@
 import { delay } from 'es-toolkit/promise'
 import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { retainPublication, Storyteller } from '#app/core/native/storyteller.ts'
+import { retainPublication, nativePlayer } from '#app/core/native/native-player.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { setEntryPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -36,7 +36,7 @@ beforeAll(openLibrary)
 afterEach(async () => {
   store.dispatch(transcriptClosed())
   store.dispatch(playerQueued({ tracks: [] }))
-  await Storyteller.unload()
+  await nativePlayer.unload()
   vi.restoreAllMocks()
 })
 
@@ -45,7 +45,7 @@ const STREAM = 'https://books.test/'
 const state = () => store.getState()
 
 async function seek(bookUuid: string, minute: number) {
-  await Storyteller.seekTo(`${bookUuid}.mp3`, minute * 60 + 5)
+  await nativePlayer.seekTo(`${bookUuid}.mp3`, minute * 60 + 5)
   store.dispatch(audioSeeked({ position: minute * 60 + 5 }))
 }
 
@@ -65,15 +65,15 @@ async function load(bookUuid: string, { minutes = 10, at = 0, from = 'file:///',
     coverUri: null,
     mimeType: 'audio/mpeg',
   }
-  await Storyteller.loadTracks([track])
-  await Storyteller.seekTo(track.relativeUri, at * 60 + 5)
+  await nativePlayer.loadTracks([track])
+  await nativePlayer.seekTo(track.relativeUri, at * 60 + 5)
   store.dispatch(
-    bookshelfSlice.actions.nativePlaybackSnapshotReconciled(await Storyteller.getPlaybackSnapshot()),
+    bookshelfSlice.actions.nativePlaybackSnapshotReconciled(await nativePlayer.getPlaybackSnapshot()),
   )
   store.dispatch(playerQueued({ tracks: [track] }))
 }
 const play = async () => {
-  await Storyteller.play(false)
+  await nativePlayer.play(false)
   store.dispatch(bookshelfSlice.actions.isPlayingChanged({ isPlaying: true }))
 }
 
@@ -250,8 +250,8 @@ describe('a loaded audiobook', () => {
     store.dispatch(
       bookLocatorChanged({ bookUuid: 'turned', format: 'ebook', locator, timestamp: Date.now() }),
     )
-    await expect.poll(() => Storyteller.getPosition()).toBeCloseTo(300, 1)
-    expect(await Storyteller.getIsPlaying()).toBe(false)
+    await expect.poll(() => nativePlayer.getPosition()).toBeCloseTo(300, 1)
+    expect(await nativePlayer.getIsPlaying()).toBe(false)
   })
 
   test.each([
@@ -263,16 +263,16 @@ describe('a loaded audiobook', () => {
     await load(uuid, { ebook: true })
     await sync().toMatchObject({ status: 'ready' })
     await play()
-    await expect.poll(() => Storyteller.getPosition()).toBeGreaterThan(5.1)
+    await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(5.1)
     const locator = { href: 'two.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.7 } }
     store.dispatch(choose({ bookUuid: uuid, locator, timestamp: Date.now() }))
     await sync().toMatchObject({ isSearching: true })
-    await Storyteller.pause()
+    await nativePlayer.pause()
     store.dispatch(bookshelfSlice.actions.isPlayingChanged({ isPlaying: false }))
     await flushRecordedPositions('pause')
     expect((await readLastPlace(uuid))?.locator.href).toBe('two.xhtml')
     found.resolve({ trackKey: `${uuid}.mp3`, start: 300 })
-    await expect.poll(() => Storyteller.getPosition()).toBeCloseTo(300, 0)
+    await expect.poll(() => nativePlayer.getPosition()).toBeCloseTo(300, 0)
     expect((await readLastPlace(uuid))?.locator.href).toBe('two.xhtml')
   })
 
@@ -289,8 +289,8 @@ describe('a loaded audiobook', () => {
     const targets = { readaloudUuid: null, audiobookUuid: 'first part' }
     store.dispatch(playFromHereRequested({ bookUuid: 'first part', locator, fraction: 0.9, targets }))
     await expect.poll(() => state().undoToast.current?.message).toBe("This passage isn't in the recording.")
-    expect(await Storyteller.getIsPlaying()).toBe(false)
-    expect(await Storyteller.getPosition()).toBeLessThan(60)
+    expect(await nativePlayer.getIsPlaying()).toBe(false)
+    expect(await nativePlayer.getPosition()).toBeLessThan(60)
     expect((await readLastPlace('first part'))?.locator.href).toBe('late.xhtml')
     store.dispatch(undoToastDismissed({ id: state().undoToast.current!.id }))
   })
@@ -304,8 +304,8 @@ describe('a loaded audiobook', () => {
     const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.9 } }
     await setEntryPosition([{ bookUuid: 'read', locator }], Date.now())
     store.dispatch(playPressed({ automaticRewind: false }))
-    await expect.poll(() => Storyteller.getIsPlaying()).toBe(true)
-    expect(await Storyteller.getPosition()).toBeCloseTo(300, 0)
+    await expect.poll(() => nativePlayer.getIsPlaying()).toBe(true)
+    expect(await nativePlayer.getPosition()).toBeCloseTo(300, 0)
   })
 
   test('plays from the page that was turned to a moment before, whose own search doesn’t get in the way', async () => {
@@ -324,8 +324,8 @@ describe('a loaded audiobook', () => {
     await setEntryPosition([{ bookUuid: 'quick', locator }], timestamp)
     store.dispatch(bookLocatorChanged({ bookUuid: 'quick', format: 'ebook', locator, timestamp }))
     store.dispatch(playPressed({ automaticRewind: false }))
-    await expect.poll(() => Storyteller.getIsPlaying(), { timeout: 5000 }).toBe(true)
-    expect(await Storyteller.getPosition()).toBeCloseTo(300, 0)
+    await expect.poll(() => nativePlayer.getIsPlaying(), { timeout: 5000 }).toBe(true)
+    expect(await nativePlayer.getPosition()).toBeCloseTo(300, 0)
   })
 
   test('stays silent when it was paused again before the page was found', async () => {
@@ -333,17 +333,17 @@ describe('a loaded audiobook', () => {
     const locate = vi
       .spyOn(speech, 'locate')
       .mockImplementation(async ({ searchMs }) => (searchMs ? found.promise : null))
-    const seeks = vi.spyOn(Storyteller, 'seekTo')
+    const seeks = vi.spyOn(nativePlayer, 'seekTo')
     await load('silent', { ebook: true })
     const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.9 } }
     await setEntryPosition([{ bookUuid: 'silent', locator }], Date.now())
     store.dispatch(playPressed({ automaticRewind: false }))
     await expect.poll(() => locate.mock.calls.some(([{ searchMs }]) => searchMs)).toBe(true)
-    await Storyteller.pause()
+    await nativePlayer.pause()
     found.resolve({ trackKey: 'silent.mp3', start: 300 })
     locate.mockResolvedValue(null)
     store.dispatch(playPressed({ automaticRewind: false }))
-    await expect.poll(() => Storyteller.getIsPlaying()).toBe(true)
+    await expect.poll(() => nativePlayer.getIsPlaying()).toBe(true)
     expect(seeks.mock.calls.map(([, seconds]) => Math.round(seconds))).not.toContain(300)
   })
 

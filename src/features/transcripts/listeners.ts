@@ -1,5 +1,5 @@
 import { type Action, isAnyOf } from '@reduxjs/toolkit'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { playerQueued } from '#app/features/playback/bookshelf-slice.ts'
@@ -62,7 +62,7 @@ export function startTranscriptListeners(): void {
       playerQueued.match(action) || linksChanged(action) || removesFollowedEbook(action, state),
     async effect(action, api) {
       // The store's own list is empty for a moment after a removal
-      const tracks = playerQueued.match(action) ? action.payload.tracks : await Storyteller.getTracks()
+      const tracks = playerQueued.match(action) ? action.payload.tracks : await nativePlayer.getTracks()
       if (!playerQueued.match(action) && !tracks.length) return
       api.cancelActiveListeners()
       await (

@@ -1,7 +1,7 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { getAudiobookTranscriptUrl } from '#app/core/files/storage-layout.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
-import { type PlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
+import { type PlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import { playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import { getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -114,7 +114,7 @@ async function runSavedTranscript(run: Run): Promise<void> {
     api.dispatch(transcriptWordsStored(await readStored(run, track, page)))
   }
   while (isPanelOpen(run)) {
-    const { currentTrack: track, position } = await api.pause(Storyteller.getPlaybackSnapshot())
+    const { currentTrack: track, position } = await api.pause(nativePlayer.getPlaybackSnapshot())
     if (track?.bookUuid !== run.audioBookUuid) return stop(run, NOT_PLAYING)
     const trackKey = trackKeyOf(track.uri)
     const chunk = chunkAt(position, track.duration)
@@ -214,7 +214,7 @@ async function runLiveTranscript(run: Run): Promise<void> {
       await api.delay(LONGEST_WAIT_MS)
       continue
     }
-    const snapshot = await api.pause(Storyteller.getPlaybackSnapshot())
+    const snapshot = await api.pause(nativePlayer.getPlaybackSnapshot())
     const { currentTrack: track, position, isPlaying } = snapshot
     if (track?.bookUuid !== run.audioBookUuid) return stop(run, NOT_PLAYING)
     const source = trackAudioSource(track)
@@ -289,7 +289,7 @@ async function runLiveTranscript(run: Run): Promise<void> {
 async function waitForAudiobook(run: Run): Promise<PlayerTrack | null> {
   const { api, audioBookUuid } = run
   while (isPanelOpen(run)) {
-    const { currentTrack } = await api.pause(Storyteller.getPlaybackSnapshot())
+    const { currentTrack } = await api.pause(nativePlayer.getPlaybackSnapshot())
     const isStopped = api.getState().transcript.reason === NOT_PLAYING
     if (currentTrack?.bookUuid === audioBookUuid) {
       if (isStopped) api.dispatch(transcriptWorking())

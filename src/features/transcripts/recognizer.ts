@@ -1,5 +1,5 @@
 import { isAnyOf, type ListenerEffectAPI } from '@reduxjs/toolkit'
-import { type PlaybackSnapshot, getPlaybackSnapshot } from '#app/core/native/storyteller.ts'
+import { type PlaybackSnapshot, getPlaybackSnapshot } from '#app/core/native/native-player.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import {
   audioPositionChanged,

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { Storyteller as player } from '#app/core/native/storyteller.ts'
+import { nativePlayer as player } from '#app/core/native/native-player.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { keptSession } from '#host/services/player.ts'
 

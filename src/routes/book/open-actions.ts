@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { locateLink } from '#app/core/native/storyteller.ts'
+import { locateLink } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { OpenMode } from '#app/features/library/action-model.ts'

@@ -1,4 +1,4 @@
-import { closePublication } from '#app/core/native/storyteller.ts'
+import { closePublication } from '#app/core/native/native-player.ts'
 import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import { preparePublication } from '#app/features/downloads/runners/prepare.ts'

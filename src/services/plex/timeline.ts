@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import type { AudioTrack } from '#app/lib/publication/manifests.ts'
 import type { PlexPlayState } from './account/client.ts'
 import { findPlexBook, readAudiobookRow } from './stream.ts'
@@ -27,8 +27,8 @@ function playingTrackKey(readingOrder: readonly AudioTrack[], relativeUri: strin
 async function describePlayback(bookUuid: string, trackIndex: number) {
   const [book, position, track] = await Promise.all([
     findPlexBook(bookUuid),
-    Storyteller.getPosition(),
-    Storyteller.getCurrentTrack(),
+    nativePlayer.getPosition(),
+    nativePlayer.getCurrentTrack(),
   ])
   // While a book opens, the player may still have the previous one
   if (!book || track?.bookUuid !== bookUuid || !Number.isFinite(position)) return null

@@ -1,6 +1,6 @@
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getBookDirUrl } from '#app/core/files/storage-layout.ts'
-import { getPositions, openPublication } from '#app/core/native/storyteller.ts'
+import { getPositions, openPublication } from '#app/core/native/native-player.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { listPositionHistory, recordSpot } from '#app/database/positions/position-history.ts'

@@ -1,7 +1,7 @@
 import { withTimeout } from 'es-toolkit/promise'
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
-import { isPublicationRetained } from '#app/core/native/storyteller.ts'
+import { isPublicationRetained } from '#app/core/native/native-player.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { createBook, updateBook } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'

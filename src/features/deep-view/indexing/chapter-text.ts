@@ -1,4 +1,4 @@
-import { getResource } from '#app/core/native/storyteller.ts'
+import { getResource } from '#app/core/native/native-player.ts'
 import { chapterWords } from '#app/lib/publication/chapter-text.ts'
 import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
 

@@ -1,4 +1,4 @@
-import { getPositions } from '#app/core/native/storyteller.ts'
+import { getPositions } from '#app/core/native/native-player.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PublicationManifest } from '#app/lib/publication/manifests.ts'

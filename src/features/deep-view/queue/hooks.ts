@@ -1,5 +1,5 @@
 import { getAudiobookTranscriptUrl } from '#app/core/files/storage-layout.ts'
-import { getCachedNavigatorBookId } from '#app/core/native/storyteller.ts'
+import { getCachedNavigatorBookId } from '#app/core/native/native-player.ts'
 import type { DeepViewTrack } from '#app/features/deep-view/indexing/index-transcript.ts'
 import { bookTranscriptJobFor } from '#app/features/transcripts/book-plan.ts'
 import { deleteAudiobookTranscript, getAudiobookTranscript } from '#app/features/transcripts/queries.ts'

@@ -1,4 +1,4 @@
-import { getPublicationOpensInFlight, isPublicationRetained } from '#app/core/native/storyteller.ts'
+import { getPublicationOpensInFlight, isPublicationRetained } from '#app/core/native/native-player.ts'
 import type { DeepViewTrack } from '#app/features/deep-view/indexing/index-transcript.ts'
 import { appState } from '#app/platform/app-state.ts'
 import type { DeepViewJob } from '#app/store/actions.ts'

@@ -5,7 +5,7 @@ import {
   isPublicationOpen,
   isPublicationRetained,
   openPublication,
-} from '#app/core/native/storyteller.ts'
+} from '#app/core/native/native-player.ts'
 import { getDeepViewStatus, getTextManifest, restoreDeepViewStatus } from '#app/features/deep-view/queries.ts'
 import { isRunning, runDeepViewIndex } from '#app/features/deep-view/runner.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'

@@ -7,7 +7,7 @@ import {
   hasBookStorageInfo,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { closePublicationIn } from '#app/core/native/storyteller.ts'
+import { closePublicationIn } from '#app/core/native/native-player.ts'
 import { type DownloadTarget, getFormatSizes, targetKey } from '#app/database/storage/download-budget.ts'
 import { markRestored } from '#app/features/downloads/queries.ts'
 import { getRecording } from '#app/features/narration/queries.ts'

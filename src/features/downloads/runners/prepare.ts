@@ -6,7 +6,7 @@ import {
   getOverlayAudioStarts,
   getPositions,
   openPublication,
-} from '#app/core/native/storyteller.ts'
+} from '#app/core/native/native-player.ts'
 import { db } from '#app/database/handles.ts'
 import { insertFirstPosition } from '#app/database/positions/positions.ts'
 import { giveRowToServer } from '#app/database/storage/download-rows.ts'

@@ -1,5 +1,5 @@
 import { getAudiobookTranscriptUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
-import { getResource, isPublicationOpen, openPublication } from '#app/core/native/storyteller.ts'
+import { getResource, isPublicationOpen, openPublication } from '#app/core/native/native-player.ts'
 import { getBookManifest } from '#app/features/deep-view/queries.ts'
 import { readTranscriptTracks } from '#app/features/language-models/local-model.ts'
 import { getAudiobookTranscript } from '#app/features/transcripts/queries.ts'

@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { closePublication, openPublication } from '#app/core/native/storyteller.ts'
+import { closePublication, openPublication } from '#app/core/native/native-player.ts'
 import { db } from '#app/database/handles.ts'
 import { requestAudiobookTranscript } from '#app/features/transcripts/queries.ts'
 import type {

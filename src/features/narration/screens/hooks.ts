@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { localModelAvailability } from '#app/features/language-models/local-model.ts'
 import { unavailableMessage } from '#app/features/narration/characters/analysis-run.ts'
@@ -68,7 +68,7 @@ export function useVoiceSample() {
     }
     reportFailure.current = report
     try {
-      if (bookPlaying) await Storyteller.pause()
+      if (bookPlaying) await nativePlayer.pause()
       // The sample clears the module's queue, and a reading would wait for its sentences for ever
       if (currentSession()) await stopSpeaking(dispatch)
       await sample.play(request)

@@ -1,6 +1,6 @@
 import { once } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { narrationVoicing } from '#app/features/narration/characters/narration-voicing.ts'
@@ -111,7 +111,7 @@ export async function startSpeaking(request: SpeakRequest, store: Store): Promis
     await ended
     attachNativeEvents(store)
     // Also revokes the start of a book that still loads
-    await Storyteller.pause()
+    await nativePlayer.pause()
     const options = await sessionOptions(request)
     if (!isCurrent()) return
     // A replaced session is stopped, and then calls nothing back

@@ -1,5 +1,5 @@
 import { delay } from 'es-toolkit/promise'
-import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
+import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import {
   audioTrackChanged,
   nativePlaybackSnapshotReconciled,
@@ -50,9 +50,9 @@ export function reconcileSnapshot(dispatch: AppDispatch, snapshot: PlaybackSnaps
 
 async function readFallbackSnapshot(): Promise<PlaybackSnapshot> {
   const [position, currentTrack, isPlaying] = await Promise.all([
-    Storyteller.getPosition().catch(() => 0),
-    Storyteller.getCurrentTrack().catch(() => null),
-    Storyteller.getIsPlaying().catch(() => false),
+    nativePlayer.getPosition().catch(() => 0),
+    nativePlayer.getCurrentTrack().catch(() => null),
+    nativePlayer.getIsPlaying().catch(() => false),
   ])
   return { isPlaying, position, currentTrack, tracks: currentTrack ? [currentTrack] : [] }
 }
@@ -80,7 +80,7 @@ export async function runActiveCatchUp({ dispatch, getState }: PlaybackStore, re
       }
       if (currentTrack || tracks.length) {
         await registerAndroidStreamAuth(tracks)
-        const clip = await Storyteller.getCurrentClip().catch(orNull('getCurrentClip'))
+        const clip = await nativePlayer.getCurrentClip().catch(orNull('getCurrentClip'))
         if (clip) dispatch(playerClipChanged({ clip }))
         return eventLog.info('active catch-up complete', details)
       }

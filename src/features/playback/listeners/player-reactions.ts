@@ -5,8 +5,8 @@ import {
   getNextFragment,
   getPlaybackSnapshot,
   getPreviousFragment,
-  Storyteller,
-} from '#app/core/native/storyteller.ts'
+  nativePlayer,
+} from '#app/core/native/native-player.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -50,9 +50,9 @@ function removedDownloadEndsSession(removal: {
 }
 
 async function endPlayerSession() {
-  await Storyteller.pause()
-  await Storyteller.unload()
-  await Storyteller.clearPersistedSession()
+  await nativePlayer.pause()
+  await nativePlayer.unload()
+  await nativePlayer.clearPersistedSession()
 }
 
 function audioWriteScope(action: UnknownAction, playingBookUuid?: string | null) {
@@ -85,9 +85,9 @@ function startAudioSettingsListeners() {
       if (write && !audioWriteConcernsPlayer({ ...write, playingBookUuid })) return
       const audio = await readEffectiveAudio(listener.getState(), playingBookUuid)
       logger.debug(`Audio settings resolved for ${playingBookUuid ?? 'no book'}: ${JSON.stringify(audio)}`)
-      await Storyteller.setSkipIntervals(skipIntervalsOf(audio))
-      await Storyteller.setVoiceBoost(audio.voiceBoost)
-      if (playingBookUuid) await Storyteller.setRate(audio.speed)
+      await nativePlayer.setSkipIntervals(skipIntervalsOf(audio))
+      await nativePlayer.setVoiceBoost(audio.voiceBoost)
+      if (playingBookUuid) await nativePlayer.setRate(audio.speed)
     },
   })
   startAppListening({
@@ -98,7 +98,7 @@ function startAudioSettingsListeners() {
     async effect(_, listener) {
       const { automaticRewind } = getHeldPreferences(listener.getState()) ?? (await getPreferences())
       logger.debug(`Automatic rewind config changed, updating to ${JSON.stringify(automaticRewind)}`)
-      await Storyteller.setAutomaticRewind(automaticRewind)
+      await nativePlayer.setAutomaticRewind(automaticRewind)
     },
   })
 }
@@ -123,7 +123,7 @@ export function startPlayerReactionListeners(): void {
       const clip = await getClip(book, format, fragment.locator, positions)
       if (!clip) return
       logger.debug(`Seeking to ${clip.start}s in ${clip.relativeUrl}`)
-      await Storyteller.seekTo(clip.relativeUrl, clip.start)
+      await nativePlayer.seekTo(clip.relativeUrl, clip.start)
     },
   })
 
@@ -141,7 +141,7 @@ export function startPlayerReactionListeners(): void {
     async effect({ payload, meta }, { dispatch }) {
       if (payload) return
       const bookUuid = meta.arg.originalArgs.uuid
-      if ((await Storyteller.getCurrentTrack())?.bookUuid === bookUuid) {
+      if ((await nativePlayer.getCurrentTrack())?.bookUuid === bookUuid) {
         logger.info('[player] the playing book left the library', { bookUuid })
         await endPlayerSession()
       }
@@ -154,7 +154,7 @@ export function startPlayerReactionListeners(): void {
     async effect({ meta }, listener) {
       const { bookUuid, format, deleteRecord } = meta.arg.originalArgs
       try {
-        const track = await Storyteller.getCurrentTrack()
+        const track = await nativePlayer.getCurrentTrack()
         if (
           removedDownloadEndsSession({
             track,

@@ -1,6 +1,6 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import {
   audioPositionChanged,
   bookOpened,
@@ -21,7 +21,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 
 async function pauseForSleep(dispatch: AppDispatch) {
   dispatch(sleepTimerRanOut())
-  await Storyteller.pause()
+  await nativePlayer.pause()
   dispatch(sleepTimerExpired())
 }
 

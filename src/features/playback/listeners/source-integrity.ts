@@ -1,7 +1,7 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { sumBy } from 'es-toolkit/math'
 import { logger } from '#app/core/logging/logger.ts'
-import { getPlaybackSnapshot } from '#app/core/native/storyteller.ts'
+import { getPlaybackSnapshot } from '#app/core/native/native-player.ts'
 import { reportableError, reportWarning } from '#app/core/reporting/reportable-error.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { incompleteAudioNotice, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'

@@ -1,6 +1,6 @@
 import { noop } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
-import { isPausedSince, Storyteller } from '#app/core/native/storyteller.ts'
+import { isPausedSince, nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { lacksNarration } from '#app/features/narration/queries.ts'
@@ -140,7 +140,7 @@ async function findStart(
   const tracks = tracksOf(getTracks(store.getState()), bookUuid)
   const from = await readPlayerBookSeconds(bookUuid, tracks)
   const session = { book, format, tracks, from }
-  const [last, heardAt] = await Promise.all([readLastPlace(bookUuid), Storyteller.getHeardAt()])
+  const [last, heardAt] = await Promise.all([readLastPlace(bookUuid), nativePlayer.getHeardAt()])
   if (last && last.bookUuid !== bookUuid && last.at > heardAt && !isAtEnd(last.locator)) {
     const seed = await seedFromLinkedSibling(book, format)
     if (seed) store.dispatch(progressSyncedFromSibling(seed))
@@ -168,7 +168,7 @@ async function findStart(
 /** Moves a paused player to the place that was read or heard elsewhere since. */
 export async function showStart(store: Store): Promise<void> {
   const { start, target } = await findStart(store, { maySearch: false })
-  if (start === 'last' && target) await Storyteller.anchorTo(target.relativeUri, target.seconds)
+  if (start === 'last' && target) await nativePlayer.anchorTo(target.relativeUri, target.seconds)
 }
 
 /** How many starts still look for their place. A search for another one would end theirs. */
@@ -183,7 +183,7 @@ export async function beginPlaying(
   store: Store,
   {
     automaticRewind,
-    pausesBefore = Storyteller.getPauseCount(),
+    pausesBefore = nativePlayer.getPauseCount(),
     beforehand,
   }: {
     automaticRewind: boolean
@@ -203,5 +203,5 @@ export async function beginPlaying(
   // Finding the page can take seconds
   if (await isPausedSince(pausesBefore)) return
   if (start === 'notRecorded' && bookUuid) store.dispatch(chapterUnrecorded(bookUuid))
-  else await (target ? playAt(target, pausesBefore) : Storyteller.play(automaticRewind))
+  else await (target ? playAt(target, pausesBefore) : nativePlayer.play(automaticRewind))
 }

@@ -1,6 +1,6 @@
 import { noop } from 'es-toolkit/function'
 import { getNetworkPath } from '#app/core/native/device-facts.ts'
-import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
+import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import { perfSince } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import {
@@ -44,7 +44,7 @@ import { generateTracks } from './tracks.ts'
 
 async function emptyPlayer({ bookUuid, format, dispatch, getState }: AudioOpenContext) {
   openLog.info('unloading player before fresh load', { bookUuid, format })
-  await Storyteller.unload()
+  await nativePlayer.unload()
   // After a change of format, the store would mistake the other format's tracks for the new ones
   if (getTracks(getState()).length) dispatch(playerChaptersSynced({ tracks: [] }))
 }
@@ -137,18 +137,18 @@ async function loadPlayer(open: AudioOpenContext, book: EntryBook, tracks: Playe
     skipBackward: audio.skipBackwardSeconds,
   })
   open.throwIfSuperseded()
-  await Storyteller.setVoiceBoost(audio.voiceBoost)
-  openLog.info('Storyteller.loadTracks begin', { trackCount: tracks.length })
-  await Storyteller.loadTracks(tracks)
-  openLog.info('Storyteller.loadTracks complete')
+  await nativePlayer.setVoiceBoost(audio.voiceBoost)
+  openLog.info('nativePlayer.loadTracks begin', { trackCount: tracks.length })
+  await nativePlayer.loadTracks(tracks)
+  openLog.info('nativePlayer.loadTracks complete')
   open.throwIfSuperseded()
-  await Storyteller.setRate(audio.speed)
-  await Storyteller.setSkipIntervals(skipIntervalsOf(audio))
+  await nativePlayer.setRate(audio.speed)
+  await nativePlayer.setSkipIntervals(skipIntervalsOf(audio))
   open.throwIfSuperseded()
   // The player takes the first seek for the app's, and later ones for the listener's
   const { relativeUri, seconds } = stored ?? { relativeUri: tracks[0]!.relativeUri, seconds: 0 }
-  openLog.info('Storyteller.seekTo resume', { relativeUri: relativeUri.slice(0, 60), seconds, start })
-  await Storyteller.seekTo(relativeUri, seconds, true)
+  openLog.info('nativePlayer.seekTo resume', { relativeUri: relativeUri.slice(0, 60), seconds, start })
+  await nativePlayer.seekTo(relativeUri, seconds, true)
   return start
 }
 
@@ -160,7 +160,7 @@ async function logPlayerHealth() {
       trackUri: currentTrack?.uri.slice(0, 80) ?? 'NULL',
       trackRelativeUri: currentTrack?.relativeUri ?? 'NULL',
       isPlaying,
-      nativeDebug: await Storyteller.getPlayerDebugInfo(),
+      nativeDebug: await nativePlayer.getPlayerDebugInfo(),
     })
   } catch (error) {
     openLog.error('DELAYED HEALTH CHECK FAILED', error)

@@ -1,5 +1,5 @@
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
-import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/storyteller.ts'
+import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/native-player.ts'
 import { getOverlayClipsForBook } from '#app/database/books/opened-contents.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'

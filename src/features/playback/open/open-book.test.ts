@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
-import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
+import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import { updateBookPreference } from '#app/database/book-preferences.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
@@ -91,7 +91,7 @@ beforeAll(async () => {
   await openLibrary()
   for (const uuid of ['a', 'b', 'c']) await addAudiobook(uuid)
 })
-afterEach(() => Storyteller.pause())
+afterEach(() => nativePlayer.pause())
 
 test('a book starts at its beginning with its own speed, and is resumed after another', async () => {
   await updateBookPreference('a', 'audio', { speed: 1.5 })
@@ -107,7 +107,7 @@ test('a book starts at its beginning with its own speed, and is resumed after an
     { relativeUri: 'two b.mp3', uri: expect.stringMatching(/two%20b\.mp3$/) },
   ])
   expect((await getPlaybackSnapshot()).rate).toBe(1.5)
-  await Storyteller.seekTo('two b.mp3', 42)
+  await nativePlayer.seekTo('two b.mp3', 42)
 
   await open('b')
   expect([await place(), (await getPlaybackSnapshot()).rate]).toEqual([['b', 'one.mp3', 0], 1])
@@ -128,10 +128,10 @@ test('a chapter that is opened stays silent when Pause is pressed before it play
     await open(other, { autoPlay: true })
     await expect.poll(() => bookshelf().isPlaying).toBe(true)
     request('c', { autoPlay: true, seekToHref: 'two b.mp3#t=90' })
-    await Storyteller.pause()
+    await nativePlayer.pause()
     await expect.poll(place).toEqual(['c', 'two b.mp3', 90])
     await expect.poll(() => bookshelf().tracks[0]?.bookUuid).toBe('c')
-    expect(await Storyteller.getIsPlaying()).toBe(false)
+    expect(await nativePlayer.getIsPlaying()).toBe(false)
   }
 })
 
@@ -154,7 +154,7 @@ test('a book that still loads doesn’t interrupt one that is read aloud since',
   speak()
   await expect.poll(voice).toBeTruthy()
   await expect.poll(() => bookshelf().tracks[0]?.bookUuid).toBe('c')
-  expect(await Storyteller.getIsPlaying()).toBe(false)
+  expect(await nativePlayer.getIsPlaying()).toBe(false)
   expect(store.getState().speak.bookUuid).toBe('text')
   dispatch(speakStopRequested())
   await expect.poll(() => store.getState().speak.status).toBe('idle')
@@ -168,12 +168,12 @@ test('after a slip on the seek bar or to another chapter, the history leads back
   const spotAt = (relativeUri: string, least: number) =>
     expect.objectContaining({ relativeUri, position: expect.toSatisfy((at: number) => at >= least) })
   dispatch(playerTrackChanged({ relativeUri: 'one.mp3', position: 200 }))
-  await expect.poll(() => Storyteller.getPosition()).toBeGreaterThan(202)
+  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(202)
   dispatch(playerTrackChanged({ relativeUri: 'two b.mp3', position: 300 }))
-  await expect.poll(() => Storyteller.getPosition()).toBeGreaterThan(302)
+  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(302)
   expect(await heard()).toContainEqual(spotAt('one.mp3', 202))
   dispatch(prevTrackPressed())
-  await expect.poll(() => Storyteller.getPosition()).toBeLessThan(302)
+  await expect.poll(() => nativePlayer.getPosition()).toBeLessThan(302)
   expect(await heard()).toContainEqual(spotAt('two b.mp3', 302))
 })
 
@@ -186,12 +186,12 @@ test('a finished book begins again, whether or not it is still loaded', async ()
     locations: { fragments: ['t=600'], totalProgression: 1 },
   }
   await setEntryProgression('done', end, Date.now(), (await getStatusByName('Completed')).uuid)
-  await Storyteller.seekTo('two b.mp3', 599.5)
+  await nativePlayer.seekTo('two b.mp3', 599.5)
   for (const other of [null, 'b']) {
     if (other) await open(other)
     await open('done', { autoPlay: true })
     await expect.poll(place).toEqual(['done', 'one.mp3', 0])
-    await Storyteller.pause()
+    await nativePlayer.pause()
     await setEntryProgression('done', end, Date.now(), (await getStatusByName('Completed')).uuid)
   }
 })
@@ -224,7 +224,7 @@ test('a podcast begins with its first unplayed episode, and goes on with another
   await open('show', { autoPlay: true })
   await expect.poll(place).toEqual(['show', 'old-600.mp3', 200])
   await setEpisodePlayed('show', ['new-600.mp3'], false, 1)
-  await Storyteller.seekTo('old-600.mp3', 599.5)
+  await nativePlayer.seekTo('old-600.mp3', 599.5)
   // Play is pressed before the episode is stored as played
   const ended = onNativeEvent('playbackEnded', () => request('show', { autoPlay: true }))
   onTestFinished(ended.remove)
@@ -239,7 +239,7 @@ test('the last episode of a long podcast is resumed, though hardly any share of 
   }))
   await addShow('long', episodes)
   await open('long')
-  await Storyteller.seekTo('399.mp3', 3000)
+  await nativePlayer.seekTo('399.mp3', 3000)
   await open('b')
   await open('long', { autoPlay: true })
   await expect.poll(place).toEqual(['long', '399.mp3', 3000])
@@ -257,12 +257,12 @@ test('an episode goes on where the listener moved to while the show’s new list
   dispatch(playerTrackChanged({ relativeUri: 'two b.mp3', position: 0 }))
   request('daily', { autoPlay: true, seekToHref: 'two b.mp3#t=0' })
   await expect.poll(place).toEqual(['daily', 'two b.mp3', 0])
-  await Storyteller.seekTo('two b.mp3', 300)
+  await nativePlayer.seekTo('two b.mp3', 300)
   await expect.poll(() => bookshelf().tracks.length).toBe(3)
   expect(await place()).toEqual(['daily', 'two b.mp3', 300])
   expect(pauses).not.toHaveBeenCalled()
-  await Storyteller.prev()
-  await Storyteller.prev()
+  await nativePlayer.prev()
+  await nativePlayer.prev()
   expect(await place()).toEqual(['daily', newest.href, 0])
 })
 
@@ -377,7 +377,7 @@ test('Play goes on where a copy was read that was linked while the book was load
   // The player already shows it when it is opened again
   await open('loaded')
   await expect.poll(place).toEqual(['loaded', 'two b.mp3', 300])
-  expect(await Storyteller.getIsPlaying()).toBe(false)
+  expect(await nativePlayer.getIsPlaying()).toBe(false)
   await setEntryPosition([{ bookUuid: 'readApart', locator: at('1.xhtml', 'text/html', 0.25) }], Date.now())
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(place).toEqual(['loaded', 'one.mp3', 300])
@@ -403,9 +403,9 @@ test('Play says so when the chapter that was read isn’t recorded yet, unless t
   dispatch(playbackIssueCleared())
   dispatch(playPressed({ automaticRewind: false }))
   await issue().toMatch('isn’t recorded yet')
-  expect(await Storyteller.getIsPlaying()).toBe(false)
+  expect(await nativePlayer.getIsPlaying()).toBe(false)
 
-  await Storyteller.seekTo('one.mp3', 42)
+  await nativePlayer.seekTo('one.mp3', 42)
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(() => bookshelf().isPlaying).toBe(true)
   expect(await place()).toEqual(['growing', 'one.mp3', 42])
@@ -413,7 +413,7 @@ test('Play says so when the chapter that was read isn’t recorded yet, unless t
 
 test('Play that is pressed while a book still loads is heard at its place', async () => {
   await open('b')
-  await Storyteller.seekTo('one.mp3', 300)
+  await nativePlayer.seekTo('one.mp3', 300)
   await open('a')
   request('b')
   dispatch(playPressed({ automaticRewind: false }))
@@ -423,7 +423,7 @@ test('Play that is pressed while a book still loads is heard at its place', asyn
 
 test('a book whose text follows its own audio has one place, which tells the sentence and the second', async () => {
   await open('a')
-  await Storyteller.seekTo('two b.mp3', 42)
+  await nativePlayer.seekTo('two b.mp3', 42)
   dispatch(linkedReadalongStarted({ audioBookUuid: 'a', ebookBookUuid: 'a' }))
   onTestFinished(() => void dispatch(linkedReadalongStopped()))
   const sentence = { href: '2.xhtml', type: 'application/xhtml+xml', text: { highlight: 'So it went.' } }
@@ -480,9 +480,9 @@ test('a double tap starts the audio, but does not undo a Pause pressed right aft
   tapAt(100)
   await expect.poll(() => bookshelf().isPlaying).toBe(true)
   tapAt(200)
-  await Storyteller.pause()
+  await nativePlayer.pause()
   await expect.poll(place).toEqual(['a', 'one.mp3', 200])
-  expect(await Storyteller.getIsPlaying()).toBe(false)
+  expect(await nativePlayer.getIsPlaying()).toBe(false)
 })
 
 test('a double tap in a linked ebook does not undo a Pause pressed while its sentence is searched for', async () => {
@@ -492,9 +492,9 @@ test('a double tap in a linked ebook does not undo a Pause pressed while its sen
   onTestFinished(() => void dispatch(linkedReadalongStopped()))
   const locator = { href: '2.xhtml', type: 'text/html', locations: { totalProgression: 0.75 } }
   dispatch(bookDoubleTapped({ bookUuid: 'text', locator, timestamp: Date.now() }))
-  await Storyteller.pause()
+  await nativePlayer.pause()
   await expect.poll(place).toEqual(['a', 'two b.mp3', 300])
-  expect(await Storyteller.getIsPlaying()).toBe(false)
+  expect(await nativePlayer.getIsPlaying()).toBe(false)
 })
 
 test('of opens in quick succession the last one gets the player, and retires the sleep timer', async () => {
@@ -580,11 +580,11 @@ test("an audiobook's place is known after a seek while paused, and when asked fo
   await open('marked')
   const held = () => getHeldBook(store.getState(), 'marked')?.position?.locator?.locations?.fragments?.[0]
   for (const seconds of [50, 100]) {
-    await Storyteller.seekTo('one.mp3', seconds)
+    await nativePlayer.seekTo('one.mp3', seconds)
     await expect.poll(held, { timeout: 5000 }).toBe(`t=${seconds}`)
   }
-  await Storyteller.play(false)
-  await Storyteller.seekTo('one.mp3', 400)
+  await nativePlayer.play(false)
+  await nativePlayer.seekTo('one.mp3', 400)
   const reached = await readListeningPlace(dispatch, 'marked', 'audiobook')
   expect(reached?.locations?.fragments?.[0]).toMatch(/^t=40\d/)
 })
@@ -595,8 +595,8 @@ test.each([
   ['chapter', () => sleepTimerChapterSet({ chaptersRemaining: 1 }), 299.5],
 ])('a sleep timer of kind %s pauses the player', async (_, arm, from) => {
   await open('b')
-  await Storyteller.seekTo('one.mp3', from)
-  await Storyteller.play()
+  await nativePlayer.seekTo('one.mp3', from)
+  await nativePlayer.play()
   await expect.poll(() => bookshelf().isPlaying).toBe(true)
   dispatch(arm())
   await expect.poll(bookshelf, { timeout: 5000 }).toMatchObject({ isPlaying: false, sleepTimer: null })
@@ -611,12 +611,12 @@ test('the end of the book also ends a sleep timer for the end of the chapter', a
 
 test('a player that is stopped no longer says that the next chapter is being recorded', async () => {
   await open('b')
-  await Storyteller.play()
+  await nativePlayer.play()
   const message = 'The next chapter is still being recorded.'
   const track = { bookUuid: 'b', relativeUri: 'one.mp3', position: 300 }
   emitNativeEvent('playbackFailed', { ...track, message, reason: 'growing', retrying: true })
   expect(bookshelf().playbackIssue).toMatchObject({ message })
-  await Storyteller.pause()
+  await nativePlayer.pause()
   expect(bookshelf().playbackIssue).toBeNull()
 })
 
@@ -627,13 +627,13 @@ test('position reports move the clock and leave the store alone', async () => {
   expect(playbackClock.getPosition()).toBe(77)
   expect(bookshelf()).toBe(before)
   // As when pages are turned quickly
-  for (const seconds of [50, 100]) await Storyteller.anchorTo('one.mp3', seconds)
+  for (const seconds of [50, 100]) await nativePlayer.anchorTo('one.mp3', seconds)
   expect(playbackClock.getPosition()).toBe(100)
 })
 
 test("the system's timer commands extend a timer and turn it into chapters", async () => {
   await open('c')
-  await Storyteller.seekTo('one.mp3', 200)
+  await nativePlayer.seekTo('one.mp3', 200)
   const command = (action: string, value?: number) => {
     emitNativeEvent('sleepTimerCommand', { action, value })
     return bookshelf().sleepTimer

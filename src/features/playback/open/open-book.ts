@@ -3,8 +3,8 @@ import {
   getPlaybackSnapshot,
   isPublicationOpen,
   PublicationOpenTimeoutError,
-  Storyteller,
-} from '#app/core/native/storyteller.ts'
+  nativePlayer,
+} from '#app/core/native/native-player.ts'
 import { canStreamNow, isNetworkReachable } from '#app/core/network-policy.ts'
 import { perfMark } from '#app/core/performance/marks.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
@@ -237,7 +237,7 @@ async function reportFailedOpen(open: OpenContext, error: unknown) {
     publicationOpenFailed({ reason: error instanceof PublicationOpenTimeoutError ? 'timeout' : message }),
   )
   // The previous book's controls were removed, so it must not continue to play
-  if (!getCurrentTrack(open.getState())) void Storyteller.pause().catch(noop)
+  if (!getCurrentTrack(open.getState())) void nativePlayer.pause().catch(noop)
   const book = await readBook(dispatch, bookUuid)
   openLog.error('LISTENER CRASHED', await bookOpenFailed(book, format, 'uncaught', error))
   markReported(error)
@@ -259,8 +259,8 @@ export function startBookOpenListeners(): void {
         dispatch: listener.dispatch,
         getState: () => listener.getState(),
         previous: listener.getOriginalState().bookshelf,
-        seeksBefore: Storyteller.getSeekCount(),
-        pausesBefore: Storyteller.getPauseCount(),
+        seeksBefore: nativePlayer.getSeekCount(),
+        pausesBefore: nativePlayer.getPauseCount(),
         throwIfSuperseded: () => listener.throwIfCancelled(),
         delay: (ms) => listener.delay(ms),
       }

@@ -1,5 +1,5 @@
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
-import { closePublicationIn, isPublicationOpen, openPublication } from '#app/core/native/storyteller.ts'
+import { closePublicationIn, isPublicationOpen, openPublication } from '#app/core/native/native-player.ts'
 import { perfSince } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'

@@ -1,6 +1,6 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { isWebAddress } from '#app/core/cover-addresses.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { isSameOrigin } from '#app/lib/token-header.ts'
@@ -19,7 +19,7 @@ const urisOf = (tracks: readonly PlayerTrack[]) => tracks.map(({ uri }) => uri)
 export async function hasNewAddresses(book: EntryBook, loaded: PlayerTrack): Promise<boolean> {
   if (loaded.format !== 'audiobook') return false
   if (book.podcast) {
-    const [tracks, held] = await Promise.all([generateTracks(book, 'audiobook'), Storyteller.getTracks()])
+    const [tracks, held] = await Promise.all([generateTracks(book, 'audiobook'), nativePlayer.getTracks()])
     return !isEqual(urisOf(tracks), urisOf(held))
   }
   if (!isStreamed(loaded)) return false
@@ -34,6 +34,6 @@ export async function isSessionOutdated(
   book: EntryBook,
   loaded: PlayerTrack,
 ): Promise<boolean> {
-  const mayInterrupt = Boolean(seekToHref || previous.playbackIssue) || !(await Storyteller.getIsPlaying())
+  const mayInterrupt = Boolean(seekToHref || previous.playbackIssue) || !(await nativePlayer.getIsPlaying())
   return mayInterrupt && hasNewAddresses(book, loaded)
 }

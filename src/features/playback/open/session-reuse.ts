@@ -1,6 +1,6 @@
 import { noop } from 'es-toolkit/function'
 import { resolveAudioStartFromLocator, resolveVoduroLocatorForClip } from '#app/core/native/clips.ts'
-import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
+import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -53,7 +53,7 @@ function decideSessionReuse(facts: {
 }
 
 async function isPlayerHealthy(open: AudioOpenContext): Promise<boolean> {
-  for (let attempt = 1; Number.isNaN(await Storyteller.getPosition()); attempt++) {
+  for (let attempt = 1; Number.isNaN(await nativePlayer.getPosition()); attempt++) {
     if (attempt === 5) {
       openLog.warn('native player unhealthy (position=NaN after retries)')
       return false
@@ -66,7 +66,7 @@ async function isPlayerHealthy(open: AudioOpenContext): Promise<boolean> {
 /** Whether the player has this book's audio already, in a usable state. */
 export async function decideSession(open: AudioOpenContext, streamingHost: string | null) {
   const { bookUuid, format, surface, previous } = open
-  const nativeTrack = await Storyteller.getCurrentTrack()
+  const nativeTrack = await nativePlayer.getCurrentTrack()
   const activeNativeTrack = nativeTrack && summarizeTrack(nativeTrack)
   openLog.info('native currentTrack', { activeNativeTrack })
   const matches =
@@ -95,7 +95,7 @@ export async function decideSession(open: AudioOpenContext, streamingHost: strin
 /** Starts the reader at the sentence being spoken, or at the stored place while nothing plays. */
 async function preSeedReader(open: AudioOpenContext) {
   const { bookUuid, dispatch } = open
-  const clip = (await Storyteller.getIsPlaying()) ? await Storyteller.getCurrentClip() : null
+  const clip = (await nativePlayer.getIsPlaying()) ? await nativePlayer.getCurrentClip() : null
   if (!clip) {
     await seedVoduroFromDurablePosition(open, await getBookPosition(bookUuid))
     return
@@ -172,7 +172,7 @@ export async function reuseSession(
   const tracks = known.length ? known : [nativeTrack]
   // A session restored from the last run has no credentials yet
   await registerAndroidStreamAuth(tracks)
-  if (isOutdated && known.length) await Storyteller.appendTracks(tracks)
+  if (isOutdated && known.length) await nativePlayer.appendTracks(tracks)
   const snapshot = await getPlaybackSnapshot()
   open.throwIfSuperseded()
   const track = snapshot.currentTrack ?? nativeTrack
@@ -188,7 +188,7 @@ export async function reuseSession(
     dispatch(audioTrackChanged({ track, position: snapshot.position, index: indexOfTrack(tracks, track) }))
 
   try {
-    await Storyteller.setSkipIntervals(skipIntervalsOf(await readEffectiveAudio(open.getState(), bookUuid)))
+    await nativePlayer.setSkipIntervals(skipIntervalsOf(await readEffectiveAudio(open.getState(), bookUuid)))
   } catch (error) {
     openLog.warn('reuse skip-interval re-assert failed', { error })
   }
@@ -198,8 +198,8 @@ export async function reuseSession(
   const isThere =
     seek?.relativeUri === track.relativeUri &&
     Math.abs(seek.position - snapshot.position) < SAME_PLACE_SECONDS
-  const hasMovedOn = (await Storyteller.getSeekCount()) !== (await open.seeksBefore)
-  if (seek && !isThere && !hasMovedOn) await Storyteller.seekTo(seek.relativeUri, seek.position, true)
+  const hasMovedOn = (await nativePlayer.getSeekCount()) !== (await open.seeksBefore)
+  if (seek && !isThere && !hasMovedOn) await nativePlayer.seekTo(seek.relativeUri, seek.position, true)
   if (!open.autoPlay && !seekToHref && surface === 'listen') await showStart(open)
   if (!open.autoPlay) return
   openLog.info('auto-playing (reuse path)')

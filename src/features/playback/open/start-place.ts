@@ -1,6 +1,6 @@
 import { noop } from 'es-toolkit/function'
 import { getClip, resolveAudioStartFromLocator } from '#app/core/native/clips.ts'
-import { getPositions } from '#app/core/native/storyteller.ts'
+import { getPositions } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition, insertFirstPosition, refinePlace } from '#app/database/positions/positions.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'

@@ -1,6 +1,6 @@
 import { uniqBy } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { accessTokenOf } from '#app/features/sources/server-credentials.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -25,7 +25,7 @@ export async function registerAndroidStreamAuth(tracks: readonly PlayerTrack[]):
   for (const { origin, kind, serverUuid } of streamAuthTargets(tracks))
     try {
       const token = await accessTokenOf(await getServer(serverUuid))
-      await Storyteller.setStreamAuth(origin, token ? tokenHeader(kind, token) : null)
+      await nativePlayer.setStreamAuth(origin, token ? tokenHeader(kind, token) : null)
       if (!token) logger.warn(`[streamAuth] no token for server ${serverUuid}`)
     } catch (error) {
       logger.warn('[streamAuth] could not register stream auth', error)

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef } from 'react'
 import { useStore } from 'react-redux'
 import { deferUntilSettled } from '#app/core/idle.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { hydratesAudioManifest } from '#app/database/servers/provider-facts.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
@@ -78,11 +78,11 @@ function usePlayerKeys(active: boolean) {
   useScreenKeys(
     {
       ' ': () => {
-        if (getIsPlaying(store.getState())) void Storyteller.pause()
+        if (getIsPlaying(store.getState())) void nativePlayer.pause()
         else if (getCurrentTrack(store.getState())) store.dispatch(playPressed({ automaticRewind: true }))
       },
-      ArrowLeft: () => void Storyteller.seekBy(-getSkipBackwardSeconds(store.getState())),
-      ArrowRight: () => void Storyteller.seekBy(getSkipForwardSeconds(store.getState())),
+      ArrowLeft: () => void nativePlayer.seekBy(-getSkipBackwardSeconds(store.getState())),
+      ArrowRight: () => void nativePlayer.seekBy(getSkipForwardSeconds(store.getState())),
     },
     active,
   )

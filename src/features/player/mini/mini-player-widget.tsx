@@ -13,7 +13,7 @@ import Animated, {
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { shallowEqual } from 'react-redux'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { selectTtsGeneration } from '#app/features/narration/slice.ts'
@@ -105,7 +105,7 @@ function FloatingBar({
   }
   function togglePlayback() {
     if (narrating) dispatch(speakStatus === 'playing' ? speakPauseRequested() : speakResumeRequested())
-    else if (isPlaying) void Storyteller.pause()
+    else if (isPlaying) void nativePlayer.pause()
     else dispatch(playPressed({ automaticRewind: true }))
   }
 

@@ -1,6 +1,6 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { delay } from 'es-toolkit/promise'
-import { isPublicationRetained } from '#app/core/native/storyteller.ts'
+import { isPublicationRetained } from '#app/core/native/native-player.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'

@@ -1,7 +1,7 @@
 import { sumBy } from 'es-toolkit/math'
 import { delay } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import type { BookRow } from '#app/database/books/book-query.ts'
 import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { getBookUploadAssets } from '#app/database/books/upload-assets.ts'
@@ -162,7 +162,7 @@ async function waitForLocalBookUuid(
 async function pauseIfPlayingSource({ sourceBooks, playingBookUuid }: MergeRun): Promise<boolean> {
   if (!sourceBooks.some(({ uuid }) => uuid === playingBookUuid())) return false
   try {
-    await Storyteller.pause()
+    await nativePlayer.pause()
     return true
   } catch (error) {
     logger.warn('[merge-upload] failed to pause source playback', error)

@@ -1,6 +1,6 @@
 import { type ComponentRef, useRef } from 'react'
 import { type ScrollViewInstance, View } from 'react-native'
-import { locateLink } from '#app/core/native/storyteller.ts'
+import { locateLink } from '#app/core/native/native-player.ts'
 import { getCurrentTrackIndex } from '#app/features/playback/selectors.ts'
 import { getTracks } from '#app/features/playback/selectors.ts'
 import { chapterHolding, useChapterPages } from '#app/features/playback/text-chapters.ts'

@@ -1,4 +1,4 @@
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
@@ -50,7 +50,7 @@ export function useHomeBookOpen(book: EntryBook) {
   }
   function listen() {
     const target = homeOpenTargets(book).listen
-    if (playing) void Storyteller.pause()
+    if (playing) void nativePlayer.pause()
     else if (isLoaded && !readaloudTakesOver(book, track)) dispatch(playPressed({ automaticRewind: true }))
     else if (target) openListenSession({ ...target, autoPlay: true })
     else openDetails()

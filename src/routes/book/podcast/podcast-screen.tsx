@@ -1,6 +1,6 @@
 import { useCallback, useDeferredValue, useMemo, useState } from 'react'
 import { Pressable, useWindowDimensions, View } from 'react-native'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { openPodcastSettings } from '#app/features/book-menu/use-book-menu.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
@@ -97,7 +97,7 @@ export function PodcastDetailScreen({ book }: { book: EntryBook }) {
 
   function pressPrimary() {
     void impactAsync('medium')
-    if (playing) void Storyteller.pause()
+    if (playing) void nativePlayer.pause()
     else actions.play()
   }
 

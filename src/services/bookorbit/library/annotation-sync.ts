@@ -1,5 +1,5 @@
 import { isEqual } from 'es-toolkit/predicate'
-import { findQuotations } from '#app/core/native/storyteller.ts'
+import { findQuotations } from '#app/core/native/native-player.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { getBookHighlights } from '#app/features/reader/contents/annotations.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
-import { openPublication } from '#app/core/native/storyteller.ts'
+import { openPublication } from '#app/core/native/native-player.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { getServer } from '#app/database/servers/servers.ts'

@@ -1,7 +1,7 @@
 import { maxBy, uniq } from 'es-toolkit/array'
 import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { getPositions } from '#app/core/native/storyteller.ts'
+import { getPositions } from '#app/core/native/native-player.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { fileSize } from '#app/features/downloads/runners/transfer.ts'
 import { isSameSpot } from '#app/features/positions/place-rules.ts'

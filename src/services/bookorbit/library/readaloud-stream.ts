@@ -1,7 +1,7 @@
 import { TimeoutError } from 'es-toolkit/error'
 import { withTimeout } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
-import { openRemotePublication, prepareRemotePublication } from '#app/core/native/storyteller.ts'
+import { openRemotePublication, prepareRemotePublication } from '#app/core/native/native-player.ts'
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { PublicationManifest } from '#app/lib/publication/manifests.ts'

@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getNetworkPath } from '#app/core/native/device-facts.ts'
-import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/storyteller.ts'
+import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/native-player.ts'
 import { reportableError, reportWarning } from '#app/core/reporting/reportable-error.ts'
 import { db } from '#app/database/handles.ts'
 import { storeStreamedText, storeStreamManifest } from '#app/database/storage/stream-manifests.ts'

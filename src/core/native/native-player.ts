@@ -6,7 +6,7 @@ import { publications } from '#app/platform/storage/publications.ts'
 import type { Manifest } from '#host/publications/manifest.ts'
 
 /** The native side as one module: the player, and the events of player and reader view. */
-export const Storyteller = { addListener: onNativeEvent, ...player }
+export const nativePlayer = { addListener: onNativeEvent, ...player }
 
 /** What is playing and at which place, in one call. */
 export const { getPlaybackSnapshot } = player
@@ -17,7 +17,7 @@ export type PlaybackSnapshot = Awaited<ReturnType<typeof getPlaybackSnapshot>>
  * find the place can take seconds.
  */
 export const isPausedSince = async (pausesBefore: Promise<number>): Promise<boolean> =>
-  (await Storyteller.getPauseCount()) !== (await pausesBefore)
+  (await nativePlayer.getPauseCount()) !== (await pausesBefore)
 
 export const {
   getPositions,

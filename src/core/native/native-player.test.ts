@@ -24,7 +24,7 @@ import {
   openPublication,
   PublicationOpenTimeoutError,
   retainPublication,
-} from './storyteller.ts'
+} from './native-player.ts'
 
 const folder = `${cacheDirectory}book/`
 unpackInto(fileURLToPath(folder), narrated())
