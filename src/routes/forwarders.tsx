@@ -44,7 +44,7 @@ export function AddServerRoute() {
 
 /** A notification without a book is about the one that is playing. */
 export function NotificationClickRedirect() {
-  const uuid = useAppSelector((state) => state.bookshelf.currentlyPlayingBookUuid)
-  const format = useAppSelector((state) => state.bookshelf.currentlyPlayingFormat)
+  const uuid = useAppSelector((state) => state.playback.currentlyPlayingBookUuid)
+  const format = useAppSelector((state) => state.playback.currentlyPlayingFormat)
   return <Redirect href={uuid ? { pathname: '/listen/[uuid]', params: { uuid, format } } : '/'} />
 }

@@ -65,10 +65,10 @@ export function RootIndex() {
   const preferences = useGetGlobalPreferencesQuery()
   const books = useListRecentlyEngagedBooksQuery(undefined)
   // At every start the player loads its last book again, paused, though the user may have read since
-  const playing = useAppSelector(({ bookshelf }) =>
-    bookshelf.isPlaying ? bookshelf.currentlyPlayingBookUuid : null,
+  const playing = useAppSelector(({ playback }) =>
+    playback.isPlaying ? playback.currentlyPlayingBookUuid : null,
   )
-  const playingFormat = useAppSelector((state) => state.bookshelf.currentlyPlayingFormat)
+  const playingFormat = useAppSelector((state) => state.playback.currentlyPlayingFormat)
   const [updatePreference] = useUpdateGlobalPreferenceMutation()
   const land = useLandingMove()
   const decided = useRef(false)

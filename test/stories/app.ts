@@ -24,9 +24,9 @@ import {
   speakResumeRequested,
 } from '#app/features/narration/speak/slice.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
-import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import { createMediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
 import { ensurePublicationOpen } from '#app/features/playback/open/open-context.ts'
+import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { loadSpotRows, type SpotRow } from '#app/features/positions/spot-rows.ts'
 import { playTargetsFor } from '#app/features/readalong/linked-seek-rules.ts'

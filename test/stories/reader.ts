@@ -119,7 +119,7 @@ export function openReader(
     const book = bookOf()
     const stored = book?.position?.locator
     if (!isBeside) {
-      const { currentlyPlayingBookUuid, currentlyPlayingFormat } = state.bookshelf
+      const { currentlyPlayingBookUuid, currentlyPlayingFormat } = state.playback
       const isOpenBook = currentlyPlayingBookUuid === bookUuid && currentlyPlayingFormat === format
       if (!getIsPublicationReady(state) && (!view || isOpenBook)) return null
       return (isOpenBook ? getVoduroSeedLocator(state) : null) ?? stored

@@ -23,7 +23,7 @@ test.each([
   [safeRouteLabel, 'server/8c2e', 'server/[id]'],
   [safeRouteLabel, 'a'.repeat(41), '[id]'],
   [safePhaseLabel, 'abs 0f3c2a + Moby Dick', 'abs [x] + [x] [x]'],
-  [safePhaseLabel, 'dispatch bookshelf/bookOpened', 'dispatch bookshelf/bookOpened'],
+  [safePhaseLabel, 'dispatch playback/bookOpened', 'dispatch playback/bookOpened'],
 ])('labels keep no ids or names: %#', (label, given, safe) => expect(label(given)).toBe(safe))
 
 test('the queue keeps the newest 20 spans, and none once reporting is stopped', () => {

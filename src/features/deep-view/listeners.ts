@@ -2,7 +2,7 @@ import { LECTERN_LABS_ENABLED } from '#app/core/build-flags.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import type { StoreAccess } from '#app/features/deep-view/queue/hooks.ts'
 import { storyLecternEndpoints } from '#app/features/deep-view/series/endpoints.ts'
-import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { getHeldPreferences } from '#app/features/playback/selectors.ts'
 import { bookTranscriptViewLoaded } from '#app/features/transcripts/slice.ts'
 import {

@@ -18,7 +18,7 @@ import { installUsageTaps, usageTouchEnd, usageTouchStart } from './usage-taps.t
 export function installDiagnostics(getState: () => RootState): void {
   startCrashReporting()
   setPerfPlaybackProvider(() => {
-    const { currentlyPlayingBookUuid, currentlyPlayingFormat, isPlaying } = getState().bookshelf
+    const { currentlyPlayingBookUuid, currentlyPlayingFormat, isPlaying } = getState().playback
     return {
       kind: playbackKind(currentlyPlayingBookUuid !== null, currentlyPlayingFormat),
       playing: isPlaying,

@@ -3,14 +3,14 @@ import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
 import type { ActivitySnapshot } from '#app/core/reporting/session-context.ts'
 import type { TrailKind } from '#app/core/reporting/trail-fields.ts'
 import { countReadingAction } from '#app/core/reporting/usage.ts'
-import type { BookshelfState } from '#app/features/playback/bookshelf-slice.ts'
+import type { PlaybackState } from '#app/features/playback/playback-slice.ts'
 import { recordOf, textOrNull } from '#app/lib/loose-json.ts'
 
 /** Turns the store actions that matter for reproducing a problem into steps of the trail. */
 
 type Fields = Record<string, unknown>
 type Step = [kind: TrailKind, data?: Fields]
-type State = { bookshelf: BookshelfState }
+type State = { playback: PlaybackState }
 
 const activity: { open?: { uuid: string | null; format: string | null }; syncs: Map<unknown, string> } = {
   syncs: new Map(),
@@ -19,14 +19,14 @@ const activity: { open?: { uuid: string | null; format: string | null }; syncs: 
 const list = (value: unknown): unknown[] | undefined => (Array.isArray(value) ? value : undefined)
 const bookOf = ({ bookUuid }: Fields) => ({ book: anonId(textOrNull(bookUuid)) })
 const copyOf = (fields: Fields) => ({ ...bookOf(fields), format: fields.format })
-const playingBook = ({ bookshelf }: State) => ({
-  book: anonId(bookshelf.currentTrack?.bookUuid ?? bookshelf.currentlyPlayingBookUuid),
+const playingBook = ({ playback }: State) => ({
+  book: anonId(playback.currentTrack?.bookUuid ?? playback.currentlyPlayingBookUuid),
 })
 const via = (uri: unknown) => (/^https?:\/\//i.test(textOrNull(uri) ?? '') ? 'stream' : 'downloaded')
 const seek = (_: Fields, state: State): Step => ['seek', playingBook(state)]
 
 const actionSteps: Record<string, (payload: Fields, state: State) => Step> = {
-  'bookshelf/bookOpened'(payload) {
+  'playback/bookOpened'(payload) {
     activity.open = { uuid: textOrNull(payload.bookUuid), format: textOrNull(payload.format) }
     return [
       'open',
@@ -37,17 +37,17 @@ const actionSteps: Record<string, (payload: Fields, state: State) => Step> = {
     activity.open = undefined
     return ['close', bookOf(payload)]
   },
-  'bookshelf/publicationOpenFailed': ({ reason }) => [
+  'playback/publicationOpenFailed': ({ reason }) => [
     'open.fail',
     { reason: reason === 'missing-download' ? reason : 'other' },
   ],
-  'bookshelf/playerQueued'(payload) {
+  'playback/playerQueued'(payload) {
     const tracks = list(payload.tracks) ?? []
     const first = recordOf(tracks[0])
     return ['queue', { ...copyOf(first), via: via(first.uri), n: tracks.length }]
   },
-  'bookshelf/isPlayingChanged': ({ isPlaying }, state) => [isPlaying ? 'play' : 'pause', playingBook(state)],
-  'bookshelf/audioSeeked': seek,
+  'playback/isPlayingChanged': ({ isPlaying }, state) => [isPlaying ? 'play' : 'pause', playingBook(state)],
+  'playback/audioSeeked': seek,
   playerPositionSeeked: seek,
   playerTotalPositionSeeked: seek,
   miniPlayerSliderChapterPositionChanged: seek,
@@ -55,11 +55,11 @@ const actionSteps: Record<string, (payload: Fields, state: State) => Step> = {
   prevTrackPressed: () => ['skip', { reason: 'prev' }],
   nextFragmentPressed: () => ['skip', { reason: 'next-sentence' }],
   previousFragmentPressed: () => ['skip', { reason: 'prev-sentence' }],
-  'bookshelf/playbackIssueRaised': (payload) => [
+  'playback/playbackIssueRaised': (payload) => [
     'playback.issue',
     { ...bookOf(payload), reason: payload.cause },
   ],
-  'bookshelf/sleepTimerExpired': () => ['sleep.expired'],
+  'playback/sleepTimerExpired': () => ['sleep.expired'],
 }
 
 const download =
@@ -153,9 +153,9 @@ export const reproTrailMiddleware: Middleware<object, State> = (store) => (next)
   return next(action)
 }
 
-export function activitySnapshot({ bookshelf }: State, downloadsActive: number): ActivitySnapshot {
-  const track = bookshelf.currentTrack ?? bookshelf.tracks[0]
-  const loadedState = bookshelf.isAudioLoading ? 'loading' : bookshelf.isPlaying ? 'playing' : 'paused'
+export function activitySnapshot({ playback }: State, downloadsActive: number): ActivitySnapshot {
+  const track = playback.currentTrack ?? playback.tracks[0]
+  const loadedState = playback.isAudioLoading ? 'loading' : playback.isPlaying ? 'playing' : 'paused'
   return {
     audio: track ? loadedState : 'idle',
     audioFormat: track?.format ?? null,

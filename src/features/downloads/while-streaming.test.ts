@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { updatePreference } from '#app/database/preferences.ts'
-import { bookOpened, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { bookOpened, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { store } from '#app/startup/store.ts'
 import { listenerMiddleware, startAppListening } from '#app/store/listening.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'

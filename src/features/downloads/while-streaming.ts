@@ -6,7 +6,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { isStreamingNow } from '#app/database/servers/provider-facts.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
-import { bookOpened, playerQueued, publicationReady } from '#app/features/playback/bookshelf-slice.ts'
+import { bookOpened, playerQueued, publicationReady } from '#app/features/playback/playback-slice.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { requestAutoDownload } from './auto-download.ts'
 
@@ -40,7 +40,7 @@ export function startDownloadWhileStreamingListener(): void {
       const [formats] = await Promise.all([
         formatsToDownload(bookUuid, format),
         listener.condition(
-          (action, state) => isReady(action) && state.bookshelf.currentlyPlayingBookUuid === bookUuid,
+          (action, state) => isReady(action) && state.playback.currentlyPlayingBookUuid === bookUuid,
         ),
       ])
       for (const target of formats) {

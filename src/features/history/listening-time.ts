@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { extendReadingSession, startReadingSession } from '#app/database/shelves/reading-sessions.ts'
-import { audioPositionChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
   getIsBuffering,

@@ -8,7 +8,7 @@ import {
   miniPlayerWidgetSwiped,
   playerSessionRecovered,
   sleepTimerChapterSet,
-} from '#app/features/playback/bookshelf-slice.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { getPlaybackRate } from '#app/features/playback/selectors.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { store } from '#app/startup/store.ts'

@@ -20,7 +20,7 @@ import {
 import { closePublication } from '#app/core/native/native-player.ts'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import { db, rawDb } from '#app/database/handles.ts'
-import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { getIsPublicationReady, getPublicationOpenError } from '#app/features/playback/selectors.ts'
 import { sendToInbox } from '#app/platform/bridge/device.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'

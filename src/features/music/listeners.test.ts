@@ -3,7 +3,7 @@ import {
   audioPositionChanged,
   sleepTimerChapterSet,
   sleepTimerUntilSet,
-} from '#app/features/playback/bookshelf-slice.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { store } from '#app/startup/store.ts'
 import { playbackEnded } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
@@ -26,7 +26,7 @@ test('the music under a book ends with it when there is a sleep timer', async ()
   expect(pauses()).toBe(0)
   store.dispatch(audioPositionChanged({ position: 2 }))
   await expect.poll(pauses).toBe(1)
-  await expect.poll(() => store.getState().bookshelf.sleepTimer).toBeNull()
+  await expect.poll(() => store.getState().playback.sleepTimer).toBeNull()
 
   store.dispatch(playbackEnded())
   store.dispatch(sleepTimerChapterSet({ chaptersRemaining: 2 }))

@@ -32,10 +32,10 @@ export function startMusicListeners(): void {
     },
   })
   startAppListening({
-    predicate: (action, _state, { bookshelf }) =>
+    predicate: (action, _state, { playback }) =>
       hasBeenOn &&
       // A timer only runs while the book plays
-      (sleepTimerRanOut.match(action) || (playbackEnded.match(action) && !!bookshelf.sleepTimer)),
+      (sleepTimerRanOut.match(action) || (playbackEnded.match(action) && !!playback.sleepTimer)),
     effect: async () => (await import('#app/platform/music-player.ts')).musicPlayer.musicSourcePause(),
   })
 }

@@ -14,9 +14,9 @@ import { updatePreference } from '#app/database/preferences.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
-import { bookshelfSlice, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import { ensurePublicationOpen } from '#app/features/playback/open/open-context.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
+import { playbackSlice, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { finishPlayedBook } from '#app/features/positions/usage-status.ts'
 import {
   type GeneratedReadaloud,
@@ -423,7 +423,7 @@ test('at the end of an unfinished recording, the user learns how to get the rest
   await nativePlayer.loadTracks(tracks)
   store.dispatch(playerQueued({ tracks }))
   store.dispatch(
-    bookshelfSlice.actions.nativePlaybackSnapshotReconciled(await nativePlayer.getPlaybackSnapshot()),
+    playbackSlice.actions.nativePlaybackSnapshotReconciled(await nativePlayer.getPlaybackSnapshot()),
   )
 
   store.dispatch(playbackEnded())

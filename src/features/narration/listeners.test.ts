@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
-import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { readiumSpeak } from '#app/platform/speech/speak.ts'
 import { store } from '#app/startup/store.ts'
 import { navItemPressed } from '#app/store/actions.ts'

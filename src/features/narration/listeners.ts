@@ -7,7 +7,7 @@ import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getList, isBookInAutoGenerateList } from '#app/database/shelves/reading-lists.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
-import { bookDeleted, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { bookDeleted, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { files } from '#app/platform/storage/files.ts'
 import {

@@ -1,10 +1,10 @@
 import type { Middleware } from '@reduxjs/toolkit'
-import { audioBufferedPositionChanged, audioPositionChanged, type BookshelfState } from './bookshelf-slice.ts'
 import { playbackClock } from './playback-clock.ts'
+import { audioBufferedPositionChanged, audioPositionChanged, type PlaybackState } from './playback-slice.ts'
 
 /** Feeds the clock. Position reports stop here and never reach the reducers. */
-const createPlaybackClockMiddleware = (): Middleware<object, { bookshelf: BookshelfState }> => (store) => {
-  let lastAnchor: BookshelfState['positionAnchor'] | undefined
+const createPlaybackClockMiddleware = (): Middleware<object, { playback: PlaybackState }> => (store) => {
+  let lastAnchor: PlaybackState['positionAnchor'] | undefined
   return (next) => (action) => {
     if (audioPositionChanged.match(action)) {
       playbackClock.setPosition(action.payload.position)
@@ -15,7 +15,7 @@ const createPlaybackClockMiddleware = (): Middleware<object, { bookshelf: Booksh
       return action
     }
     const result = next(action)
-    const { positionAnchor, currentTrack } = store.getState().bookshelf
+    const { positionAnchor, currentTrack } = store.getState().playback
     if (positionAnchor !== lastAnchor) {
       lastAnchor = positionAnchor
       playbackClock.anchor(positionAnchor.seconds)

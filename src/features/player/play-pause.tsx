@@ -3,7 +3,7 @@ import { ActivityIndicator, View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { perfMark } from '#app/core/performance/marks.ts'
-import type { PlaybackIssue } from '#app/features/playback/bookshelf-slice.ts'
+import type { PlaybackIssue } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentlyPlayingBookUuid,
   getCurrentlyPlayingFormat,
@@ -25,7 +25,7 @@ const confirmationMs = 3000
 
 /** Shows the requested state until the player reports a change or an issue, or fails to in time. */
 function useOptimisticPlaying(isPlaying: boolean) {
-  const issue = useAppSelector(({ bookshelf }) => bookshelf.playbackIssue)
+  const issue = useAppSelector(({ playback }) => playback.playbackIssue)
   const [asked, setAsked] = useState<{
     playing: boolean
     reported: boolean

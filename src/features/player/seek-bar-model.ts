@@ -5,8 +5,8 @@ import { perfMark } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
-import { audioPositionChanged } from '#app/features/playback/bookshelf-slice.ts'
 import { audioChapterTiming, getChapterState, resolveTrackSeek } from '#app/features/playback/chapters.ts'
+import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
   getBufferedPosition,
   getCurrentTrackIndex,

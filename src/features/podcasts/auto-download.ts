@@ -21,7 +21,7 @@ async function applyShow(store: StoreAccess, bookUuid: string, globalCount: numb
   const count = autoDownloadCount((await getBookPreferences(bookUuid)).podcastAutoDownload, globalCount)
   if (!count) return
   const episodes = await getPlayableEpisodes(bookUuid)
-  const track = store.getState().bookshelf.currentTrack
+  const track = store.getState().playback.currentTrack
   const playing = track?.bookUuid === bookUuid ? episodeForHref(episodes, track.relativeUri) : null
   const { download, remove } = planAutoDownloads(episodes, count, { playingEpisodeId: playing?.episodeId })
   if (remove.length) {

@@ -5,6 +5,7 @@ import { canDownloadNow } from '#app/core/network-policy.ts'
 import { getBookPreferences, updateBookPreference } from '#app/database/book-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { downloadSourceIsOn, getDownloadSources } from '#app/database/storage/download-sources.ts'
+import { playbackClock } from '#app/features/playback/playback-clock.ts'
 import {
   audioPositionChanged,
   audioTrackChanged,
@@ -15,8 +16,7 @@ import {
   sleepTimerChapterSet,
   sleepTimerSet,
   sleepTimerUntilSet,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { playbackClock } from '#app/features/playback/playback-clock.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { absSyncEndpoints } from '#app/services/audiobookshelf/sync-endpoints.ts'
@@ -100,7 +100,7 @@ export function startEpisodeDownloadListener(): void {
   startAppListening({
     matcher: isAnyOf(isPlayingChanged, audioTrackChanged, nativePlaybackSnapshotReconciled),
     async effect(_action, store) {
-      const { isPlaying, currentTrack: track } = store.getState().bookshelf
+      const { isPlaying, currentTrack: track } = store.getState().playback
       if (!isPlaying || !mayBeEpisode(track)) return
       const key = playDownloadKey(track.bookUuid, track.relativeUri)
       if (handledKeys.has(key)) return
@@ -166,7 +166,7 @@ export function startEpisodeProgressListeners(): void {
   startAppListening({
     actionCreator: audioPositionChanged,
     effect({ payload }, store) {
-      const track = store.getState().bookshelf.currentTrack
+      const track = store.getState().playback.currentTrack
       if (
         !mayBeEpisode(track) ||
         Date.now() - (lastWrites.get(track.bookUuid) ?? 0) < EPISODE_PROGRESS_WRITE_MS
@@ -180,8 +180,8 @@ export function startEpisodeProgressListeners(): void {
     // When the player moves on, the first of them changes the track
     matcher: isAnyOf(playerSessionRecovered, audioTrackChanged),
     effect(_action, store) {
-      const before = store.getOriginalState().bookshelf
-      const { positionAnchor, currentTrack: track, isPlaying } = store.getState().bookshelf
+      const before = store.getOriginalState().playback
+      const { positionAnchor, currentTrack: track, isPlaying } = store.getState().playback
       const last = before.currentTrack
       if (!last || last.relativeUri === track?.relativeUri) return
       const left =
@@ -198,13 +198,13 @@ export function startEpisodeProgressListeners(): void {
     actionCreator: isPlayingChanged,
     effect({ payload }, store) {
       if (!payload.isPlaying)
-        record(store.dispatch, store.getState().bookshelf.currentTrack, playbackClock.getPosition())
+        record(store.dispatch, store.getState().playback.currentTrack, playbackClock.getPosition())
     },
   })
   startAppListening({
     actionCreator: playbackEnded,
     effect(_action, store) {
-      const track = store.getOriginalState().bookshelf.currentTrack
+      const track = store.getOriginalState().playback.currentTrack
       record(store.dispatch, track, track?.duration ?? 0)
     },
   })
@@ -214,10 +214,10 @@ export function startEpisodeProgressListeners(): void {
   })
 }
 
-function audioBookUuid({ bookshelf }: RootState): string | null {
-  const { bookUuid, format } = bookshelf.currentTrack ?? {
-    bookUuid: bookshelf.currentlyPlayingBookUuid,
-    format: bookshelf.currentlyPlayingFormat,
+function audioBookUuid({ playback }: RootState): string | null {
+  const { bookUuid, format } = playback.currentTrack ?? {
+    bookUuid: playback.currentlyPlayingBookUuid,
+    format: playback.currentlyPlayingFormat,
   }
   return format === 'audiobook' ? bookUuid : null
 }
@@ -242,9 +242,9 @@ export function startSleepTimerMemoryListeners(): void {
     const bookUuid = audioBookUuid(getState())
     if (!bookUuid || memory.handledShows.has(bookUuid)) return
     memory.handledShows.add(bookUuid)
-    if (getState().bookshelf.sleepTimer || !(await isShow(bookUuid))) return
+    if (getState().playback.sleepTimer || !(await isShow(bookUuid))) return
     const timer = sleepTimerToArm((await getBookPreferences(bookUuid)).sleepTimer)
-    if (!timer || getState().bookshelf.sleepTimer) return
+    if (!timer || getState().playback.sleepTimer) return
     memory.arming = true
     try {
       dispatch(timer.type === 'duration' ? sleepTimerSet(timer) : sleepTimerChapterSet(timer))

@@ -12,6 +12,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { patchListedBooks } from '#app/features/library/cached-books.ts'
 import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
 import {
   audioPositionChanged,
   audioSeeked,
@@ -19,8 +20,7 @@ import {
   isPlayingChanged,
   playerSessionRecovered,
   voduroSeedResolved,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { readBook } from '#app/features/playback/cached-reads.ts'
+} from '#app/features/playback/playback-slice.ts'
 import {
   getAudioBookUuid,
   getCurrentlyPlayingBookUuid,

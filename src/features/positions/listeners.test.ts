@@ -17,7 +17,7 @@ import {
   speakSentenceChanged,
   speakStopped,
 } from '#app/features/narration/speak/slice.ts'
-import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { progressFraction } from '#app/features/shelves/book-progress.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'

@@ -11,8 +11,8 @@ import {
 } from '#app/database/shelves/completion.ts'
 import { lacksNarration } from '#app/features/narration/queries.ts'
 import { speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
-import { bookOpened, voduroSeedReleased } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
+import { bookOpened, voduroSeedReleased } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentlyPlayingBookUuid,
   getCurrentlyPlayingFormat,

@@ -13,7 +13,7 @@ import {
   audioPositionChanged,
   audioTrackChanged,
   isPlayingChanged,
-} from '#app/features/playback/bookshelf-slice.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { getListeningBookUuid } from '#app/features/playback/selectors.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { appForegrounded, migrationsComplete, positionStored } from '#app/store/actions.ts'

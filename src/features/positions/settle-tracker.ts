@@ -4,6 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getBookPosition, getLastReadBookUuid } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { getStatusChangedAt } from '#app/database/shelves/statuses.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
 import {
   audioChapterChanged,
   audioPositionChanged,
@@ -11,8 +12,7 @@ import {
   audioTrackChanged,
   bookOpened,
   isPlayingChanged,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { readBook } from '#app/features/playback/cached-reads.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { getAudioBookUuid, getCurrentTrack } from '#app/features/playback/selectors.ts'
 import {
   linkedReadalongClipsAdded,

@@ -2,14 +2,14 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getBookPosition, lastJsPositionWrite } from '#app/database/positions/positions.ts'
+import { readBookPositions } from '#app/features/playback/cached-reads.ts'
 import {
   audioChapterChanged,
   audioSeeked,
   audioTrackChanged,
   bookOpened,
   isPlayingChanged,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { readBookPositions } from '#app/features/playback/cached-reads.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { followPlace, type Store } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
@@ -126,7 +126,7 @@ async function catchUp(store: Store): Promise<void> {
     store.dispatch(linkedReadalongSentenceChanged({ locator }))
     memory.heard = { ...pair, sentence: locator }
     await writeHeard(store, 'foreground')
-  } else if (memory.heard && store.getState().bookshelf.isBetweenSentences) {
+  } else if (memory.heard && store.getState().playback.isBetweenSentences) {
     // The page stays at the last sentence until the next one
     via = 'already there'
   } else {
@@ -195,9 +195,9 @@ export function startFollowWriteListeners(): void {
       } else if (bookOpened.match(action)) {
         const written =
           action.payload.bookUuid === memory.heard?.audio ? undefined : writeHeard(store, 'switch')
-        const { linkedReadalong, bookshelf } = store.getState()
+        const { linkedReadalong, playback } = store.getState()
         // The ebook opens at its stored place, which may be newer than the sentence at the last pause
-        if (linkedReadalong.locator && !bookshelf.isPlaying) store.dispatch(linkedReadalongSentenceCleared())
+        if (linkedReadalong.locator && !playback.isPlaying) store.dispatch(linkedReadalongSentenceCleared())
         await written
       } else if (linkedReadalongStopped.match(action)) {
         // Cleared before the write ends, because a new session may begin during it

@@ -5,7 +5,7 @@ import {
   isPublicationRetained,
 } from '#app/core/native/native-player.ts'
 import { speakStopped } from '#app/features/narration/speak/slice.ts'
-import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
 import { getIsPlaying } from '#app/features/playback/selectors.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'

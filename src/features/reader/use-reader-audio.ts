@@ -52,7 +52,7 @@ export function useReaderAudio({
       selectSpeakHighlight(state, bookUuid) ?? selectLinkedReadalongHighlight(state, bookUuid, playing),
   )
   const isBetweenSentences = useAppSelector(
-    ({ bookshelf }) => bookshelf.isPlaying && bookshelf.isBetweenSentences,
+    ({ playback }) => playback.isPlaying && playback.isBetweenSentences,
   )
 
   const audioBookUuid = voduroLinkedAudioUuid({

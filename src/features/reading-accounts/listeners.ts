@@ -4,7 +4,7 @@ import { READING_ACCOUNTS_ENABLED } from '#app/core/build-flags.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
-import { bookOpened, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getAudioBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
 import {
   appForegrounded,

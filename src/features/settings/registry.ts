@@ -62,7 +62,7 @@ const ROWS: readonly Row[] = [
   ['podcasts', 'Podcasts', 'Reading & Listening', 'settings/podcasts', 'mic.fill', 'podcast, episodes, shows'],
   ['narration', 'Narration', 'Reading & Listening', 'settings/narration', 'text.bubble', 'tts, text to speech, read aloud, voice, character voices, dialogue', { requires: 'narration' }],
   ['appearance', 'Appearance', '', 'settings/appearance', 'paintpalette', 'theme, color, colour, dark, light, look'],
-  ['home-navigation', 'Home & Navigation', 'Appearance', 'settings/reading-home', 'house', 'home screen, shelves, tabs, home layout, bookshelf'],
+  ['home-navigation', 'Home & Navigation', 'Appearance', 'settings/reading-home', 'house', 'home screen, shelves, tabs, home layout, playback'],
   ['notifications', 'Notifications', 'Sync & Notifications', 'settings/notifications', 'bell', 'alerts, reminders, follow, notify me about new books'],
   ['sync-network', 'Sync & Network', 'Sync & Notifications', 'settings/sync-network', 'antenna.radiowaves.left.and.right', 'wifi, wi-fi, cellular, streaming, progress, icloud'],
   ['backup', 'Backup & Restore', 'Sync & Notifications', 'settings/server-backup', 'externaldrive', 'restore, export, archive, icloud'],

@@ -6,7 +6,7 @@ import { setEntryPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
-import { audioSeeked, bookshelfSlice, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { audioSeeked, playbackSlice, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -68,13 +68,13 @@ async function load(bookUuid: string, { minutes = 10, at = 0, from = 'file:///',
   await nativePlayer.loadTracks([track])
   await nativePlayer.seekTo(track.relativeUri, at * 60 + 5)
   store.dispatch(
-    bookshelfSlice.actions.nativePlaybackSnapshotReconciled(await nativePlayer.getPlaybackSnapshot()),
+    playbackSlice.actions.nativePlaybackSnapshotReconciled(await nativePlayer.getPlaybackSnapshot()),
   )
   store.dispatch(playerQueued({ tracks: [track] }))
 }
 const play = async () => {
   await nativePlayer.play(false)
-  store.dispatch(bookshelfSlice.actions.isPlayingChanged({ isPlaying: true }))
+  store.dispatch(playbackSlice.actions.isPlayingChanged({ isPlaying: true }))
 }
 
 describe('the panel', () => {
@@ -268,7 +268,7 @@ describe('a loaded audiobook', () => {
     store.dispatch(choose({ bookUuid: uuid, locator, timestamp: Date.now() }))
     await sync().toMatchObject({ isSearching: true })
     await nativePlayer.pause()
-    store.dispatch(bookshelfSlice.actions.isPlayingChanged({ isPlaying: false }))
+    store.dispatch(playbackSlice.actions.isPlayingChanged({ isPlaying: false }))
     await flushRecordedPositions('pause')
     expect((await readLastPlace(uuid))?.locator.href).toBe('two.xhtml')
     found.resolve({ trackKey: `${uuid}.mp3`, start: 300 })

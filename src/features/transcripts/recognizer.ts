@@ -6,7 +6,7 @@ import {
   audioSeeked,
   audioTrackChanged,
   isPlayingChanged,
-} from '#app/features/playback/bookshelf-slice.ts'
+} from '#app/features/playback/playback-slice.ts'
 import type { SpeechRecognition } from '#app/platform/speech/recognition.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'

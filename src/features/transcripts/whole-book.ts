@@ -41,7 +41,7 @@ export const playerTranscriptJob = (
   bookTranscriptJobFor({
     mapPath: getAudiobookTranscriptUrl(audioBookUuid),
     audioBookUuid,
-    tracks: state.bookshelf.tracks.filter(({ bookUuid }) => bookUuid === audioBookUuid),
+    tracks: state.playback.tracks.filter(({ bookUuid }) => bookUuid === audioBookUuid),
     origin,
     nowMs: Date.now(),
   })

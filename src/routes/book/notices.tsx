@@ -27,7 +27,7 @@ export function BookNotices({
   const narration = useCreateNarration(book)
   const { tabPush } = useTabRouter()
   const { processing, onQueue } = useServerReadaloud(book, settled)
-  const issue = useAppSelector(({ bookshelf: { playbackIssue } }) =>
+  const issue = useAppSelector(({ playback: { playbackIssue } }) =>
     playbackIssue?.bookUuid === book.uuid ? playbackIssue : null,
   )
   const missingFrom = removedFromServer(book)

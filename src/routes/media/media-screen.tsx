@@ -11,11 +11,11 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { closeMediaScreen } from '#app/features/navigation/open-media.ts'
 import type { MediaSessionParams } from '#app/features/navigation/open-media.ts'
-import { bookOpened, OPEN_FAILED_MISSING_DOWNLOAD } from '#app/features/playback/bookshelf-slice.ts'
 import {
   createMediaSessionOpenRequest,
   type MediaSessionOpenRequest,
 } from '#app/features/playback/open-request.ts'
+import { bookOpened, OPEN_FAILED_MISSING_DOWNLOAD } from '#app/features/playback/playback-slice.ts'
 import {
   getBooksHeard,
   getHeldPreferences,

@@ -80,7 +80,7 @@ test('a book goes on playing while another is read, though that has an audiobook
     <ExpoRoot context={routeTable as never} location={new URL('/media/both?format=ebook', 'http://x')} />,
   )
   await expect
-    .poll(() => store.getState().bookshelf)
+    .poll(() => store.getState().playback)
     .toMatchObject({
       currentlyPlayingBookUuid: 'both',
       currentlyPlayingFormat: 'ebook',

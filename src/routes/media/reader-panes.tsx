@@ -4,9 +4,9 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery, useGetBookQuery } from '#app/features/library/book-endpoints.ts'
-import { OPEN_FAILED_MISSING_DOWNLOAD } from '#app/features/playback/bookshelf-slice.ts'
 import { ebookOpenLoadingLabel } from '#app/features/playback/open/ebook-fetch.ts'
 import { ensurePublicationOpen } from '#app/features/playback/open/open-context.ts'
+import { OPEN_FAILED_MISSING_DOWNLOAD } from '#app/features/playback/playback-slice.ts'
 import {
   getIsPublicationReady,
   getPublicationOpenError,
@@ -45,8 +45,8 @@ export function OwnReaderPane({
 }) {
   // Something else can be opened while this text is shown: its audiobook by "Play from here", or another book over it
   const isOpenBook = useAppSelector(
-    ({ bookshelf }) =>
-      bookshelf.currentlyPlayingBookUuid === book.uuid && bookshelf.currentlyPlayingFormat === format,
+    ({ playback }) =>
+      playback.currentlyPlayingBookUuid === book.uuid && playback.currentlyPlayingFormat === format,
   )
   const seed = useAppSelector(getVoduroSeedLocator)
   const locator = (isOpenBook ? seed : null) ?? book.position?.locator

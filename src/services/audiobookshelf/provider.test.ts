@@ -458,7 +458,7 @@ test('a server that came from another device and is then added by hand stays one
 })
 
 test("the address of a page, copied from the browser, leads to its server's", async () => {
-  const form = { uuid: 'new', baseUrl: `${peer.url}/library/books/bookshelf` }
+  const form = { uuid: 'new', baseUrl: `${peer.url}/library/books/playback` }
   expect(await provider.signIn!.connect(form, ABS_ACCOUNT)).toMatchObject({ baseUrl: peer.url })
   const wrong = { ...ABS_ACCOUNT, password: 'wrong' }
   await expect(provider.signIn!.connect(form, wrong)).rejects.toThrow('password is wrong')

@@ -1,6 +1,6 @@
 import { createAction } from '@reduxjs/toolkit'
 import { findServer, getServers, type Server } from '#app/database/servers/servers.ts'
-import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -41,7 +41,7 @@ export function startBookOrbitListeners(): void {
   startAppListening({
     actionCreator: isPlayingChanged,
     async effect({ payload }, store) {
-      const serverUuid = store.getState().bookshelf.tracks[0]?.streamAuth?.serverUuid
+      const serverUuid = store.getState().playback.tracks[0]?.streamAuth?.serverUuid
       if (payload.isPlaying && serverUuid && (await findServer(serverUuid))?.provider === 'bookorbit_manual')
         (await import('./library/streams.ts')).keepStreamSignedIn(serverUuid, store.dispatch)
     },

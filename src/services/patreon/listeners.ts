@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { mediaSessionExited, sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'

@@ -2,7 +2,7 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { isPlainObject } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { getServers } from '#app/database/servers/servers.ts'
-import { audioPositionChanged, bookOpened, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { audioPositionChanged, bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrackIndex } from '#app/features/playback/selectors.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
@@ -101,7 +101,7 @@ function startTimelineListener(): void {
   let positionReportedAt = 0
 
   async function report(rootState: RootState, state: PlexPlayState) {
-    const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat } = rootState.bookshelf
+    const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat } = rootState.playback
     if (!bookUuid || currentlyPlayingFormat !== 'audiobook' || !(await listPlexRows()).length) return
     const { reportTimeline } = await import('./timeline.ts')
     await reportTimeline({ bookUuid, trackIndex: getCurrentTrackIndex(rootState), state }, backoff)
@@ -115,7 +115,7 @@ function startTimelineListener(): void {
       else if (playbackEnded.match(action)) await report(state, 'stopped')
       else if (isPlayingChanged.match(action))
         await report(state, action.payload.isPlaying ? 'playing' : 'paused')
-      else if (state.bookshelf.isPlaying && Date.now() - positionReportedAt >= POSITION_REPORT_GAP_MS) {
+      else if (state.playback.isPlaying && Date.now() - positionReportedAt >= POSITION_REPORT_GAP_MS) {
         positionReportedAt = Date.now()
         await report(state, 'playing')
       }

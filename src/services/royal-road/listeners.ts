@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
-import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { bookLocatorChanged } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'

@@ -14,15 +14,15 @@ const OPENING_WINDOW_MS = 60_000
 
 export type StoreAccess = { dispatch: AppDispatch; getState: () => RootState }
 
-const bookUseFacts = ({ bookshelf }: RootState, lastOpenedAt: number): BookUseFacts => ({
-  currentBookUuid: bookshelf.currentlyPlayingBookUuid,
-  currentFormat: bookshelf.currentlyPlayingFormat,
+const bookUseFacts = ({ playback }: RootState, lastOpenedAt: number): BookUseFacts => ({
+  currentBookUuid: playback.currentlyPlayingBookUuid,
+  currentFormat: playback.currentlyPlayingFormat,
   isOpening:
-    !!bookshelf.currentlyPlayingBookUuid &&
-    !bookshelf.isPublicationReady &&
-    !bookshelf.publicationOpenError &&
+    !!playback.currentlyPlayingBookUuid &&
+    !playback.isPublicationReady &&
+    !playback.publicationOpenError &&
     Date.now() - lastOpenedAt < OPENING_WINDOW_MS,
-  audioBookUuid: bookshelf.currentTrack?.bookUuid ?? null,
+  audioBookUuid: playback.currentTrack?.bookUuid ?? null,
   liveVoduroBookUuid: getCachedNavigatorBookId(),
 })
 

@@ -1,11 +1,11 @@
 import { delay } from 'es-toolkit/promise'
 import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
+import { registerAndroidStreamAuth } from '#app/features/playback/open/stream-auth.ts'
 import {
   audioTrackChanged,
   nativePlaybackSnapshotReconciled,
   playerSessionRecovered,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { registerAndroidStreamAuth } from '#app/features/playback/open/stream-auth.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { taggedLogger } from '#app/features/playback/tagged-logger.ts'
 import { indexOfTrack, isAudioFormat, summarizeTrack } from '#app/features/playback/track-records.ts'

@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import { beginPlaying } from '#app/features/playback/open/begin-playing.ts'
+import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { askServersBeforePlaying } from '#app/features/positions/server-sync/listeners.ts'
 import { playPressed } from '#app/store/actions.ts'
@@ -10,8 +10,8 @@ import type { AppDispatch, RootState } from '#app/store/types.ts'
 const LOAD_WAIT_MS = 20_000
 
 /** Opens a book whose audio couldn't be loaded, such as while its server was away. */
-function openAgain({ bookshelf }: RootState, dispatch: AppDispatch): void {
-  const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat: format } = bookshelf
+function openAgain({ playback }: RootState, dispatch: AppDispatch): void {
+  const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat: format } = playback
   if (bookUuid && format && format !== 'ebook')
     dispatch(bookOpened({ bookUuid, format, surface: 'listen', autoPlay: true }))
   else logger.warn('Play ignored: no current track loaded')

@@ -13,16 +13,16 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { audioWriteConcernsPlayer } from '#app/features/playback/audio-preferences.ts'
 import {
-  bookDeleted,
-  miniPlayerWidgetSwiped,
-  sleepTimerExpired,
-} from '#app/features/playback/bookshelf-slice.ts'
-import {
   readBook,
   readBookPositions,
   readEffectiveAudio,
   skipIntervalsOf,
 } from '#app/features/playback/cached-reads.ts'
+import {
+  bookDeleted,
+  miniPlayerWidgetSwiped,
+  sleepTimerExpired,
+} from '#app/features/playback/playback-slice.ts'
 import {
   getAudioBookUuid,
   getCurrentTrack,
@@ -111,7 +111,7 @@ export function startPlayerReactionListeners(): void {
     async effect(action, listener) {
       logger.debug(action.type)
       const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat: format } =
-        listener.getState().bookshelf
+        listener.getState().playback
       if (!bookUuid || !format) return
       const book = await readBook(listener.dispatch, bookUuid)
       if (!book?.position?.locator) return logger.debug('No local position for book, aborting')

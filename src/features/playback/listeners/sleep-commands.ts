@@ -1,9 +1,9 @@
+import { getChapterState } from '#app/features/playback/chapters.ts'
 import {
   sleepTimerChapterSet,
   sleepTimerSet,
   sleepTimerUntilSet,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { getChapterState } from '#app/features/playback/chapters.ts'
+} from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentBookChapters,
   getCurrentChapterStateShared,

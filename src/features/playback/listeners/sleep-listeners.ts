@@ -8,7 +8,7 @@ import {
   sleepTimerChapterDecrement,
   sleepTimerChapterSet,
   sleepTimerExpired,
-} from '#app/features/playback/bookshelf-slice.ts'
+} from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentChapterStateShared,
   getCurrentTrack,
@@ -38,7 +38,7 @@ function startRetirementListeners() {
   startAppListening({
     actionCreator: bookOpened,
     effect({ payload: { bookUuid, format } }, listener) {
-      const { sleepTimer, currentTrack } = listener.getOriginalState().bookshelf
+      const { sleepTimer, currentTrack } = listener.getOriginalState().playback
       const from = currentTrack?.bookUuid ?? null
       const open = {
         hasSleepTimer: sleepTimer !== null,

@@ -5,7 +5,7 @@ import { getPlaybackSnapshot } from '#app/core/native/native-player.ts'
 import { reportableError, reportWarning } from '#app/core/reporting/reportable-error.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { incompleteAudioNotice, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'
-import { playbackIssueRaised, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { playbackIssueRaised, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { indexOfTrack } from '#app/features/playback/track-records.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -44,7 +44,7 @@ export function startSourceIntegrityListeners(): void {
       if (!track || !file) return
 
       const raise = (message: string | null | undefined) => {
-        if (message && !listener.getState().bookshelf.playbackIssue)
+        if (message && !listener.getState().playback.playbackIssue)
           listener.dispatch(
             playbackIssueRaised({
               bookUuid: track.bookUuid,

@@ -8,14 +8,14 @@ import { BOOKS_AWAY_MESSAGE, BooksAwayError, requireBooksFolder } from '#app/dat
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
+import { diagnoseFailure } from '#app/features/playback/diagnose-failure.ts'
 import {
   NO_RECORDINGS,
   NOT_RECORDED_YET,
   OPEN_FAILED_MISSING_DOWNLOAD,
   playbackIssueRaised,
   publicationOpenFailed,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { diagnoseFailure } from '#app/features/playback/diagnose-failure.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { isAudioFormat } from '#app/features/playback/track-records.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { isDiskFull } from '#app/lib/error-text.ts'

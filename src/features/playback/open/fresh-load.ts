@@ -3,13 +3,13 @@ import { getNetworkPath } from '#app/core/native/device-facts.ts'
 import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import { perfSince } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { readBook, readEffectiveAudio, skipIntervalsOf } from '#app/features/playback/cached-reads.ts'
 import {
   audioTrackChanged,
   playerChaptersSynced,
   playerQueued,
   publicationReady,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { readBook, readEffectiveAudio, skipIntervalsOf } from '#app/features/playback/cached-reads.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { getTracks } from '#app/features/playback/selectors.ts'
 import { indexOfTrack } from '#app/features/playback/track-records.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'

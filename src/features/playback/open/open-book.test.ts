@@ -19,6 +19,7 @@ import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { speakRequested, speakStopRequested } from '#app/features/narration/speak/slice.ts'
+import { playbackClock } from '#app/features/playback/playback-clock.ts'
 import {
   audioPositionChanged,
   bookOpened,
@@ -28,8 +29,7 @@ import {
   sleepTimerChapterSet,
   sleepTimerSet,
   sleepTimerUntilSet,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { playbackClock } from '#app/features/playback/playback-clock.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { getBookPosition, getHeldBook, getListenRemainingLabel } from '#app/features/playback/selectors.ts'
 import { setEpisodePlayed } from '#app/features/podcasts/episode-queries.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
@@ -61,7 +61,7 @@ import { addBooks, addServer, linkBooks } from '../../../../test/small-library.t
 import { storeAudioManifest } from './queries.ts'
 
 const { dispatch } = store
-const bookshelf = () => store.getState().bookshelf
+const playback = () => store.getState().playback
 const readingOrder = ['one.mp3', 'two b.mp3'].map((href) => ({
   href,
   type: 'audio/mpeg; codecs=mp3',
@@ -80,7 +80,7 @@ const request = (bookUuid: string, more = {}) =>
   dispatch(bookOpened({ bookUuid, format: 'audiobook', surface: 'listen', autoPlay: false, ...more }))
 async function open(bookUuid: string, more = {}) {
   request(bookUuid, more)
-  await expect.poll(() => bookshelf().isPublicationReady && bookshelf().tracks[0]?.bookUuid).toBe(bookUuid)
+  await expect.poll(() => playback().isPublicationReady && playback().tracks[0]?.bookUuid).toBe(bookUuid)
 }
 async function place() {
   const { currentTrack, position } = await getPlaybackSnapshot()
@@ -96,7 +96,7 @@ afterEach(() => nativePlayer.pause())
 test('a book starts at its beginning with its own speed, and is resumed after another', async () => {
   await updateBookPreference('a', 'audio', { speed: 1.5 })
   await open('a')
-  expect(bookshelf().tracks).toMatchObject([
+  expect(playback().tracks).toMatchObject([
     {
       mimeType: 'audio/mpeg',
       chapters: [
@@ -126,11 +126,11 @@ test('a chapter that is chosen while the book still loads is played', async () =
 test('a chapter that is opened stays silent when Pause is pressed before it plays', async () => {
   for (const other of ['c', 'b']) {
     await open(other, { autoPlay: true })
-    await expect.poll(() => bookshelf().isPlaying).toBe(true)
+    await expect.poll(() => playback().isPlaying).toBe(true)
     request('c', { autoPlay: true, seekToHref: 'two b.mp3#t=90' })
     await nativePlayer.pause()
     await expect.poll(place).toEqual(['c', 'two b.mp3', 90])
-    await expect.poll(() => bookshelf().tracks[0]?.bookUuid).toBe('c')
+    await expect.poll(() => playback().tracks[0]?.bookUuid).toBe('c')
     expect(await nativePlayer.getIsPlaying()).toBe(false)
   }
 })
@@ -153,7 +153,7 @@ test('a book that still loads doesn’t interrupt one that is read aloud since',
   request('c', { autoPlay: true, seekToHref: 'two b.mp3#t=90' })
   speak()
   await expect.poll(voice).toBeTruthy()
-  await expect.poll(() => bookshelf().tracks[0]?.bookUuid).toBe('c')
+  await expect.poll(() => playback().tracks[0]?.bookUuid).toBe('c')
   expect(await nativePlayer.getIsPlaying()).toBe(false)
   expect(store.getState().speak.bookUuid).toBe('text')
   dispatch(speakStopRequested())
@@ -248,7 +248,7 @@ test('the last episode of a long podcast is resumed, though hardly any share of 
 test('an episode goes on where the listener moved to while the show’s new list was loaded', async () => {
   await addShow('daily')
   await open('daily', { autoPlay: true })
-  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  await expect.poll(() => playback().isPlaying).toBe(true)
   const newest = { href: 'https://example.com/three.mp3', type: 'audio/mpeg', duration: 600 }
   await storeAudioManifest('daily', 'audiobook', { readingOrder: [newest, ...readingOrder], toc })
   const pauses = vi.fn()
@@ -258,7 +258,7 @@ test('an episode goes on where the listener moved to while the show’s new list
   request('daily', { autoPlay: true, seekToHref: 'two b.mp3#t=0' })
   await expect.poll(place).toEqual(['daily', 'two b.mp3', 0])
   await nativePlayer.seekTo('two b.mp3', 300)
-  await expect.poll(() => bookshelf().tracks.length).toBe(3)
+  await expect.poll(() => playback().tracks.length).toBe(3)
   expect(await place()).toEqual(['daily', 'two b.mp3', 300])
   expect(pauses).not.toHaveBeenCalled()
   await nativePlayer.prev()
@@ -281,7 +281,7 @@ test('removing its server ends a book that is streamed', async () => {
     .execute()
   await dispatch(serversEndpoints.endpoints.deleteServer.initiate({ uuid: 'Den' })).unwrap()
   await expect.poll(async () => (await getPlaybackSnapshot()).currentTrack).toBeNull()
-  await expect.poll(() => bookshelf().currentlyPlayingBookUuid).toBeNull()
+  await expect.poll(() => playback().currentlyPlayingBookUuid).toBeNull()
 })
 
 test('removing a download ends the sleep timer only with the sound that it was set for', async () => {
@@ -291,15 +291,15 @@ test('removing a download ends the sleep timer only with the sound that it was s
     .values({ uuid: 'text', bookUuid: 'both', downloadStatus: 'DOWNLOADED' })
     .execute()
   await open('both', { autoPlay: true })
-  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  await expect.poll(() => playback().isPlaying).toBe(true)
   dispatch(sleepTimerSet({ durationMs: 600_000 }))
   const remove = (format: BookFormat) =>
     dispatch(bookDownloadEndpoints.endpoints.deleteBook.initiate({ bookUuid: 'both', format })).unwrap()
   await remove('ebook')
-  await expect.poll(() => bookshelf().currentTrack?.bookUuid).toBe('both')
-  expect(bookshelf()).toMatchObject({ isPlaying: true, sleepTimer: { remainingMs: 600_000 } })
+  await expect.poll(() => playback().currentTrack?.bookUuid).toBe('both')
+  expect(playback()).toMatchObject({ isPlaying: true, sleepTimer: { remainingMs: 600_000 } })
   await remove('audiobook')
-  await expect.poll(() => bookshelf().sleepTimer).toBeNull()
+  await expect.poll(() => playback().sleepTimer).toBeNull()
   expect((await getPlaybackSnapshot()).currentTrack).toBeNull()
 })
 
@@ -331,7 +331,7 @@ test.each([
   peer.positions.set(uuid, { locator: at(there), timestamp: anHourAgo + 1_800_000 })
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(place).toEqual([uuid, 'one.mp3', begins])
-  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  await expect.poll(() => playback().isPlaying).toBe(true)
 })
 
 test('a server that is away is named as the reason, and Play tries again once it is back', async () => {
@@ -344,13 +344,13 @@ test('a server that is away is named as the reason, and Play tries again once it
   await checkServerConnectionsHealth({ serverUuid: server.uuid })
   await peer.stop()
   request(uuid)
-  await expect.poll(() => bookshelf().playbackIssue?.message).toBe('Unable to communicate with server')
-  expect(bookshelf().currentTrack).toBeNull()
+  await expect.poll(() => playback().playbackIssue?.message).toBe('Unable to communicate with server')
+  expect(playback().currentTrack).toBeNull()
   await peer.start()
-  await expect.poll(() => bookshelf().isAudioLoading).toBe(false)
+  await expect.poll(() => playback().isAudioLoading).toBe(false)
   dispatch(playPressed({ automaticRewind: false }))
-  await expect.poll(() => bookshelf().currentTrack?.bookUuid).toBe(uuid)
-  expect(bookshelf().playbackIssue).toBeNull()
+  await expect.poll(() => playback().currentTrack?.bookUuid).toBe(uuid)
+  expect(playback().playbackIssue).toBeNull()
 })
 
 test('Play goes on where a copy was read that was linked while the book was loaded', async () => {
@@ -398,7 +398,7 @@ test('Play says so when the chapter that was read isn’t recorded yet, unless t
   onTestFinished(() => shown.unsubscribe())
   await shown
   expect(getListenRemainingLabel(store.getState())).toBe('')
-  const issue = () => expect.poll(() => bookshelf().playbackIssue?.message)
+  const issue = () => expect.poll(() => playback().playbackIssue?.message)
   await issue().toMatch('isn’t recorded yet')
   dispatch(playbackIssueCleared())
   dispatch(playPressed({ automaticRewind: false }))
@@ -407,7 +407,7 @@ test('Play says so when the chapter that was read isn’t recorded yet, unless t
 
   await nativePlayer.seekTo('one.mp3', 42)
   dispatch(playPressed({ automaticRewind: false }))
-  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  await expect.poll(() => playback().isPlaying).toBe(true)
   expect(await place()).toEqual(['growing', 'one.mp3', 42])
 })
 
@@ -417,7 +417,7 @@ test('Play that is pressed while a book still loads is heard at its place', asyn
   await open('a')
   request('b')
   dispatch(playPressed({ automaticRewind: false }))
-  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  await expect.poll(() => playback().isPlaying).toBe(true)
   expect(await place()).toEqual(['b', 'one.mp3', 300])
 })
 
@@ -454,7 +454,7 @@ test('an ebook opens in the chapter where it was left, though another edition ha
   const locator = { href: 'OEBPS/two.html', title: 'Chapter 2', type: 'text/html', locations: left }
   await setEntryPosition([{ bookUuid: 'replaced', locator }], 1000)
   request('replaced', { format: 'ebook', surface: 'read' })
-  await expect.poll(() => bookshelf().isPublicationReady).toBe(true)
+  await expect.poll(() => playback().isPublicationReady).toBe(true)
   expect(await getStoredPosition('replaced')).toMatchObject({
     locator: { href: 'EPUB/chapter-2.xhtml', locations: { progression: 0.5 } },
     timestamp: 1000,
@@ -463,12 +463,12 @@ test('an ebook opens in the chapter where it was left, though another edition ha
 
 test('opening the book that plays keeps it playing, and goes to a chapter that was asked for', async () => {
   await open('a', { autoPlay: true })
-  await expect.poll(() => bookshelf().isPlaying).toBe(true)
-  const { tracks } = bookshelf()
+  await expect.poll(() => playback().isPlaying).toBe(true)
+  const { tracks } = playback()
   await open('a', { seekToHref: 'one.mp3#t=300' })
   await expect.poll(place).toEqual(['a', 'one.mp3', 300])
-  expect(bookshelf().tracks).toBe(tracks)
-  expect(bookshelf().isPlaying).toBe(true)
+  expect(playback().tracks).toBe(tracks)
+  expect(playback().isPlaying).toBe(true)
 })
 
 test('a double tap starts the audio, but does not undo a Pause pressed right after it', async () => {
@@ -478,7 +478,7 @@ test('a double tap starts the audio, but does not undo a Pause pressed right aft
     dispatch(bookDoubleTapped({ bookUuid: 'a', locator, timestamp: Date.now() }))
   }
   tapAt(100)
-  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  await expect.poll(() => playback().isPlaying).toBe(true)
   tapAt(200)
   await nativePlayer.pause()
   await expect.poll(place).toEqual(['a', 'one.mp3', 200])
@@ -487,7 +487,7 @@ test('a double tap starts the audio, but does not undo a Pause pressed right aft
 
 test('a double tap in a linked ebook does not undo a Pause pressed while its sentence is searched for', async () => {
   await open('a', { autoPlay: true })
-  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  await expect.poll(() => playback().isPlaying).toBe(true)
   dispatch(linkedReadalongStarted({ audioBookUuid: 'a', ebookBookUuid: 'text' }))
   onTestFinished(() => void dispatch(linkedReadalongStopped()))
   const locator = { href: '2.xhtml', type: 'text/html', locations: { totalProgression: 0.75 } }
@@ -503,20 +503,18 @@ test('of opens in quick succession the last one gets the player, and retires the
   request('b', { autoPlay: true })
   await open('c')
   expect(await getPlaybackSnapshot()).toMatchObject({ isPlaying: false, currentTrack: { bookUuid: 'c' } })
-  expect(bookshelf()).toMatchObject({ sleepTimer: null, publicationOpenError: null })
+  expect(playback()).toMatchObject({ sleepTimer: null, publicationOpenError: null })
 })
 
 test('a download with a missing file is reset, and what was loaded keeps its controls', async () => {
   await open('a')
   await addAudiobook('gone', readingOrder.slice(0, 1))
   request('gone')
-  await expect
-    .poll(() => bookshelf().playbackIssue?.message)
-    .toMatch("This book's file isn't on this device.")
+  await expect.poll(() => playback().playbackIssue?.message).toMatch("This book's file isn't on this device.")
   // The screen closes, perhaps to a page that doesn't show the book's issue
-  expect(store.getState().undoToast.current?.message).toBe(bookshelf().playbackIssue?.message)
+  expect(store.getState().undoToast.current?.message).toBe(playback().playbackIssue?.message)
   expect((await getBook('gone'))?.audiobook?.downloadStatus).not.toBe('DOWNLOADED')
-  await expect.poll(() => bookshelf().currentTrack?.bookUuid).toBe('a')
+  await expect.poll(() => playback().currentTrack?.bookUuid).toBe('a')
 })
 
 test('a downloaded book without sound says so, whatever the network does', async () => {
@@ -526,7 +524,7 @@ test('a downloaded book without sound says so, whatever the network does', async
   await files.writeText(`${folder}manifest.audiobook-manifest`, JSON.stringify({ readingOrder: [] }))
   request('mute')
   await expect
-    .poll(() => bookshelf().playbackIssue)
+    .poll(() => playback().playbackIssue)
     .toMatchObject({ bookUuid: 'mute', message: 'The recordings of this book are missing' })
 })
 
@@ -535,9 +533,9 @@ test("a server's book that can't be streamed says so", async () => {
   await addBooks({ remote: { on: 'catalog', audiobook: 'NONE' } })
   request('remote')
   await expect
-    .poll(() => bookshelf().playbackIssue)
+    .poll(() => playback().playbackIssue)
     .toMatchObject({ bookUuid: 'remote', message: 'Not downloaded yet. Download to listen.' })
-  expect(bookshelf().publicationOpenError).toBe(OPEN_FAILED_MISSING_DOWNLOAD)
+  expect(playback().publicationOpenError).toBe(OPEN_FAILED_MISSING_DOWNLOAD)
 })
 
 test('refusing to stream over cellular ends the open, and what was loaded keeps its controls', async () => {
@@ -550,7 +548,7 @@ test('refusing to stream over cellular ends the open, and what was loaded keeps 
   request('streamed')
   await expect.poll(() => currentDialog()?.title).toBe('Stream over cellular?')
   currentDialog()!.answer('Cancel')
-  await expect.poll(bookshelf).toMatchObject({
+  await expect.poll(playback).toMatchObject({
     isAudioLoading: false,
     publicationOpenError: OPEN_FAILED_MISSING_DOWNLOAD,
     currentTrack: { bookUuid: 'a' },
@@ -597,16 +595,16 @@ test.each([
   await open('b')
   await nativePlayer.seekTo('one.mp3', from)
   await nativePlayer.play()
-  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  await expect.poll(() => playback().isPlaying).toBe(true)
   dispatch(arm())
-  await expect.poll(bookshelf, { timeout: 5000 }).toMatchObject({ isPlaying: false, sleepTimer: null })
+  await expect.poll(playback, { timeout: 5000 }).toMatchObject({ isPlaying: false, sleepTimer: null })
 })
 
 test('the end of the book also ends a sleep timer for the end of the chapter', async () => {
   await open('b')
   dispatch(sleepTimerChapterSet({ chaptersRemaining: 1 }))
   emitNativeEvent('playbackEnded', undefined)
-  expect(bookshelf().sleepTimer).toBeNull()
+  expect(playback().sleepTimer).toBeNull()
 })
 
 test('a player that is stopped no longer says that the next chapter is being recorded', async () => {
@@ -615,17 +613,17 @@ test('a player that is stopped no longer says that the next chapter is being rec
   const message = 'The next chapter is still being recorded.'
   const track = { bookUuid: 'b', relativeUri: 'one.mp3', position: 300 }
   emitNativeEvent('playbackFailed', { ...track, message, reason: 'growing', retrying: true })
-  expect(bookshelf().playbackIssue).toMatchObject({ message })
+  expect(playback().playbackIssue).toMatchObject({ message })
   await nativePlayer.pause()
-  expect(bookshelf().playbackIssue).toBeNull()
+  expect(playback().playbackIssue).toBeNull()
 })
 
 test('position reports move the clock and leave the store alone', async () => {
   await open('b')
-  const before = bookshelf()
+  const before = playback()
   dispatch(audioPositionChanged({ position: 77 }))
   expect(playbackClock.getPosition()).toBe(77)
-  expect(bookshelf()).toBe(before)
+  expect(playback()).toBe(before)
   // As when pages are turned quickly
   for (const seconds of [50, 100]) await nativePlayer.anchorTo('one.mp3', seconds)
   expect(playbackClock.getPosition()).toBe(100)
@@ -636,7 +634,7 @@ test("the system's timer commands extend a timer and turn it into chapters", asy
   await nativePlayer.seekTo('one.mp3', 200)
   const command = (action: string, value?: number) => {
     emitNativeEvent('sleepTimerCommand', { action, value })
-    return bookshelf().sleepTimer
+    return playback().sleepTimer
   }
   expect(command('extend5')).toBeNull()
   expect(command('setMinutes', 0.2)).toMatchObject({ remainingMs: 60_000 })

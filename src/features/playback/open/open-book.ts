@@ -14,14 +14,14 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { providerStreams, streamSourceFor } from '#app/database/servers/provider-facts.ts'
 import { getEbookDownloadSnapshot } from '#app/database/storage/download-rows.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
+import { reconcileSnapshot } from '#app/features/playback/listeners/catch-up.ts'
 import {
   bookOpened,
   OPEN_FAILED_MISSING_DOWNLOAD,
   publicationOpenFailed,
   publicationReady,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { readBook } from '#app/features/playback/cached-reads.ts'
-import { reconcileSnapshot } from '#app/features/playback/listeners/catch-up.ts'
+} from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
   getIsAudioLoading,
@@ -258,7 +258,7 @@ export function startBookOpenListeners(): void {
         ...request,
         dispatch: listener.dispatch,
         getState: () => listener.getState(),
-        previous: listener.getOriginalState().bookshelf,
+        previous: listener.getOriginalState().playback,
         seeksBefore: nativePlayer.getSeekCount(),
         pausesBefore: nativePlayer.getPauseCount(),
         throwIfSuperseded: () => listener.throwIfCancelled(),

@@ -4,8 +4,8 @@ import { perfSince } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { getServer, type Server } from '#app/database/servers/servers.ts'
-import type { BookshelfState } from '#app/features/playback/bookshelf-slice.ts'
 import type { MediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
+import type { PlaybackState } from '#app/features/playback/playback-slice.ts'
 import { taggedLogger } from '#app/features/playback/tagged-logger.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
@@ -17,7 +17,7 @@ export type OpenContext<Format extends BookFormat = BookFormat> = Omit<MediaSess
   dispatch: AppDispatch
   getState: () => RootState
   /** The playback state before this open. */
-  previous: BookshelfState
+  previous: PlaybackState
   /** The player's count of seeks before this open. */
   seeksBefore: Promise<number>
   /** The player's count of pauses before this open. */

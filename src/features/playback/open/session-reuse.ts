@@ -4,14 +4,14 @@ import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-playe
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { readEffectiveAudio, skipIntervalsOf } from '#app/features/playback/cached-reads.ts'
+import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
 import {
   audioTrackChanged,
   playerQueued,
   playerSessionRecovered,
   publicationReady,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { readEffectiveAudio, skipIntervalsOf } from '#app/features/playback/cached-reads.ts'
-import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { indexOfTrack, isAudioFormat, summarizeTrack } from '#app/features/playback/track-records.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import { resolveResumeSeek } from '#app/features/positions/start-places.ts'

@@ -1,12 +1,12 @@
 import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
+import { playbackClock } from '#app/features/playback/playback-clock.ts'
 import {
   bookOpened,
   playbackIssueCleared,
   playbackIssueRaised,
-} from '#app/features/playback/bookshelf-slice.ts'
-import { readBook } from '#app/features/playback/cached-reads.ts'
-import { playbackClock } from '#app/features/playback/playback-clock.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { indexOfTrack } from '#app/features/playback/track-records.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
@@ -30,7 +30,7 @@ const MISSING_ON_SERVER = 'The audio file is missing on the server.'
 
 /** The track in the player, when it is a stream of this book and the book is still the open one. */
 function streamedTrack({ getState }: Store, bookUuid: string) {
-  const { currentTrack: track, currentlyPlayingBookUuid } = getState().bookshelf
+  const { currentTrack: track, currentlyPlayingBookUuid } = getState().playback
   return track?.bookUuid === bookUuid && currentlyPlayingBookUuid === bookUuid && isStreamed(track)
     ? track
     : null
@@ -41,7 +41,7 @@ const hrefsOf = (book: EntryBook | null) =>
 
 /** Opens the book again at the same second. */
 function reopen(store: Store, book: EntryBook, track: PlayerTrack, autoPlay: boolean): void {
-  const { tracks } = store.getState().bookshelf
+  const { tracks } = store.getState().playback
   const hrefs = hrefsOf(book)
   // A download or a replaced file renames tracks but keeps their order; a podcast keeps their names, but the list grows
   const href = hrefs.includes(track.relativeUri)
@@ -69,7 +69,7 @@ async function followNewAddresses(
   const book = loaded && (await readBook(store.dispatch, bookUuid, { refetch: true }))
   if (!book || !(await hasNewAddresses(book, loaded))) return false
   const track = findTrack(store, bookUuid)
-  if (track) reopen(store, book, track, store.getState().bookshelf.isPlaying)
+  if (track) reopen(store, book, track, store.getState().playback.isPlaying)
   return true
 }
 
@@ -112,7 +112,7 @@ export function startStreamRecoveryListeners(): void {
     matcher: podcastEndpoints.endpoints.removePodcastEpisodeDownloads.matchFulfilled,
     async effect({ meta }, store) {
       await followNewAddresses(store, meta.arg.originalArgs.bookUuid, ({ getState }, bookUuid) => {
-        const track = getState().bookshelf.currentTrack
+        const track = getState().playback.currentTrack
         const isGone = track?.bookUuid === bookUuid && !isStreamed(track) && !filesNow.exists(track.uri)
         return isGone ? track : null
       })
@@ -141,11 +141,11 @@ export function startStreamRecoveryListeners(): void {
       if (cause !== 'player-unreachable' && cause !== 'player-slow') return
 
       // After a change of network the other address can take a while to answer
-      const isRetrying = ({ bookshelf }: RootState) =>
-        bookshelf.isPlaying && bookshelf.playbackIssue?.cause === cause
+      const isRetrying = ({ playback }: RootState) =>
+        playback.isPlaying && playback.playbackIssue?.cause === cause
       do {
         await store.pause(checkServer(store, serverUuid))
-        if (store.getState().bookshelf.playbackIssue?.cause !== cause) break
+        if (store.getState().playback.playbackIssue?.cause !== cause) break
         if (await followNewAddresses(store, bookUuid)) return
         await store.delay(ADDRESS_CHECK_MS)
       } while (isRetrying(store.getState()))
@@ -158,7 +158,7 @@ export function startStreamRecoveryListeners(): void {
   startAppListening({
     actionCreator: serverTokenChanged,
     async effect({ payload: { serverUuid } }, store) {
-      const { tracks, playbackIssue } = store.getState().bookshelf
+      const { tracks, playbackIssue } = store.getState().playback
       if (!tracks.some(({ streamAuth }) => streamAuth?.serverUuid === serverUuid)) return
       await registerAndroidStreamAuth(tracks)
       if (playbackIssue?.cause === 'player-refused') store.dispatch(playbackIssueCleared())

@@ -4,9 +4,9 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { hydratesAudioManifest } from '#app/database/servers/provider-facts.ts'
-import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import { isFennowMode } from '#app/features/playback/listening-modes.ts'
 import { createMediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
+import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
   getIsPlaying,
@@ -63,8 +63,8 @@ function useManifestHydration(book: EntryBook | null | undefined) {
 }
 
 function useCloseAtEnd(uuid: string, onClose: () => void) {
-  const nonce = useAppSelector(({ bookshelf }) => bookshelf.endedNonce)
-  const endedBookUuid = useAppSelector(({ bookshelf }) => bookshelf.endedBookUuid)
+  const nonce = useAppSelector(({ playback }) => playback.endedNonce)
+  const endedBookUuid = useAppSelector(({ playback }) => playback.endedBookUuid)
   const seen = useRef(nonce)
   useEffect(() => {
     if (nonce === seen.current) return
@@ -90,7 +90,7 @@ function usePlayerKeys(active: boolean) {
 
 function IssueBanner({ bookUuid }: { bookUuid: string }) {
   const leavePlayer = useLeavePlayer()
-  const issue = useAppSelector(({ bookshelf }) => bookshelf.playbackIssue)
+  const issue = useAppSelector(({ playback }) => playback.playbackIssue)
   if (issue?.bookUuid !== bookUuid) return null
   const { message, serverUuid } = issue
   return (

@@ -4,7 +4,7 @@ import { perfMark } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { renderBookMenu } from '#app/features/book-menu/render-menu.tsx'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
-import { audioPositionChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
   getIsAudioLoading,

@@ -5,7 +5,7 @@ import {
   sleepTimerChapterSet,
   sleepTimerSet,
   sleepTimerUntilSet,
-} from '#app/features/playback/bookshelf-slice.ts'
+} from '#app/features/playback/playback-slice.ts'
 import { getSleepTimer, getSleepTimerRemainingSeconds } from '#app/features/playback/selectors.ts'
 import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
 import { NumericText } from '#app/features/player/speed-sheet.tsx'

@@ -4,12 +4,8 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
-import {
-  NO_RECORDINGS,
-  NOT_RECORDED_YET,
-  type PlaybackIssue,
-} from '#app/features/playback/bookshelf-slice.ts'
 import { audioChapterTiming, getChapterState } from '#app/features/playback/chapters.ts'
+import { NO_RECORDINGS, NOT_RECORDED_YET, type PlaybackIssue } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
   getCurrentTrackIndex,
@@ -101,7 +97,7 @@ function AudioBar({ book, format, seekBar: scope = 'off', onOpen, live = true }:
   const split = useTallSession()
   const { title, time, fraction } = useChapterProgress(book, format, live)
   const seekBar = useSeekBarModel({ book, format, scope, live })
-  const issue = useAppSelector(({ bookshelf: { playbackIssue, isPlaying } }) =>
+  const issue = useAppSelector(({ playback: { playbackIssue, isPlaying } }) =>
     playbackIssue?.bookUuid === book.uuid && silencesPlayer(playbackIssue, isPlaying) ? playbackIssue : null,
   )
   const lacksRecordings = issue?.cause === NO_RECORDINGS

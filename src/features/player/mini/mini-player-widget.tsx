@@ -24,7 +24,7 @@ import {
   speakStopRequested,
 } from '#app/features/narration/speak/slice.ts'
 import { openReadSession } from '#app/features/navigation/open-media.ts'
-import { miniPlayerWidgetSwiped } from '#app/features/playback/bookshelf-slice.ts'
+import { miniPlayerWidgetSwiped } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentlyPlayingBookUuid,
   getCurrentTrack,

@@ -5,8 +5,8 @@ import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
-import { bookOpened, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
+import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import {
   getAudioBookUuid,
   getCurrentlyPlayingBookUuid,

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { getNetworkPath } from '#app/core/native/device-facts.ts'
-import { playbackIssueCleared, playbackIssueRaised } from '#app/features/playback/bookshelf-slice.ts'
 import { diagnoseFailure } from '#app/features/playback/diagnose-failure.ts'
+import { playbackIssueCleared, playbackIssueRaised } from '#app/features/playback/playback-slice.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useIsFocused, useIsNotBackground } from '#app/ui/layout/focus-hooks.ts'
 import { useCheckServerConnectionsHealthMutation, useListServerHealthQuery } from './connection-endpoints.ts'
@@ -82,7 +82,7 @@ export function useBookServerStatus({
   }, [status])
 
   const ownsIssue = useAppSelector(
-    ({ bookshelf: { playbackIssue } }) =>
+    ({ playback: { playbackIssue } }) =>
       playbackIssue?.bookUuid === bookUuid && isRetractableCause(playbackIssue?.cause),
   )
   const decision = decideBookServerIssue({ reporting, status, ownsIssue })

@@ -127,7 +127,7 @@ let streamTokenTimer: ReturnType<typeof setInterval> | undefined
 export function keepStreamSignedIn(serverUuid: string, dispatch: AppDispatch): void {
   clearInterval(streamTokenTimer)
   streamTokenTimer = setInterval(() => {
-    const tracks = dispatch((_, getState) => getState().bookshelf.tracks)
+    const tracks = dispatch((_, getState) => getState().playback.tracks)
     if (tracks.some(({ streamAuth }) => streamAuth?.serverUuid === serverUuid))
       void registerAndroidStreamAuth(tracks)
     else clearInterval(streamTokenTimer)

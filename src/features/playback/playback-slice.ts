@@ -20,7 +20,7 @@ export const NOT_RECORDED_YET = 'player-growing'
 /** Shown as a banner in the player. With `serverUuid`, the banner opens that server's page. */
 export type PlaybackIssue = { bookUuid: string; message: string; cause: string; serverUuid?: string | null }
 
-export type BookshelfState = {
+export type PlaybackState = {
   /** The book that is open, for reading or listening. */
   currentlyPlayingBookUuid: string | null
   currentlyPlayingFormat: BookFormat | null
@@ -64,7 +64,7 @@ const noSession = () => ({
   sleepTimer: null,
 })
 
-const initialState: BookshelfState = {
+const initialState: PlaybackState = {
   ...noSession(),
   ...noChapter,
   isPublicationReady: false,
@@ -77,7 +77,7 @@ const initialState: BookshelfState = {
   playbackIssue: null,
 }
 
-function clearSession(state: BookshelfState) {
+function clearSession(state: PlaybackState) {
   Object.assign(state, noSession())
 }
 
@@ -85,8 +85,8 @@ type Position = PayloadAction<{ position: number }>
 type Tracks = PayloadAction<{ tracks: PlayerTrack[] }>
 type ChaptersRemaining = PayloadAction<{ chaptersRemaining: number }>
 
-export const bookshelfSlice = createSlice({
-  name: 'bookshelf',
+export const playbackSlice = createSlice({
+  name: 'playback',
   initialState,
   reducers: {
     /** Opens the book: see `open/open-book.ts`. */
@@ -302,4 +302,4 @@ export const {
   sleepTimerExpired,
   bookDeleted,
   miniPlayerWidgetSwiped,
-} = bookshelfSlice.actions
+} = playbackSlice.actions
