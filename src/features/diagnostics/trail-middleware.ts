@@ -59,7 +59,7 @@ const actionSteps: Record<string, (payload: Fields, state: State) => Step> = {
     'playback.issue',
     { ...bookOf(payload), reason: payload.cause },
   ],
-  'playback/sleepTimerExpired': () => ['sleep.expired'],
+  'playback/sleepTimerCleared': () => ['sleep.expired'],
 }
 
 const download =

@@ -243,7 +243,7 @@ export const playbackSlice = createSlice({
     sleepTimerChapterRemainingSet({ sleepTimer }, { payload }: ChaptersRemaining) {
       if (sleepTimer?.type === 'chapter') sleepTimer.chaptersRemaining = payload.chaptersRemaining
     },
-    sleepTimerExpired(state) {
+    sleepTimerCleared(state) {
       state.sleepTimer = null
     },
 
@@ -299,7 +299,7 @@ export const {
   sleepTimerChapterSet,
   sleepTimerChapterDecrement,
   sleepTimerChapterRemainingSet,
-  sleepTimerExpired,
+  sleepTimerCleared,
   bookDeleted,
   miniPlayerWidgetSwiped,
 } = playbackSlice.actions

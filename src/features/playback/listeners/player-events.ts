@@ -26,7 +26,7 @@ import {
   playbackIssueCleared,
   playbackIssueRaised,
   playerSessionRecovered,
-  sleepTimerExpired,
+  sleepTimerCleared,
 } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentlyPlayingBookUuid,
@@ -158,7 +158,7 @@ function forwardPlayerEvents(store: PlaybackStore) {
   })
   listenAlways('sleepTimerExpired', () => {
     eventLog.warn('sleepTimerExpired (native timer fired)')
-    dispatch(sleepTimerExpired())
+    dispatch(sleepTimerCleared())
   })
   listenAlways('sleepTimerCommand', (command) => {
     eventLog.debug('sleepTimerCommand', command)

@@ -21,7 +21,7 @@ import {
 import {
   bookDeleted,
   miniPlayerWidgetSwiped,
-  sleepTimerExpired,
+  sleepTimerCleared,
 } from '#app/features/playback/playback-slice.ts'
 import {
   getAudioBookUuid,
@@ -168,7 +168,7 @@ export function startPlayerReactionListeners(): void {
             format: format ?? 'all',
           })
           await endPlayerSession()
-          listener.dispatch(sleepTimerExpired())
+          listener.dispatch(sleepTimerCleared())
         }
         // The store may have cleared the open book unnecessarily, so the player is asked
         if (

@@ -7,7 +7,7 @@ import {
   isPlayingChanged,
   sleepTimerChapterDecrement,
   sleepTimerChapterSet,
-  sleepTimerExpired,
+  sleepTimerCleared,
 } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentChapterStateShared,
@@ -22,7 +22,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 async function pauseForSleep(dispatch: AppDispatch) {
   dispatch(sleepTimerRanOut())
   await nativePlayer.pause()
-  dispatch(sleepTimerExpired())
+  dispatch(sleepTimerCleared())
 }
 
 function startRetirementListeners() {
@@ -32,7 +32,7 @@ function startRetirementListeners() {
       return Boolean(from && to && from !== to && getSleepTimer(now))
     },
     effect(_, { dispatch }) {
-      dispatch(sleepTimerExpired())
+      dispatch(sleepTimerCleared())
     },
   })
   startAppListening({
@@ -51,7 +51,7 @@ function startRetirementListeners() {
         from,
         to: bookUuid,
       })
-      listener.dispatch(sleepTimerExpired())
+      listener.dispatch(sleepTimerCleared())
     },
   })
 }
@@ -73,7 +73,7 @@ export function startSleepTimerListeners(): void {
     effect({ payload }, listener) {
       const timer = getSleepTimer(listener.getState())
       if (payload.isPlaying && timer?.type === 'until' && sleepTimerRemainingMs(timer) === 0)
-        listener.dispatch(sleepTimerExpired())
+        listener.dispatch(sleepTimerCleared())
     },
   })
 
