@@ -370,6 +370,7 @@ test.each(contents.flatMap((parts) => [['this', parts] as const, ['a second', pa
     await addBookToList('alder', await createList('Summer'))
     await setTags(db, 'mine', ['Sea'])
     await linkBooks('birch', 'mine')
+    await db.updateTable('book').set({ serverBookUuid: '2' }).where('uuid', '=', 'birch').execute()
     await follow('first', 'home')
     const { name } = await createBackup(parts, { passphrase })
 
@@ -396,7 +397,8 @@ test.each(contents.flatMap((parts) => [['this', parts] as const, ['a second', pa
         status: 'Completed',
         progress: 0.9,
       },
-      'in the attic': { on: 'attic', serverBookUuid: 'D', ebook: 'NONE' },
+      // Another book than the other server's number 2
+      'in the attic': { on: 'attic', serverBookUuid: '2', ebook: 'NONE', status: 'Reading', progress: 0.5 },
     })
     const winter = await createList('Winter')
     for (const uuid of [mine, alder, 'since', 'in the attic']) await addBookToList(uuid, winter)
@@ -417,6 +419,8 @@ test.each(contents.flatMap((parts) => [['this', parts] as const, ['a second', pa
       .innerJoin('book', 'book.uuid', 'link.bookUuid')
       .where('own.bookUuid', '=', 'since')
     expect(await copies.select('localContentKey').execute()).toContainEqual({ localContentKey: 'M' })
+    const wrong = db.selectFrom('bookLink').select('uuid').where('bookUuid', '=', 'in the attic')
+    expect(await wrong.execute()).toEqual([])
     // A followed server is the one that was added here
     expect(after.follows).toHaveLength(1)
   },

@@ -84,12 +84,16 @@ export function remapLinkRows(
   index: LocalBookIndex,
 ): Row[] {
   const keyOf = (uuid: unknown) => bookKeys.get(textOrNull(uuid) ?? '') ?? null
+  const idOfBook = (uuid: unknown) => {
+    const key = keyOf(uuid)
+    return key && idOf(key)
+  }
   const localBook = (uuid: unknown) =>
     findLocalBook(keyOf(uuid), textOrNull(uuid), index) ?? findLocalBook(null, textOrNull(uuid), index)
   if (table === 'bookLink')
     return rows.map((row) => ({
       ...row,
-      bookKey: row.bookKey ?? keyOf(row.bookUuid),
+      bookKey: row.bookKey ?? idOfBook(row.bookUuid),
       bookUuid: localBook(row.bookUuid) ?? row.bookUuid,
     }))
   if (table === 'bookGroup')

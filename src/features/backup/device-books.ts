@@ -61,11 +61,15 @@ export async function takeBackupUuids(
   return renamed
 }
 
-/** Returns the books that the backup doesn't contain. */
+/**
+ * Returns the books that the backup doesn't contain. `numbered` are this device's books that their source numbers, as in
+ * `readNumberedBooks`.
+ */
 export async function findUnknownBooks(
   handle: Handle,
   dump: TableDump,
   bookKeys: BookKeyMap,
+  numbered: ReadonlyMap<string, string>,
 ): Promise<string[]> {
   const tables = Object.entries(dump) as [BackupTable, Row[] | null][]
   const uuids = new Set([
@@ -74,6 +78,7 @@ export async function findUnknownBooks(
     ...tables.flatMap(([table, rows]) => (isBookScopedTable(table) ? textsOf(rows, 'bookUuid') : [])),
   ])
   const keys = new Set(bookKeys.values())
+  for (const [key, uuid] of numbered) if (keys.has(key)) uuids.add(uuid)
   return (await selectBooks(handle)).flatMap(({ uuid, key }) =>
     uuids.has(uuid) || (key && keys.has(key)) ? [] : uuid,
   )
