@@ -54,11 +54,12 @@ export function charactersOf(
   chapter: ChapterText,
 ): [from: number, to: number] {
   const { progression = 0, character } = locator.locations ?? {}
-  const { length } = chapter.text
+  const { text, wholeLength } = chapter
   // Rounded up, so that the start of a numbered page isn't on the one before. Fractions are not quite exact
-  const about = Math.min(Math.max(0, length - 1), Math.ceil(progression * length - 1e-6))
+  const about = Math.min(Math.max(0, text.length - 1), Math.ceil(progression * wholeLength - 1e-6))
   // Written by `locatorAt`, unless the app has changed the progression since
-  const exact = typeof character === 'number' && character === about && progression === character / length
+  const exact =
+    typeof character === 'number' && character === about && progression === character / wholeLength
   if (!locator.text?.highlight && exact) return [about, about + 1]
   const quoted = locator.text && findQuote(chapter, locator.text, about)
   if (quoted) return quoted
@@ -83,7 +84,7 @@ export function locatorAt(
   more: { fragments?: string[]; text?: Locator['text'] } = {},
 ): Locator {
   const { href, type, title } = manifest.readingOrder[index]!
-  const progression = chapter?.text ? character / chapter.text.length : 0
+  const progression = chapter?.text ? character / chapter.wholeLength : 0
   const count = positions[index] ?? 1
   const before = sum(positions.slice(0, index))
   return {

@@ -2,6 +2,7 @@ import { followLink } from '#app/lib/publication/hrefs.ts'
 import { pageSize, setPageSize } from '#app/platform/reader/layout/page-size.ts'
 import type { Chapter, OpenPublication, Resource } from '#host/publications/manifest.ts'
 import type { BookFiles } from './book-files.ts'
+import { shownShare } from './chapter-text.ts'
 import { createFileEmbedder } from './embedded-files.ts'
 import { hyphenate } from './hyphenation.ts'
 import { splitLongParagraphs } from './long-paragraphs.ts'
@@ -72,7 +73,10 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     const { chapter, damaged } = isTooLong
       ? parseChapter(markup.slice(0, LONGEST_CHAPTER), 'text/html')
       : parseChapter(markup, type)
-    if (isTooLong) chapter.body.append(notice('This chapter is too long to be shown whole.', chapter))
+    if (isTooLong) {
+      chapter.body.append(notice('This chapter is too long to be shown whole.', chapter))
+      chapter.body.setAttribute(shownShare, String(LONGEST_CHAPTER / markup.length))
+    }
     const innerDocuments = isInner ? [] : takeOutInnerDocuments(chapter, fixed)
     const isScripted = chapter.querySelector('script') !== null
     clean(chapter)

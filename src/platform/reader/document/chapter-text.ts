@@ -22,9 +22,14 @@ const unspokenSelector = [
   ),
 ].join()
 
+/** The attribute of the body that tells which share of a chapter is shown, if it is too long to be shown whole. */
+export const shownShare = 'data-lectern-share'
+
 /** A chapter's text as one string, with functions that find its characters in the document and back. */
 export type ChapterText = {
   text: string
+  /** The length of the whole chapter, of which places are a share. The text can be cut off before its end. */
+  wholeLength: number
   /** The same with soft hyphens in place of the pronunciations beside Asian characters. */
   textWithoutReadings: string
   letters: () => Letters
@@ -147,6 +152,7 @@ export function readChapterText(doc: Document): ChapterText {
   const letters = once(() => lettersOf(text))
   return {
     text,
+    wholeLength: length / (Number(doc.body?.getAttribute(shownShare)) || 1),
     textWithoutReadings,
     letters,
     lettersWithoutReadings:
