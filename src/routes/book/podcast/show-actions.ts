@@ -51,7 +51,8 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
       hasTrack: href !== null,
     })
     if (href && isCurrent) dispatch(playerTrackChanged({ relativeUri: href, position }))
-    listen(href ? withRoundedTimeFragment(href, position) : undefined)
+    // The tracks of a show that was never opened are made then, with these addresses
+    listen(withRoundedTimeFragment(href ?? episode.audioUrl, position))
   }
 
   const setPlayed = (episodeIds: string[], played: boolean) =>
