@@ -62,6 +62,8 @@ export function pageRules(
     margin: 0,
     border: 0,
     padding: 0,
+    // WebKit moves all lines of a vertical paragraph that begins with a quotation mark, beyond the page's edge
+    ...(vertical && { 'hanging-punctuation': 'none' }),
   }
   // Chromium takes a point in the root's own margins, or in the gap between its columns, for the chapter's beginning, and
   // would select back to there. So the margins are those of the body, which fills the columns.
