@@ -40,7 +40,9 @@ export async function showSyncFailure(
 ): Promise<void> {
   const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
   const provider = (await findServer(serverUuid))?.provider
-  const needsSignIn = !!provider && (await loadProvider(provider))?.needsSignIn?.(error)
+  // It was removed during the sync
+  if (!provider) return
+  const needsSignIn = (await loadProvider(provider))?.needsSignIn?.(error)
   if (needsSignIn) dispatch(markServerNeedsReauth(serverUuid))
   const message = needsSignIn ? `Sign in to ${PROVIDER_FACTS[provider].name} again.` : syncErrorMessage(error)
   dispatch(markServerSyncError({ serverUuid, message }))
