@@ -10,6 +10,8 @@ import { Toast } from '#app/ui/toast.tsx'
 
 /** Who finds the way by keys or by ear needs longer to get to the toast's button. */
 const KEYBOARD_EXTRA_MS = 15_000
+/** The player's tabs reach further down than the reader's bar. */
+const PLAYER_HEADER_HEIGHT = 72
 const isUsedByKeyboard = () => DRAWN_BY_BROWSER && document.querySelector(':focus-visible:not(h1)') !== null
 
 /** Shows the current toast, above the bars at the bottom or below the header. Ctrl+Z presses its Undo, too. */
@@ -65,7 +67,7 @@ export function UndoToastHost({ placement = 'bottom' }: { placement?: 'bottom' |
         onFocus: () => setHeld(true),
         onBlur: () => setHeld(false),
       }}
-      style={[sides, atTop ? { top: top + 56 } : { bottom }]}
+      style={[sides, atTop ? { top: Math.max(top, 12) + PLAYER_HEADER_HEIGHT } : { bottom }]}
     >
       {toast && (
         <Animated.View
