@@ -140,13 +140,33 @@ export async function applyRemoteGroup({
   return true
 }
 
-export async function deleteGroup(groupUuid: string): Promise<void> {
+async function membersOf(groupUuid: string): Promise<string[]> {
   const links = await db
     .selectFrom('bookLink')
     .select('bookUuid')
     .where('groupUuid', '=', groupUuid)
     .execute()
-  const members = links.map(({ bookUuid }) => bookUuid)
+  return links.map(({ bookUuid }) => bookUuid)
+}
+
+/** Unlinks some copies of a group. Returns whether there were any. */
+export async function removeFromGroup(
+  groupUuid: string,
+  isTakenOut: (bookUuid: string) => boolean,
+): Promise<boolean> {
+  const members = await membersOf(groupUuid)
+  const removed = members.filter(isTakenOut)
+  if (!removed.length) return false
+  for (const bookUuid of removed) await partMatches(db, bookUuid, members)
+  await db.deleteFrom('bookLink').where('bookUuid', 'in', removed).execute()
+  await revertUnsettledMoves(removed)
+  await selfHealGroups()
+  await electPrimary(groupUuid)
+  return true
+}
+
+export async function deleteGroup(groupUuid: string): Promise<void> {
+  const members = await membersOf(groupUuid)
   for (const bookUuid of members.slice(1)) await partMatches(db, bookUuid, members)
   await db.deleteFrom('bookGroup').where('uuid', '=', groupUuid).execute()
   await revertUnsettledMoves(members)

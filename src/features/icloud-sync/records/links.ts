@@ -24,6 +24,7 @@ import {
   deleteGroup,
   listSyncableGroups,
   listVetoRows,
+  removeFromGroup,
   setGroupUpdatedAt,
   type SyncableGroup,
 } from './link-store.ts'
@@ -166,7 +167,14 @@ async function applyPulledGroup(
   const { bookKeys, pinnedBookKey, origin, chosen } = group
   const memberUuids = booksOf(bookKeys, pass)
   notePending(groupUuid, bookKeys, pass)
-  if (memberUuids.length < 2) return 'unplaceable'
+  if (memberUuids.length < 2) {
+    // The group can have copies here that were taken out of it
+    const isTakenOut = (bookUuid: string) => {
+      const key = pass.keyByUuid.get(bookUuid)
+      return key !== undefined && !bookKeys.includes(key)
+    }
+    return (await removeFromGroup(groupUuid, isTakenOut)) ? 'pulled' : 'unplaceable'
+  }
   const bookOf = (key: string | null | undefined) => pass.uuidByKey.get(key ?? '') ?? null
   const wrote = await applyRemoteGroup({
     groupUuid,
