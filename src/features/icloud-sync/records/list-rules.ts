@@ -4,7 +4,13 @@ import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Bit } from '#app/database/schema.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import type { CloudFields } from '#app/platform/cloud.ts'
-import { type BookKeyMaps, decodeStringArray, numberOf, sortedUnion } from './pass-helpers.ts'
+import {
+  type BookKeyMaps,
+  decodeStringArray,
+  type EntryKeyMaps,
+  numberOf,
+  sortedUnion,
+} from './pass-helpers.ts'
 
 /** The columns of a list that are synced. */
 export type ListSettings = {
@@ -52,57 +58,63 @@ export function parseRemoteList(record: CloudFields | null): RemoteList | null {
  * book has.
  */
 export type CopyKeys = ReadonlyMap<string, readonly string[]>
-export const parseCopyKeys = (record: CloudFields | null): CopyKeys =>
+export const parseCopyKeys = (stored: unknown): CopyKeys =>
   new Map(
-    Object.entries(decodeJsonObject(record?.copyKeys) ?? {}).map(([key, keys]) => [
+    Object.entries(decodeJsonObject(stored) ?? {}).map(([key, keys]) => [
       key,
       decodeStringArray(JSON.stringify(keys)),
     ]),
   )
 
-/** Returns the maps of a device for one list, in which another copy stands for a book that isn't here. */
-export function withOtherCopies(
-  maps: Pick<BookKeyMaps, 'keyByUuid' | 'uuidByKey'>,
+/**
+ * Returns the other copies of a book: those that are linked here, and those that only other devices see, as the record says
+ * or once said.
+ */
+export const otherCopies = (
+  key: string,
+  known: readonly CopyKeys[],
+  { uuidByKey, keysOfCopies }: Pick<EntryKeyMaps, 'uuidByKey' | 'keysOfCopies'>,
+): string[] =>
+  sortedUnion(
+    keysOfCopies.get(key) ?? [],
+    known
+      .flatMap((copyKeys) => copyKeys.get(key) ?? [])
+      .filter((copy) => !uuidByKey.has(key) || !uuidByKey.has(copy)),
+  ).filter((copy) => copy !== key)
+
+/** Returns, by the keys of all copies of the listed books, the one by which the list names the book first. */
+export function namesInList(
   listed: readonly string[],
-  copyKeys: CopyKeys,
-): Pick<BookKeyMaps, 'keyByUuid' | 'uuidByKey'> {
-  const absent = [...copyKeys].filter(
-    ([key, copies]) =>
-      !maps.uuidByKey.has(key) && !copies.some((copy) => copy !== key && listed.includes(copy)),
-  )
-  const standIns = new Map(absent.flatMap(([key, copies]) => copies.map((copy) => [copy, key] as const)))
-  if (!standIns.size) return maps
-  const [keyByUuid, uuidByKey] = [new Map(maps.keyByUuid), new Map(maps.uuidByKey)]
-  for (const [uuid, own] of maps.keyByUuid) {
-    const key = standIns.get(own)
-    if (!key) continue
-    keyByUuid.set(uuid, key)
-    if (!uuidByKey.has(key)) uuidByKey.set(key, uuid)
-  }
-  return { keyByUuid, uuidByKey }
+  copiesOf: (key: string) => readonly string[],
+): ReadonlyMap<string, string> {
+  const names = new Map<string, string>()
+  for (const key of listed)
+    if (!names.has(key))
+      for (const copy of [key, ...copiesOf(key)]) if (!names.has(copy)) names.set(copy, key)
+  return names
 }
 
-/** Returns the other copies of the listed books: those that are linked here, and those that only other devices see. */
-export const copyKeysToShare = (
-  listed: readonly string[],
-  remote: CopyKeys,
-  keysOfCopies: CopyKeys,
-  isHere: (key: string) => boolean,
-): CopyKeys =>
-  new Map(
-    listed.flatMap((key) => {
-      const unseen = remote.get(key)?.filter((copy) => !isHere(key) || !isHere(copy)) ?? []
-      const copies = sortedUnion(keysOfCopies.get(key) ?? [], unseen).filter((copy) => copy !== key)
-      return copies.length ? [[key, copies] as const] : []
-    }),
-  )
+/** Returns the maps of a device for one list, in which every copy of a book has the key that the list has for it. */
+export function withNamesInList<Maps extends Pick<BookKeyMaps, 'keyByUuid' | 'uuidByKey'>>(
+  maps: Maps,
+  names: ReadonlyMap<string, string>,
+): Maps {
+  if ([...names].every(([copy, name]) => copy === name || !maps.uuidByKey.has(copy))) return maps
+  const [keyByUuid, uuidByKey] = [new Map(maps.keyByUuid), new Map(maps.uuidByKey)]
+  for (const [uuid, own] of maps.keyByUuid) {
+    const name = names.get(own) ?? own
+    keyByUuid.set(uuid, name)
+    if (!uuidByKey.has(name)) uuidByKey.set(name, uuid)
+  }
+  return { ...maps, keyByUuid, uuidByKey }
+}
 
 export const listToFields = (
   { settings, bookKeys, updatedAt }: ComparableList,
-  copyKeys: CopyKeys,
+  copyKeys: Record<string, string[]>,
 ): CloudFields => ({
   ...settings,
-  copyKeys: JSON.stringify(Object.fromEntries(copyKeys)),
+  copyKeys: JSON.stringify(copyKeys),
   shortName: settings.shortName ?? '',
   icon: settings.icon ?? '',
   color: settings.color ?? '',

@@ -28,13 +28,14 @@ export async function bookKeyMaps() {
   return { keyByUuid, uuidByKey, departed }
 }
 export type BookKeyMaps = Awaited<ReturnType<typeof bookKeyMaps>>
+export type EntryKeyMaps = BookKeyMaps & { keysOfCopies: Map<string, string[]> }
 
 /**
  * Returns the same maps for what a book has together with all its copies, such as its status and its lists: a copy
  * without a key, such as an imported one, has the key of a linked copy. `keysOfCopies` contains, by the key of each linked
  * book, those of all its copies.
  */
-export async function entryKeyMaps(): Promise<BookKeyMaps & { keysOfCopies: Map<string, string[]> }> {
+export async function entryKeyMaps(): Promise<EntryKeyMaps> {
   const maps = await bookKeyMaps()
   const keysOfCopies = new Map<string, string[]>()
   if (!linkingEnabled()) return { ...maps, keysOfCopies }
