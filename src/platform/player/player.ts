@@ -57,6 +57,7 @@ export const setPlayCommand = (command: () => unknown): void => {
   playByKey = command
 }
 async function start(): Promise<void> {
+  trackPlayer.useElementsInFirstClick()
   trackPlayer.startSilenceWatch()
   trackPlayer.startSleepWatch()
   startClipTracking()

@@ -163,6 +163,25 @@ class TrackPlayer {
     return deck
   }
 
+  /**
+   * Safari starts a sound more than a few seconds after a click only if its elements were used during one. So this uses
+   * them in the first click: audio that is made or downloaded first can then play when it is ready.
+   */
+  useElementsInFirstClick(): void {
+    if (!/^Apple/.test(navigator.vendor)) return
+    const use = () => {
+      if (this.isPlaying) return
+      this.decks ??= [this.createPlayerDeck(), this.createPlayerDeck()]
+      for (const { element } of this.decks) {
+        void element.play().catch(() => {})
+        element.pause()
+      }
+      this.openOutput()
+      suspendMixerSoon()
+    }
+    addEventListener('click', use, { capture: true, once: true })
+  }
+
   private openOutput() {
     openMixer(
       this.decks!.map(({ element }) => element),
