@@ -64,6 +64,7 @@ export async function startStoryteller({ username = 'reader', password = 'right-
   const archives = new Map<string, Uint8Array>()
   const tracks = new Map<string, Track[]>()
   const permissions = { bookCreate: true, bookUpdate: true, bookProcess: true }
+  const user = { id: 'reader-id', username, permissions }
 
   // A name keeps its uuid while the server runs
   const salt = randomUUID()
@@ -188,7 +189,7 @@ export async function startStoryteller({ username = 'reader', password = 'right-
     'POST /api/v2/token/app': (request) =>
       appTokens.accepts(request.json<{ token: string }>().token) ? session() : refused,
     'GET /api/v2/validate': signedIn(() => json('ok')),
-    'GET /api/v2/user': signedIn(() => json({ id: 'reader-id', username, permissions })),
+    'GET /api/v2/user': signedIn(() => json(user)),
     'GET /api/v2/statuses': signedIn(() => json(statuses)),
     'GET /api/v2/settings/maxUploadChunkSize': signedIn(() => json({ maxUploadChunkSize: 1_000_000 })),
 
@@ -248,6 +249,7 @@ export async function startStoryteller({ username = 'reader', password = 'right-
   return {
     ...server,
     username,
+    user,
     password,
     tokens,
     books,

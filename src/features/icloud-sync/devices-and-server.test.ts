@@ -195,6 +195,7 @@ test("a device with another account on the same server doesn't get the first one
   await annas.run('addToBeRead', 'Salt')
   await annas.run('sync')
   cpSync(join(annas.folder, 'records'), join(bens.folder, 'records'), { recursive: true })
+  peer.user.id = 'ben-id'
   await bens.run('addServer', peer.url, peer.tokens.issue(), 'ben')
   await bens.run('syncServer')
   await bens.run('sync')
