@@ -4,6 +4,7 @@ import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { db } from '#app/database/handles.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { dependsOn } from '#app/store/written-tables.ts'
 
 /*
  * The results that the first screens need, which the next start shows again, and how to tell whether they are out of
@@ -18,12 +19,8 @@ type KeptEndpoint = {
   /** Not visible at the start, so it is read again once the start is over. */
   offScreen?: true
 }
-const withBooks = new Set(
-  'audiobook ebook readaloud list status creator series tag server podcast royal_road_fiction patreon_membership'.split(
-    ' ',
-  ),
-)
-const books = (table: string) => table.startsWith('book') || withBooks.has(table)
+/** Not by places, as the results would be saved again at each page that is read: see `progressSensitive`. */
+const books = (table: string) => table !== 'position' && dependsOn('Library', table)
 const oneOf =
   (...tables: string[]) =>
   (table: string) =>
