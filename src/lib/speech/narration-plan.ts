@@ -2,6 +2,7 @@ import { uniqBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import type { Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
 import type { TtsVoice } from '#app/platform/speech/voices.ts'
+import { isInLettersOf } from './scripts.ts'
 import { languageCode } from './sentences.ts'
 
 /* The plan by which the device records a book, and what it has recorded. */
@@ -93,6 +94,14 @@ export function voicesFor<Voice extends Speaker>(
       !wanted || languages.some((one) => languageCode(one) === wanted),
   )
 }
+
+/** Returns the voices that know the letters of a text. Others would leave them out, and be silent. */
+export const voicesForLetters = <Voice extends Speaker>(text: string, voices: readonly Voice[]): Voice[] =>
+  voices.filter(({ language: own, languages = [own] }) => languages.some((one) => isInLettersOf(one, text)))
+
+/** Returns the language that a book states, unless its text is in other letters: tools write "en" into any book. */
+export const credibleLanguage = (stated: string | null | undefined, text: string): string | undefined =>
+  stated && isInLettersOf(stated, text) ? stated : undefined
 
 export function requireVoiceFor<Voice extends Speaker>(
   language: string | null | undefined,

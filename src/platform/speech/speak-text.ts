@@ -10,6 +10,8 @@ import { publications } from '#app/platform/storage/publications.ts'
 /** A paragraph or the like. `startAt` is the offset at which reading begins. */
 export type SpeakTextBlock = { text: string; locator: Locator; startAt?: number }
 
+const SAMPLE_BLOCKS = 8
+
 const squeeze = (text = '') => text.replace(/\s+/g, '')
 
 /**
@@ -80,16 +82,29 @@ export async function openBookText(bookUuid: string, from: Locator) {
       throw new Error('The book’s text could not be read. Download the book again.', { cause })
     })
   let held: SpeakTextBlock[] = []
+  /** Reads chapters until there is text. Returns false if the next one isn't loaded yet. */
+  async function readOn(): Promise<boolean> {
+    while (!held.length && chapters.length) {
+      const found = await blocksOf(chapters[0]!).catch(() => requireFiles().then(() => []))
+      if (!found) return false
+      chapters.shift()
+      held = found
+    }
+    return true
+  }
   return {
     language: manifest.metadata.language,
+    /** Returns the beginning of the text, by which its letters are recognised. */
+    async sample() {
+      await readOn()
+      return held
+        .slice(0, SAMPLE_BLOCKS)
+        .map(({ text }) => text)
+        .join(' ')
+    },
     /** `isUnloaded`: the next chapter isn't loaded yet. The next call looks again. */
     async nextBlocks(count: number) {
-      while (!held.length && chapters.length) {
-        const found = await blocksOf(chapters[0]!).catch(() => requireFiles().then(() => []))
-        if (!found) return { blocks: [], done: false, isUnloaded: true }
-        chapters.shift()
-        held = found
-      }
+      if (!(await readOn())) return { blocks: [], done: false, isUnloaded: true }
       return { blocks: held.splice(0, count), done: !held.length && !chapters.length }
     },
   }
