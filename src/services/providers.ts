@@ -78,8 +78,6 @@ export type Provider = {
   canSync?: () => Promise<boolean>
   /** Starts the indexing of a source that indexes in the background. Called when all sources are refreshed. */
   startIndexing?: (server: Server, dispatch: AppDispatch) => Promise<void>
-  /** Reads the whole library again, even if it hasn't changed since the last sync. */
-  reindex?: (server: Server, dispatch: AppDispatch) => Promise<unknown>
 
   /** Checks the forms for adding a server and signing in. Without it, a server is added as typed. */
   signIn?: SourceSignIn

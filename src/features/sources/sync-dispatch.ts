@@ -14,7 +14,17 @@ import { loadProvider } from '#app/services/providers.ts'
 import { absSyncRequested, bookOrbitSyncRequested, plexSyncRequested } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
-/** Syncs one server. `force` also drops its cached covers. Never rejects: a failure is logged. */
+/** Reads everything of a server again, also what hasn't changed since the last sync, and its covers. */
+export async function syncWholeServer(
+  dispatch: AppDispatch,
+  provider: ServerProvider,
+  serverUuid: string,
+): Promise<void> {
+  await (await loadProvider(provider))?.sync(serverUuid, dispatch, { force: true })
+  if (!(await forgetServerCovers(serverUuid))) await clearDiskCache()
+}
+
+/** Syncs one server. Never rejects: a failure is logged. */
 export async function syncServerByProvider(
   dispatch: AppDispatch,
   provider: ServerProvider,
@@ -22,8 +32,8 @@ export async function syncServerByProvider(
   force = false,
 ): Promise<void> {
   try {
-    await (await loadProvider(provider))?.sync(serverUuid, dispatch, { force })
-    if (force && !(await forgetServerCovers(serverUuid))) await clearDiskCache()
+    if (force) await syncWholeServer(dispatch, provider, serverUuid)
+    else await (await loadProvider(provider))?.sync(serverUuid, dispatch)
   } catch (error) {
     logger.warn(`[syncServer] sync failed for ${serverUuid} (${provider}): ${syncErrorMessage(error)}`)
   }

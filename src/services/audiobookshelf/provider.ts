@@ -10,7 +10,6 @@ import { runAbsSync } from './sync-endpoints.ts'
 
 export const provider: Provider = {
   sync: runAbsSync,
-  reindex: ({ uuid }, dispatch) => runAbsSync(uuid, dispatch, { force: true }),
   signIn: absSignIn,
   needsSignIn: (error) => httpStatusOf(error) === 401,
   download: absDownloader,

@@ -1,5 +1,4 @@
 import { syncHighlights } from '#app/features/reader/contents/endpoints.ts'
-import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import type { Provider } from '#app/services/providers.ts'
 import { bookOrbitNeedsSignIn } from './errors.ts'
 import {
@@ -23,7 +22,6 @@ export const provider: Provider = {
     if (!(await runBookOrbitSync(dispatch, serverUuid, force)))
       throw new Error('The BookOrbit library sync failed.')
   },
-  reindex: ({ uuid }, dispatch) => syncServerByProvider(dispatch, 'bookorbit_manual', uuid, true),
   async beforeDelete({ uuid }) {
     const client = await bookOrbitClient(uuid)
     // It must be possible to remove a server that can't be reached

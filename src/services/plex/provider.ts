@@ -1,6 +1,5 @@
 import { setBookAuthorsByNames } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
-import { updateServer } from '#app/database/servers/servers.ts'
 import { deleteDownloadedFiles } from '#app/database/storage/book-files.ts'
 import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
 import type { Provider } from '#app/services/providers.ts'
@@ -17,10 +16,6 @@ import { plexPictureUrl } from './urls.ts'
 export const provider: Provider = {
   metadata: plexMetadata,
   sync: runPlexSync,
-  async reindex({ uuid }, dispatch) {
-    await updateServer(uuid, { plexLastSyncedAt: null })
-    return runPlexSync(uuid, dispatch, { force: true })
-  },
   needsSignIn: (error) => error instanceof PlexAuthenticationError,
   download: plexDownloader,
   progress: plexProgress,

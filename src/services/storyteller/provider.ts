@@ -3,11 +3,10 @@ import { storytellerDownloader } from './download.ts'
 import { storytellerMetadata } from './metadata.ts'
 import { storytellerProgress } from './progress.ts'
 import { openStorytellerStream, synthesizeStorytellerManifest } from './stream-manifest.ts'
-import { reindexStorytellerBooks, syncStorytellerBooks } from './sync.ts'
+import { syncStorytellerBooks } from './sync.ts'
 
 export const provider: Provider = {
   sync: syncStorytellerBooks,
-  reindex: reindexStorytellerBooks,
   audioManifest: synthesizeStorytellerManifest,
   openStream: openStorytellerStream,
   download: storytellerDownloader,

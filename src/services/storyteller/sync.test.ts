@@ -276,6 +276,12 @@ test('an unchanged list writes no book', async () => {
     await sql`drop trigger frozen`.execute(db)
   }
   expect(await titles()).toEqual(['No size', 'Other'])
+
+  await db.updateTable('book').set({ title: 'Stale' }).where('title', '=', 'Other').execute()
+  await sync()
+  expect(await titles()).toEqual(['No size', 'Stale'])
+  await syncStorytellerBooks(server.uuid, store.dispatch, { force: true })
+  expect(await titles()).toEqual(['No size', 'Other'])
 })
 
 test('linking and cloud sync hear of a list only when it changed the library, and after places are back', async () => {

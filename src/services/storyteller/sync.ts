@@ -1,15 +1,14 @@
 import { delay } from 'es-toolkit/promise'
-import type { Server } from '#app/database/servers/servers.ts'
 import type { SyncOptions } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { currentReconcile } from './listeners.ts'
 import { serverApi } from './server-api.ts'
 
-/** Requests the server's books, and resolves when they are in the library. */
+/** Requests the server's books, and resolves when they are in the library. With `force`, also unchanged ones are stored. */
 export async function syncStorytellerBooks(
   serverUuid: string,
   dispatch: AppDispatch,
-  { reconcileWaitMs }: SyncOptions = {},
+  { reconcileWaitMs, force }: SyncOptions = {},
 ): Promise<void> {
   const reconciled = () =>
     reconcileWaitMs === undefined
@@ -17,14 +16,9 @@ export async function syncStorytellerBooks(
       : Promise.race([currentReconcile(serverUuid), delay(reconcileWaitMs)])
   // A list that arrives during an import is ignored
   await reconciled().catch(() => {})
+  if (force) await (await import('./reconcile.ts')).forgetLastBookList(serverUuid)
   await dispatch(
     serverApi.endpoints.listBooks.initiate({ serverUuid }, { forceRefetch: true, subscribe: false }),
   ).unwrap()
   await reconciled()
-}
-
-export async function reindexStorytellerBooks({ uuid }: Server, dispatch: AppDispatch): Promise<void> {
-  await currentReconcile(uuid).catch(() => {})
-  await (await import('./reconcile.ts')).forgetLastBookList(uuid)
-  await syncStorytellerBooks(uuid, dispatch)
 }
