@@ -92,6 +92,15 @@ async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
   }
 }
 
+/**
+ * Call this when the player has moved to where a place in the text is spoken. The place counts as heard until the first
+ * sentence is recognised there: the ebook could only be moved to a second by the share of the book.
+ */
+export async function noteHeard(store: Store, pair: Pair, sentence: Locator): Promise<void> {
+  memory.heard = { ...pair, sentence }
+  if (!getIsPlaying(store.getState())) await writeHeard(store, 'chosen')
+}
+
 async function describeRow(bookUuid: string) {
   const row = await getBookPosition(bookUuid)
   if (!row) return { bookUuid, row: 'none' }

@@ -12,6 +12,7 @@ import { withTotalProgression } from '#app/lib/publication/locator.ts'
 import { bookDoubleTapped } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
+import { noteHeard } from './follow-write.ts'
 import { choosePlayFromHere } from './linked-seek-rules.ts'
 import { playAt, seekTargetNear } from './linked-seek.ts'
 import { findChosen } from './reader-follow.ts'
@@ -74,9 +75,21 @@ export function startPlayFromHereListeners(): void {
           locator: fraction === null ? locator : withTotalProgression(locator, fraction),
         }
         const playNear = async () => playAt(await seekTargetNear(store, spot), pausesBefore)
-        const { target, isLate } = await findChosen(store, bookUuid, choice.bookUuid, spot.locator, playNear)
-        if (target && isLate) await nativePlayer.seekTo(target.relativeUri, target.seconds)
-        else if (target) await playAt(target, pausesBefore)
+        try {
+          const { target, isLate } = await findChosen(
+            store,
+            bookUuid,
+            choice.bookUuid,
+            spot.locator,
+            playNear,
+          )
+          if (!target) return
+          if (isLate) await nativePlayer.seekTo(target.relativeUri, target.seconds)
+          else await playAt(target, pausesBefore)
+          await noteHeard(store, { audio: choice.bookUuid, ebook: bookUuid }, spot.locator)
+        } finally {
+          await nativePlayer.notePlaceLeft(false)
+        }
       }
     },
   })

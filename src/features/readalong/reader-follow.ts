@@ -27,6 +27,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
+import { noteHeard } from './follow-write.ts'
 import { bookSecondsAt, linkedVoduroMove, pausedTurnMayMove, tracksOf } from './linked-seek-rules.ts'
 import {
   KEEP_SPOT_BEFORE_MOVE_SECONDS,
@@ -162,7 +163,7 @@ const isReaderMove = isAnyOf(
 export function startReaderFollowListeners(): void {
   startAppListening({
     actionCreator: linkedSearchChanged,
-    effect: ({ payload }) => nativePlayer.notePlaceLeft(payload.isSearching),
+    effect: ({ payload }) => (payload.isSearching ? nativePlayer.notePlaceLeft(true) : undefined),
   })
   startAppListening({
     predicate: isReaderMove,
@@ -188,44 +189,57 @@ export function startReaderFollowListeners(): void {
       if (!play && state.linkedReadalong.locator) leaveSentence(store, bookUuid, { locator, timestamp })
       // Only the latest move counts: `pause` ends a cancelled effect
       store.cancelActiveListeners()
-      const spot = { ebookBookUuid: bookUuid, audioBookUuid, locator }
-      const playNear = async () => playAt(await seekTargetNear(store, spot), pausesBefore)
-      const { target, isLate } = isChosen
-        ? await findChosen(store, bookUuid, audioBookUuid, locator, play ? playNear : undefined)
-        : { target: await findTurned(store, bookUuid, audioBookUuid, locator), isLate: false }
-      if (!target) return
-      // The audio already plays near there, unless the listener has paused it
-      if (play && isLate) return nativePlayer.seekTo(target.relativeUri, target.seconds)
-      const tracks = tracksOf(getTracks(store.getState()), audioBookUuid)
-      const audioSeconds = await store.pause(readPlayerBookSeconds(audioBookUuid, tracks))
-      const pageSeconds = bookSecondsAt(tracks, audioBookUuid, target.relativeUri, target.seconds)
-      if (audioSeconds !== null && pageSeconds !== null) {
-        if (!isChosen && !pausedTurnMayMove({ audioSeconds, pageSeconds }))
-          return logger.info('[linkedVoduroFollow] page far from the audio; not a turn', {
-            bookUuid,
-            audioSeconds: Math.round(audioSeconds),
-            pageSeconds: Math.round(pageSeconds),
-          })
-        if (Math.abs(audioSeconds - pageSeconds) > KEEP_SPOT_BEFORE_MOVE_SECONDS)
-          await store.pause(keepSpotBeforeMove(audioBookUuid, tracks))
+      try {
+        const spot = { ebookBookUuid: bookUuid, audioBookUuid, locator }
+        const playNear = async () => playAt(await seekTargetNear(store, spot), pausesBefore)
+        const { target, isLate } = isChosen
+          ? await findChosen(store, bookUuid, audioBookUuid, locator, play ? playNear : undefined)
+          : { target: await findTurned(store, bookUuid, audioBookUuid, locator), isLate: false }
+        if (!target) return
+        const pair = { audio: audioBookUuid, ebook: bookUuid }
+        if (play && isLate) {
+          // The audio already plays near there, unless the listener has paused it
+          await nativePlayer.seekTo(target.relativeUri, target.seconds)
+          return await noteHeard(store, pair, locator)
+        }
+        const tracks = tracksOf(getTracks(store.getState()), audioBookUuid)
+        const audioSeconds = await store.pause(readPlayerBookSeconds(audioBookUuid, tracks))
+        const pageSeconds = bookSecondsAt(tracks, audioBookUuid, target.relativeUri, target.seconds)
+        if (audioSeconds !== null && pageSeconds !== null) {
+          if (!isChosen && !pausedTurnMayMove({ audioSeconds, pageSeconds }))
+            return logger.info('[linkedVoduroFollow] page far from the audio; not a turn', {
+              bookUuid,
+              audioSeconds: Math.round(audioSeconds),
+              pageSeconds: Math.round(pageSeconds),
+            })
+          if (Math.abs(audioSeconds - pageSeconds) > KEEP_SPOT_BEFORE_MOVE_SECONDS)
+            await store.pause(keepSpotBeforeMove(audioBookUuid, tracks))
+        }
+        if (play) {
+          await playAt(target, pausesBefore)
+          return await noteHeard(store, pair, locator)
+        }
+        await nativePlayer.anchorTo(target.relativeUri, target.seconds)
+        // A book with both formats has one position, which contains the sentence and the second
+        const place =
+          audioBookUuid === bookUuid
+            ? enrichLocatorWithAudioCoords(locator, target.relativeUri, target.seconds)
+            : audioLocatorAtTrackTime(tracks, target.relativeUri, target.seconds)
+        if (place)
+          await followPlace(
+            { from: { bookUuid, at: timestamp }, bookUuid: audioBookUuid, locator: place },
+            'audio',
+          ).catch((error: unknown) =>
+            logger.warn('[linkedVoduroFollow] audio write failed', {
+              bookUuid: audioBookUuid,
+              error: errorText(error),
+            }),
+          )
+        if (getIsPlaying(store.getState())) await noteHeard(store, pair, locator)
+      } finally {
+        // A pause until here must not store where the player was before
+        if (!store.signal.aborted) await nativePlayer.notePlaceLeft(false)
       }
-      if (play) return playAt(target, pausesBefore)
-      await nativePlayer.anchorTo(target.relativeUri, target.seconds)
-      // A book with both formats has one position, which contains the sentence and the second
-      const place =
-        audioBookUuid === bookUuid
-          ? enrichLocatorWithAudioCoords(locator, target.relativeUri, target.seconds)
-          : audioLocatorAtTrackTime(tracks, target.relativeUri, target.seconds)
-      if (place)
-        await followPlace(
-          { from: { bookUuid, at: timestamp }, bookUuid: audioBookUuid, locator: place },
-          'audio',
-        ).catch((error: unknown) =>
-          logger.warn('[linkedVoduroFollow] audio write failed', {
-            bookUuid: audioBookUuid,
-            error: errorText(error),
-          }),
-        )
     },
   })
 }

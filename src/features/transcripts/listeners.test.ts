@@ -14,6 +14,7 @@ import { store } from '#app/startup/store.ts'
 import {
   bookLocatorChanged,
   miniPlayerSliderChapterPositionChanged,
+  navItemPressed,
   playPressed,
 } from '#app/store/actions.ts'
 import { prepareUndoToast, undoToastDismissed } from '#app/store/undo-toast.ts'
@@ -274,6 +275,20 @@ describe('a loaded audiobook', () => {
     found.resolve({ trackKey: `${uuid}.mp3`, start: 300 })
     await expect.poll(() => nativePlayer.getPosition()).toBeCloseTo(300, 0)
     expect((await readLastPlace(uuid))?.locator.href).toBe('two.xhtml')
+  })
+
+  test('has a chosen chapter as its place, also before a sentence is recognised there', async () => {
+    vi.spyOn(speech, 'locate').mockResolvedValue({ trackKey: 'chapters.mp3', start: 300 })
+    await load('chapters', { ebook: true })
+    await sync().toMatchObject({ status: 'ready' })
+    await play()
+    const locator = { href: 'two.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.7 } }
+    store.dispatch(navItemPressed({ bookUuid: 'chapters', locator, timestamp: Date.now() }))
+    await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(300)
+    await nativePlayer.pause()
+    store.dispatch(playbackSlice.actions.isPlayingChanged({ isPlaying: false }))
+    await flushRecordedPositions('pause')
+    await expect.poll(async () => (await readLastPlace('chapters'))?.locator.href).toBe('two.xhtml')
   })
 
   test('falls silent at a passage that it lacks, and the text stays there', async () => {
