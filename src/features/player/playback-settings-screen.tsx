@@ -124,7 +124,8 @@ function SpeechModelSection() {
         {
           'The audio is matched to the text on this computer with Whisper, an on-device speech model; nothing is uploaded. It takes a moment the first time a book plays, then stays in sync.'
         }
-        {needsDownloadNotice(status) && ' The speech model (160 MB) downloads the first time a book plays.'}
+        {needsDownloadNotice(status) &&
+          ' The speech model (160 MB) downloads the first time you read such a book.'}
       </SettingsDescription>
     </SettingsSection>
   )
