@@ -44,6 +44,15 @@ test('each surface offers its own actions', async () => {
   })
 })
 
+test.each([
+  ['DOWNLOADED', ['read-book', 'listen-book']],
+  ['NONE', ['read-book']],
+] as const)('a cover opens what any copy has on the device: its audiobook is %s', async (audiobook, keys) => {
+  const book = await addEntry({ ebook: 'DOWNLOADED' }, { on: 'Den', audiobook })
+  const items = listMenuItems(menuOf(book, { surface: 'cover' })).map(({ actionKey }) => actionKey)
+  expect(items.filter((key) => /^(read|listen)-book$/.test(key))).toEqual(keys)
+})
+
 test('a finished book is told that a list would not keep it', async () => {
   const lists = [{ uuid: 'next', name: 'Next', shortName: null, autoRemoveCompleted: true }]
   const items = listMenuItems(menuOf(await addEntry({ status: 'Completed' }), { surface: 'listen', lists }))

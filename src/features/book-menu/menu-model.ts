@@ -1,6 +1,6 @@
 import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
-import { getListenOpenFormat, getReadOpenFormat } from '#app/features/library/action-model.ts'
 import { isDownloadActive } from '#app/features/library/download-status.ts'
+import { downloadedOpenTargets } from '#app/features/shelves/cards/home-open-targets.ts'
 import { buildDownloadItems, buildListItems, buildTrackingItems, buildVersionItems } from './menu-families.ts'
 import type {
   BookMenuInput,
@@ -63,7 +63,7 @@ const BOOK_MENU_ITEMS = {
     surfaces: ['cover'],
     title: 'Read',
     symbol: 'book',
-    isVisible: ({ downloadedFormats }) => !!getReadOpenFormat(downloadedFormats),
+    isVisible: ({ book }) => !!book && !!downloadedOpenTargets(book).read,
   },
   'listen-book': {
     kind: 'action',
@@ -71,7 +71,7 @@ const BOOK_MENU_ITEMS = {
     surfaces: ['cover'],
     title: 'Listen',
     symbol: 'headphones',
-    isVisible: ({ downloadedFormats }) => !!getListenOpenFormat(downloadedFormats),
+    isVisible: ({ book }) => !!book && !!downloadedOpenTargets(book).listen,
   },
   'share-book': {
     kind: 'action',

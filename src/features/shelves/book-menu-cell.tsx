@@ -5,24 +5,19 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { bookMenuTitle, renderBookMenu } from '#app/features/book-menu/render-menu.tsx'
 import { useBookTapAction } from '#app/features/book-menu/tap-action.ts'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
-import {
-  getListenOpenFormat,
-  getReadOpenFormat,
-  useDownloadedFormats,
-} from '#app/features/library/action-model.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { ignoreRelease } from '#app/ui/long-press.ts'
 import { ContextMenuRoot, DropdownMenu, type Opened } from '#app/ui/menus/dropdown-menu.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { homeBookLabel } from './book-progress.ts'
+import { downloadedOpenTargets } from './cards/home-open-targets.ts'
 
 const COVER_MENU_HOLD_MS = 500
 const LOG_PREFIX = '[B74][BookThumbnail]'
 
 function CoverMenu({ book }: { book: EntryBook }) {
   const { tabPush } = useTabRouter()
-  const downloaded = useDownloadedFormats(book)
   const bookUuid = book.uuid
   // The timers let the menu close before the navigation starts
   const { model, runAction } = useBookMenu(book, {
@@ -34,14 +29,14 @@ function CoverMenu({ book }: { book: EntryBook }) {
         setTimeout(() => tabPush(`book/${bookUuid}`))
       },
       'read-book'() {
-        const format = getReadOpenFormat(downloaded)
-        logger.info(`${LOG_PREFIX} context menu read-book`, { bookUuid, format })
-        if (format) setTimeout(() => openReadSession({ bookUuid, format }))
+        const target = downloadedOpenTargets(book).read
+        logger.info(`${LOG_PREFIX} context menu read-book`, target)
+        if (target) setTimeout(() => openReadSession(target))
       },
       'listen-book'() {
-        const format = getListenOpenFormat(downloaded)
-        logger.info(`${LOG_PREFIX} context menu listen-book`, { bookUuid, format })
-        if (format) setTimeout(() => openListenSession({ bookUuid, format }))
+        const target = downloadedOpenTargets(book).listen
+        logger.info(`${LOG_PREFIX} context menu listen-book`, target)
+        if (target) setTimeout(() => openListenSession(target))
       },
     },
   })

@@ -39,3 +39,13 @@ export function homeOpenTargets(book: EntryBook): { read: OpenTarget | null; lis
         : opensNow(linked.listen),
   }
 }
+
+/** Returns the same targets, without those that would be streamed. */
+export function downloadedOpenTargets(book: EntryBook): ReturnType<typeof homeOpenTargets> {
+  const { read, listen } = homeOpenTargets(book)
+  const ifHere = (target: OpenTarget | null) => {
+    const copy = book.sources.find(({ bookUuid }) => bookUuid === target?.bookUuid)
+    return target && copy?.[`${target.format}DownloadStatus`] === 'DOWNLOADED' ? target : null
+  }
+  return { read: ifHere(read), listen: ifHere(listen) }
+}
