@@ -68,7 +68,7 @@ export async function takeBackupUuids(
 export async function findUnknownBooks(
   handle: Handle,
   dump: TableDump,
-  bookKeys: BookKeyMap,
+  { bookKeys, travellingKeys }: Record<'bookKeys' | 'travellingKeys', BookKeyMap>,
   numbered: ReadonlyMap<string, string>,
 ): Promise<string[]> {
   const tables = Object.entries(dump) as [BackupTable, Row[] | null][]
@@ -77,7 +77,7 @@ export async function findUnknownBooks(
     ...textsOf(dump.book, 'uuid'),
     ...tables.flatMap(([table, rows]) => (isBookScopedTable(table) ? textsOf(rows, 'bookUuid') : [])),
   ])
-  const keys = new Set(bookKeys.values())
+  const keys = new Set([...uuids].flatMap((uuid) => travellingKeys.get(uuid) ?? []))
   for (const [key, uuid] of numbered) if (keys.has(key)) uuids.add(uuid)
   return (await selectBooks(handle)).flatMap(({ uuid, key }) =>
     uuids.has(uuid) || (key && keys.has(key)) ? [] : uuid,
