@@ -159,7 +159,7 @@ for (const [name, launch] of Object.entries(otherBrowsers)) {
         await expect.poll(look).toBe(before)
       })
 
-      test('an audiobook plays on from a place, through its files', async () => {
+      test('an audiobook plays on from a place, through its files, also long after the last click', async () => {
         const tracks = writeAudiobook(served.host, [
           [
             { seconds: 2, hertz: 600 },
@@ -170,6 +170,7 @@ for (const [name, launch] of Object.entries(otherBrowsers)) {
         await page.evaluate((all) => player.loadTracks(all), tracks)
         await page.evaluate(() => player.seekTo('0', 1.5))
         await page.mouse.click(200, 300)
+        await expect.poll(() => page.evaluate(() => navigator.userActivation.isActive)).toBe(false)
         await page.evaluate(() => player.play())
         const events = () => page.evaluate(() => told.map(({ event }) => event))
         await expect.poll(events).toContain('playbackEnded')

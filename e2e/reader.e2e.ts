@@ -326,7 +326,9 @@ test('keys, wheel, fingers and the edges of the page turn it, the way that the b
 test('the first words of a page stay on it, however the text is set', async () => {
   await open('novel')
   for (let pages = 0; pages < 4; pages++) await turn()
-  const words = await firstWords()
+  // In larger letters, the rest of the line can be on the next page
+  const wordsThatStay = async () => (await firstWords()).slice(0, 20)
+  const words = await wordsThatStay()
   expect(words.length).toBeGreaterThan(10)
   for (const change of [
     { fontScale: 1.7 },
@@ -345,7 +347,7 @@ test('the first words of a page stay on it, however the text is set', async () =
   await page.setViewportSize(phone)
   await set({ locator: { href: 'EPUB/chapter-2.xhtml', type: '', locations: { progression: 0.31 } } })
   await soon(async () => (await next('onLocatorChange')).locations.progression).toBeCloseTo(0.31, 2)
-  const above = await firstWords()
+  const above = await wordsThatStay()
   for (const fontScale of [1.4, 1.7, 1.1]) {
     await set({ fontScale })
     await page.waitForTimeout(300)
