@@ -317,6 +317,15 @@ test('a book’s media queries see one column, and large type leaves a tablet on
   expect(await styleOf(frame, 'b', 'color')).toBe('rgb(0, 0, 255)')
 })
 
+test.each([
+  [2, '2'],
+  [2000, 'auto'],
+])('%i paragraphs in the book’s own columns open at once', { timeout: 15_000 }, async (count, columns) => {
+  const body = `<h1>Psalms</h1><div class="two">${'<p>The tide came in over the flats.</p>'.repeat(count)}</div>`
+  const frame = await show(body, { css: '.two { column-count: 2 }' })
+  expect(await styleOf(frame, '.two', 'column-count')).toBe(columns)
+})
+
 test('a style sheet made to stall the page is read at once', { timeout: 8000 }, async () => {
   const css = [
     `url(${' '.repeat(8000)}`,

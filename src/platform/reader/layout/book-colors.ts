@@ -1,5 +1,5 @@
 import { contrast } from '#app/lib/theme/legible-text.ts'
-import { rulesIn } from './page-fitting.ts'
+import { elementsWith } from './page-fitting.ts'
 
 /** Below this contrast, letters can hardly be seen. Greys that a book chose for small print have more. */
 const LEAST_CONTRAST = 2
@@ -11,18 +11,6 @@ function toHex(color: string): string | null {
     .map(Number)
   if (blue === undefined || opacity < 0.5) return null
   return `#${[red!, green!, blue].map((part) => Math.round(part).toString(16).padStart(2, '0')).join('')}`
-}
-/** Returns the elements for which the book sets one of these properties. */
-function elementsWith(doc: Document, properties: string[], attributes: string): Set<HTMLElement> {
-  const found = new Set(doc.querySelectorAll<HTMLElement>(`:is(${attributes}):not(svg *)`))
-  for (const rule of [...doc.styleSheets].flatMap(rulesIn) as CSSStyleRule[]) {
-    // A selector with a namespace means nothing outside its style sheet
-    if (!rule.selectorText || /\w\|\w|lectern-/.test(rule.selectorText)) continue
-    if (!properties.some((name) => rule.style.getPropertyValue(name))) continue
-    for (const element of doc.querySelectorAll<HTMLElement>(rule.selectorText))
-      if (!element.closest('svg')) found.add(element)
-  }
-  return found
 }
 
 /**

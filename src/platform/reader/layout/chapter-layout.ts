@@ -15,6 +15,7 @@ import { addBreaks, hasColumnBreaks } from './missing-breaks.ts'
 import {
   fitWideBoxes,
   fitWideParts,
+  joinLongColumns,
   limitPictures,
   keepSpecialTypefaces,
   scaleMediaQueries,
@@ -44,6 +45,7 @@ export async function layOutChapter(
 
   widenLetters(doc)
   keepSpecialTypefaces(doc)
+  joinLongColumns(doc)
   const sheet = () => doc.createElement('style')
   const [before, after, pages] = [sheet(), sheet(), sheet()]
   doc.head.prepend(before)

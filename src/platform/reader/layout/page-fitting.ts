@@ -17,6 +17,28 @@ export function rulesIn(sheet: Rules): CSSRule[] {
   })
 }
 
+/** Returns the elements for which the book sets one of these properties. */
+export function elementsWith(doc: Document, properties: string[], attributes: string): Set<HTMLElement> {
+  const found = new Set(doc.querySelectorAll<HTMLElement>(`:is(${attributes}):not(svg *)`))
+  for (const rule of [...doc.styleSheets].flatMap(rulesIn) as CSSStyleRule[]) {
+    // A selector with a namespace means nothing outside its style sheet
+    if (!rule.selectorText || /\w\|\w|lectern-/.test(rule.selectorText)) continue
+    if (!properties.some((name) => rule.style.getPropertyValue(name))) continue
+    for (const element of doc.querySelectorAll<HTMLElement>(rule.selectorText))
+      if (!element.closest('svg')) found.add(element)
+  }
+  return found
+}
+
+/** In characters: a few pages. */
+const LONGEST_IN_COLUMNS = 5000
+/** Sets long text in the reader's columns only. Columns within them take the browser up to minutes. */
+export function joinLongColumns(doc: Document): void {
+  const parts = [...elementsWith(doc, ['column-count', 'column-width'], '[style*="column"]')]
+  const length = parts.reduce((sum, part) => sum + part.textContent.length, 0)
+  if (length > LONGEST_IN_COLUMNS) for (const part of parts) part.classList.add('lectern-one-column')
+}
+
 const firstFamily = ({ style }: CSSStyleRule | CSSFontFaceRule) =>
   style.getPropertyValue('font-family').split(',')[0]!.replace(/["']/g, '').trim().toLowerCase()
 

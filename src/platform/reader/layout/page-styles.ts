@@ -177,8 +177,7 @@ math.lectern-scrolls:not(.lectern-lines, .lectern-around-lines) { display: block
 .lectern-start { break-before: auto !important; break-inside: auto !important; break-after: auto !important }
 .lectern-flush { margin-block-start: 0 !important; padding-block-start: 0 !important }
 body { width: auto !important; height: auto !important; min-width: 0 !important; overflow: visible !important; background: none !important; padding-inline: 0 !important }
-/* the reader decides into how many columns a chapter is set, and columns in columns take very long to lay out */
-body, body > :is(div, section, article):only-child { columns: auto !important }
+.lectern-one-column { columns: auto !important }
 body.lectern-centered { width: fit-content !important; margin-inline: auto !important }
 html, body, ${paragraphs} { line-height: ${lineHeight} !important }
 pre { white-space: pre-wrap !important; overflow-wrap: anywhere }
