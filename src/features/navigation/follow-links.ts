@@ -6,11 +6,13 @@ import { imports } from '#app/platform/storage/imports.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { redirectSystemPath } from './system-links.ts'
 import { tabLinkHref } from './tab-links.ts'
+import { untilNavigable } from './tab-navigator.ts'
 
 /** "scheme://library/book/7" is the page "/library/book/7". */
 const hrefOf = (path: string) => tabLinkHref(path) ?? path.replace(/^[a-z][a-z\d+.-]*:\/*/i, '/')
 
-function follow(address: string) {
+async function follow(address: string) {
+  await untilNavigable()
   closePatchNotes()
   const path = redirectSystemPath({ path: address, initial: false })
   if (path) router.navigate(hrefOf(path))

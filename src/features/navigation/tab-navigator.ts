@@ -19,9 +19,13 @@ export type TabLinkNavigator = {
   push: (href: string) => void
 }
 let navigator: TabLinkNavigator | undefined
+const firstNavigator = Promise.withResolvers<void>()
+/** Resolves once pages can be opened. Links and dropped files also arrive while the first screen is being drawn. */
+export const untilNavigable = (): Promise<void> => firstNavigator.promise
 
 export function registerTabLinkNavigator(given: TabLinkNavigator): () => void {
   navigator = given
+  firstNavigator.resolve()
   return () => {
     // A newer navigator may have been set already
     if (navigator === given) navigator = undefined
