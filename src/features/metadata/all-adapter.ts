@@ -14,6 +14,7 @@ import {
   isEmptyValue,
   type MetadataDraft,
   type MetadataEditAdapter,
+  type MetadataField,
   YEAR_OR_DATE,
 } from './draft.ts'
 import { buildCopyUpdate, identifierRowOf } from './local-update.ts'
@@ -86,14 +87,25 @@ function draftForTarget(
   return next
 }
 
+/** The identifiers that belong to one copy, with their names in its row. */
+const OWN_KINDS = [
+  ['isbn13', 'isbn-13'],
+  ['asin', 'asin'],
+] as const
+
+/** Returns the fields that an edit changes in one copy. */
+function changedIn(bookUuid: string, original: MetadataDraft, draft: MetadataDraft): MetadataField[] {
+  const [before, after] = [identifierRowOf(original, bookUuid), identifierRowOf(draft, bookUuid)]
+  return [
+    ...[...BASE_FIELDS, ...SHARED_KINDS].filter(changeTest(original, draft)),
+    ...OWN_KINDS.flatMap(([name, kind]) => (before?.[name] === after?.[name] ? [] : kind)),
+  ]
+}
+
 const unsentKey = (bookUuid: string) => `unsentMetadata:${bookUuid}`
 /** Stores the fields that a copy's server didn't take. Kept until it does, so that saving again sends them. */
-const keepUnsent = (bookUuid: string, fields: readonly string[]): Promise<void> =>
+const keepUnsent = (bookUuid: string, fields: readonly MetadataField[]): Promise<void> =>
   keyValues.set(unsentKey(bookUuid), fields.join())
-async function unsentFieldsOf(bookUuid: string) {
-  const stored = (await keyValues.get(unsentKey(bookUuid)))?.split(',') ?? []
-  return BASE_FIELDS.filter((field) => stored.includes(field))
-}
 
 /** The form's originals: of an unsent field, what the server still has. */
 async function withUnsentFields(
@@ -101,9 +113,14 @@ async function withUnsentFields(
   targets: readonly EditTargetEntry[],
 ): Promise<MetadataDraft> {
   const original = structuredClone(merged)
-  for (const { bookUuid, original: own } of targets)
-    for (const field of own ? await unsentFieldsOf(bookUuid) : [])
-      Object.assign(original, { [field]: own![field] })
+  for (const { bookUuid, original: own } of targets) {
+    const stored = own ? ((await keyValues.get(unsentKey(bookUuid)))?.split(',') ?? []) : []
+    const isUnsent = (field: MetadataField) => stored.includes(field)
+    for (const field of BASE_FIELDS.filter(isUnsent)) Object.assign(original, { [field]: own![field] })
+    for (const kind of SHARED_KINDS.filter(isUnsent)) original.identifiers[kind] = own!.identifiers[kind]
+    const row = identifierRowOf(original, bookUuid)
+    for (const [name, kind] of OWN_KINDS) if (row && isUnsent(kind)) row[name] = own!.identifiers[kind]
+  }
   return original
 }
 
@@ -182,7 +199,7 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
           saved.push(name)
           taken.push(target)
         } catch (error) {
-          await keepUnsent(bookUuid, BASE_FIELDS.filter(changeTest(original, draft)))
+          await keepUnsent(bookUuid, changedIn(bookUuid, original, draft))
           failures.push(failureOf(target, name, error, false))
         }
       }

@@ -350,12 +350,17 @@ describe('with servers', async () => {
 
   test('"All" names the server that refused and still saves here; a mistake reaches no server', async () => {
     const uuid = await synced(server.uuid, teller.addBook({ title: 'Shoal' }).uuid)
-    const { save } = await open(uuid, { all: true })
+    teller.route('GET /api/v2/identifiers', () => json([{ uuid: 'asin-type', kind: 'asin' }]))
+    const { save, loaded } = await open(uuid, { all: true })
     const sent = teller.received('PUT /api/v2/books/:id').length
     await expect(save({ subtitle: 'x', publicationDate: 'soon' })).rejects.toThrow('Published must be')
     expect(teller.received('PUT /api/v2/books/:id')).toHaveLength(sent)
     teller.fail('PUT /api/v2/books/:id', { times: 1, reply: json({ message: 'Read-only' }, 403) })
-    await expect(save({ subtitle: 'Deep' })).rejects.toThrow(
+    const formatIdentifiers = loaded.original.formatIdentifiers!.map((row) => ({
+      ...row,
+      asin: 'B000000001',
+    }))
+    await expect(save({ subtitle: 'Deep', formatIdentifiers })).rejects.toThrow(
       'Saved on This Computer. Not saved on Home: Read-only',
     )
     expect((await getBook(uuid))!.subtitle).toBe('Deep')
@@ -364,7 +369,8 @@ describe('with servers', async () => {
     const again = await open(uuid, { all: true })
     expect(again.loaded.draft).toMatchObject({ subtitle: 'Deep' })
     expect(await again.adapter.save(again.loaded.original, again.loaded.draft!, dispatch)).toBe('saved')
-    expect(teller.received('PUT /api/v2/books/:id').at(-1)!.body.toString()).toContain('Deep')
+    const body = teller.received('PUT /api/v2/books/:id').at(-1)!.body.toString()
+    for (const value of ['Deep', 'B000000001']) expect(body).toContain(value)
     const { original, draft } = (await open(uuid, { all: true })).loaded
     expect(draft).toEqual(original)
   })
