@@ -215,6 +215,90 @@ test.each([1, 2, 13])(
   120_000,
 )
 
+/*
+ * Each of three devices lacks some copies for good, and others for a while. One edit at a time, so nothing conflicts. A
+ * book has its status and its lists with all copies that are linked on any device.
+ */
+test('what is linked, finished and listed holds on devices that have different copies', async () => {
+  let state = 7919
+  const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below
+  const pick = <Item>(items: readonly Item[]) => items[random(items.length)]!
+  const root = mkdtempSync(join(tmpdir(), 'lectern-devices-'))
+  const copies = ['a', 'b', 'c', 'd', 'e', 'f']
+  const devices = ['f', 'ad', 'b'].map((lacking, number) => {
+    const all = copies.filter((copy) => !lacking.includes(copy))
+    return { ...startSyncedDevice(join(root, String(number)), { begins: number === 0 }), all, here: all }
+  })
+  type Device = (typeof devices)[number]
+  onTestFinished(async () => {
+    await Promise.all(devices.map((device) => device.end()))
+    rmSync(root, { recursive: true })
+  })
+  const list = (device: Device, here: string[]) => device.run('listSources', (device.here = here))
+  async function exchange() {
+    for (let round = 0; round < 3; round++)
+      for (const from of devices) {
+        await from.run('sync')
+        for (const to of devices)
+          if (to !== from)
+            cpSync(join(from.folder, 'records'), join(to.folder, 'records'), { recursive: true })
+      }
+  }
+
+  let entries = copies.map((copy) => ({ copies: [copy], status: '', isListed: false }))
+  const bookOf = (copy: string) => entries.find((book) => book.copies.includes(copy))!
+  const edits: ((device: Device, copy: string) => Promise<unknown>)[] = [
+    async (device, copy) => {
+      const [book, other] = [bookOf(copy), bookOf(pick(device.here))]
+      const partner = other.copies.find((each) => device.here.includes(each))!
+      // Otherwise all copies would soon be one book
+      if (book === other || book.copies.length + other.copies.length > 4) return
+      await device.run('link', [copy, partner])
+      entries = entries.filter((each) => each !== other)
+      book.copies.push(...other.copies)
+      book.isListed ||= other.isListed
+      await device.run('setStatus', copy, 'Reading')
+      book.status = 'Reading'
+    },
+    async (device, copy) => {
+      const status = pick(['Reading', 'Completed'] as const)
+      bookOf(copy).status = status
+      await device.run('setStatus', copy, status)
+    },
+    async (device, copy) => {
+      const book = bookOf(copy)
+      book.isListed = !book.isListed
+      await device.run(book.isListed ? 'addToBeRead' : 'removeToBeRead', copy)
+    },
+    (device, copy) =>
+      list(device, device.here === device.all ? device.all.filter((each) => each !== copy) : device.all),
+  ]
+  for (const { folder } of devices) mkdirSync(join(folder, 'records'), { recursive: true })
+  for (const device of devices) {
+    await device.run('combineVersions')
+    await list(device, device.all)
+  }
+  await exchange()
+  for (let step = 0; step < 30; step++) {
+    const device = pick(devices)
+    await pick(edits)(device, pick(device.here))
+    await exchange()
+    for (const reader of devices) {
+      const { statuses, toBeRead } = await reader.run('readLibrary')
+      const seen = entries
+        .map((book) => ({ ...book, copies: book.copies.filter((copy) => reader.here.includes(copy)) }))
+        .filter((book) => book.copies.length)
+      expect(
+        seen.map((book) => ({
+          copies: book.copies,
+          status: [...new Set(book.copies.map((copy) => statuses[copy] ?? ''))].join(),
+          isListed: book.copies.some((copy) => toBeRead.includes(copy)),
+        })),
+      ).toEqual(seen)
+    }
+  }
+}, 120_000)
+
 type Computer = ReturnType<typeof startSyncedDevice>
 
 test.each([0, 10, -1440])(
