@@ -168,7 +168,7 @@ class TrackPlayer {
    * them in the first click: audio that is made or downloaded first can then play when it is ready.
    */
   useElementsInFirstClick(): void {
-    if (!/^Apple/.test(navigator.vendor)) return
+    if (!navigator.vendor?.startsWith('Apple')) return
     const use = () => {
       if (this.isPlaying) return
       this.decks ??= [this.createPlayerDeck(), this.createPlayerDeck()]
