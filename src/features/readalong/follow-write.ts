@@ -93,8 +93,9 @@ async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
 }
 
 /**
- * Call this when the player has moved to where a place in the text is spoken. The place counts as heard until the first
- * sentence is recognised there: the ebook could only be moved to a second by the share of the book.
+ * Call this when the player has moved to where a place in the text is spoken. The place counts as heard until a sentence
+ * is recognised there. Without this, a pause before that would put the ebook at the same share of the book as the audio,
+ * which can be chapters away.
  */
 export async function noteHeard(store: Store, pair: Pair, sentence: Locator): Promise<void> {
   memory.heard = { ...pair, sentence }
