@@ -95,7 +95,8 @@ function HeroCover({ book, width }: { book: EntryBook; width: number }) {
         accessibilityActions={[{ name: 'activate' }]}
         onAccessibilityAction={() => setPoster('open')}
         onPress={onPress}
-        className="cursor-zoom-in rounded-lg drop-shadow-xl select-none"
+        // The second cover reaches over the sides, where Safari cuts off what has a shadow of this kind
+        className="-mx-3 cursor-zoom-in rounded-lg px-3 drop-shadow-xl select-none"
       >
         <BookThumbnailImage book={book} width={width} shape={shape} />
       </Pressable>
