@@ -115,6 +115,18 @@ test('what was read while the server was away is sent once it is back, and only 
   expect(peer.requests).toHaveLength(length)
 })
 
+test('what was read in a download while its server was removed is sent once the server is back', async () => {
+  await addBook('kept')
+  const setServer = (uuid: string | null) =>
+    db.updateTable('book').set({ serverUuid: uuid }).where('uuid', '=', 'kept').execute()
+  await setServer(null)
+  await upsertBookPosition('kept', JSON.stringify(text(0.4)), 1000)
+  await syncServerProgress('kept')
+  await setServer(serverUuid)
+  expect(await sendUnsentPlaces()).toBe(true)
+  expect(peer.positions.get('kept')?.locator).toEqual(text(0.4))
+})
+
 test('a place in audio that this device made is sent as a place in the text', async () => {
   const serverBookUuid = peer.addBook({ uuid: 'spoken', title: 'spoken' }).uuid
   await addBooks({ spoken: { on: serverUuid, serverBookUuid, ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED' } })
