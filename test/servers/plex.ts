@@ -243,17 +243,12 @@ export async function startPlex() {
       serverTokens.expire()
     },
     /** Adds an album, or changes it with the current time. */
-    put(album: Partial<Album> & { ratingKey: string }): void {
+    put(album: Partial<Album> & { ratingKey: string }): Album {
       const before = albums.get(album.ratingKey)
       const updatedAt = before ? Math.floor(Date.now() / 1000) : LONG_AGO
-      albums.set(album.ratingKey, {
-        title: album.ratingKey,
-        section: '1',
-        tracks: [],
-        ...before,
-        updatedAt,
-        ...album,
-      })
+      const changed = { title: album.ratingKey, section: '1', tracks: [], ...before, updatedAt, ...album }
+      albums.set(album.ratingKey, changed)
+      return changed
     },
   }
 }
