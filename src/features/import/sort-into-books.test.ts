@@ -32,7 +32,7 @@ test.each<[what: string, files: Record<string, Tags>, books: string[]]>([
   ],
   [
     'one file a book',
-    untagged('Jane Austen - Emma.mp3', 'Dracula.mp3'),
+    { 'Jane Austen - Emma.mp3': { hours: 15 }, 'Dracula.mp3': { hours: 16 } },
     ['Dracula.mp3', 'Jane Austen - Emma.mp3'],
   ],
   [
@@ -62,6 +62,30 @@ test.each<[what: string, files: Record<string, Tags>, books: string[]]>([
     ['1 - Hobbit.mp3', '2 - Towers.mp3'],
   ],
   [
+    'a numbered series',
+    { 'Mist 1 - Empire.mp3': { hours: 24 }, 'Mist 2 - Well.mp3': { hours: 28 } },
+    ['Mist 1 - Empire.mp3', 'Mist 2 - Well.mp3'],
+  ],
+  [
+    'chapters of books with a number in their title',
+    untagged(
+      'HP1 - Ch01.mp3',
+      'HP1 - Ch02.mp3',
+      'HP2 - Ch01.mp3',
+      'HP2 - Ch02.mp3',
+      'Catch-22 - 01.mp3',
+      'Catch-22 - 02.mp3',
+      'Emma 1 - Chapter 1.mp3',
+      'Emma 2 - Chapter 2.mp3',
+    ),
+    [
+      'Catch-22: Catch-22 - 01.mp3 Catch-22 - 02.mp3',
+      'Emma: Emma 1 - Chapter 1.mp3 Emma 2 - Chapter 2.mp3',
+      'HP1: HP1 - Ch01.mp3 HP1 - Ch02.mp3',
+      'HP2: HP2 - Ch01.mp3 HP2 - Ch02.mp3',
+    ],
+  ],
+  [
     'volumes',
     untagged('Том 1.mp3', 'Том 2.mp3', 'Wheel Book 1.m4b', 'Wheel Book 2.m4b'),
     ['Том 1.mp3', 'Том 2.mp3', 'Wheel Book 1.m4b', 'Wheel Book 2.m4b'],
@@ -85,6 +109,11 @@ test.each<[what: string, files: Record<string, Tags>, books: string[]]>([
     'an album by discs, with a track that lacks it',
     { ...albums({ '1.mp3': 'Tale (Disc 1)', '2.mp3': 'Tale (Disc 2)' }), '3.mp3': {} },
     ['Tale: 1.mp3 2.mp3 3.mp3'],
+  ],
+  [
+    'an album that only some tracks call unabridged',
+    albums({ '1.mp3': 'Kim', '2.mp3': 'Kim (Unabridged)', '3.mp3': 'Kim (Ungekürzte Lesung)' }),
+    ['Kim: 1.mp3 2.mp3 3.mp3'],
   ],
 ])('%s are the same books with and without a folder', (_, files, books) => {
   const inFolder = Object.fromEntries(Object.entries(files).map(([name, tags]) => [`Shelf/${name}`, tags]))
@@ -129,6 +158,17 @@ test('a folder for each book holds its discs, and a series folder holds books', 
     'Stone: 1.mp3 2.mp3',
     'Chamber: 1.mp3',
   ])
+})
+
+test('short tracks that only have names of their own are the chapters of the book in their folder', () => {
+  const chapters = (folder: string) =>
+    untagged(`${folder}/Roast Mutton.mp3`, `${folder}/A Short Rest.mp3`, `${folder}/Chapter 3.mp3`)
+  expect(booksOf(chapters('Shelf/The Hobbit'))).toEqual([
+    'The Hobbit: A Short Rest.mp3 Chapter 3.mp3 Roast Mutton.mp3',
+  ])
+  const beside = (other: Record<string, Tags>) => booksOf({ ...chapters('Shelf'), ...other })
+  for (const other of [{ 'Shelf/Emma.mp3': { hours: 15 } }, untagged('Shelf/Emma/1.mp3')])
+    expect(beside(other)).toContain('Roast Mutton.mp3')
 })
 
 test('pictures and notes in a folder are no books, and all others are named', () => {

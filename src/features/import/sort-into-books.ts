@@ -55,13 +55,15 @@ export const withoutPart = (name: string): string => name.replace(partOfBook, ''
 
 const folderOf = ({ path }: WithPath) => path.slice(0, path.lastIndexOf('/') + 1).replace(/\/$/, '')
 const bookFolderOf = (file: WithPath) => withoutPart(folderOf(file)) || folderOf(file)
+const foldersAbove = (folder: string) =>
+  Array.from(folder.matchAll(/\//g), ({ index }) => folder.slice(0, index))
 const isM4b = ({ path }: WithPath) => extensionOf(path.replace(/[?#]/g, '')) === '.m4b'
 
 /** Tracks that may be one book or several. */
 export type TrackGroup<T> = {
   /** Contains all of them. Empty if they came without one. */
   folder: string
-  /** Whether the folder contains no other tracks. */
+  /** Whether the folder contains no other tracks, also in its own folders. */
   isWholeFolder: boolean
   tracks: T[]
 }
@@ -74,11 +76,13 @@ export function groupFiles<T extends WithPath>(
   files: readonly T[],
 ): { single: T[]; groups: TrackGroup<T>[] } {
   const [tracks, others] = partition(files, ({ path }) => isAudioFile(path))
-  const groups = Object.entries(groupBy(tracks, bookFolderOf)).flatMap(([folder, inFolder]) => {
+  const folders = groupBy(tracks, bookFolderOf)
+  const shelves = new Set(Object.keys(folders).flatMap(foldersAbove))
+  const groups = Object.entries(folders).flatMap(([folder, inFolder]) => {
     const alike = groupBy(inFolder, (track) =>
       isM4b(track) ? track.path.replace(/(?<!\d)\d{1,2}(?!\d)/g, '').toLowerCase() : '',
     )
-    const isWholeFolder = folder !== '' && Object.keys(alike).length === 1
+    const isWholeFolder = folder !== '' && !shelves.has(folder) && Object.keys(alike).length === 1
     return Object.values(alike).map((group) => ({ folder, isWholeFolder, tracks: inTrackOrder(group) }))
   })
   const [single, several] = partition(
@@ -126,13 +130,25 @@ function bookInName(name: string, { seconds, hasChapters }: TrackTags): string {
   if (volume) return comparableText(volume[0])
   const whole = withoutPart(name)
   if (hasChapters && whole === name) return comparableText(name)
-  if (/^#\d{1,3}$/.test(chapterKey(whole) ?? '')) return seconds > WHOLE_BOOK_SECONDS ? titleIn(whole) : ''
+  if (seconds > WHOLE_BOOK_SECONDS) return titleIn(whole)
+  if (/^#\d{1,3}$/.test(chapterKey(whole) ?? '')) return ''
   return titleIn(whole.split(SHORT_NUMBER, 1)[0]!)
 }
 
+/** Finds "HP1" in "HP1 - Ch01". */
+const NUMBERED_TITLE = /^(.*\d) (?:ch|chapter|kapitel|chapitre|capitulo|capitolo|глава) ?\d/u
+function numberedTitleIn(name: string): string {
+  const title = withoutPart(NUMBERED_TITLE.exec(comparableText(name))?.[1] ?? '')
+  return titleIn(title) && title
+}
+
+/** A word that only some tracks of a book may have in their album. */
+const UNABRIDGED = /[\s:,-]*(?:[([]|\b)(?:unabridged|ungekürzte?(?: lesung| hörbuch)?)(?:[)\]]|$)/iu
+
 /**
  * Divides the tracks of a group into books, whether they came in a folder or not. Tracks of one album are one book. The
- * name of a track without an album decides to which it belongs.
+ * name of a track without an album decides to which it belongs. A folder of short tracks that only have names of their
+ * own is one book, and they are its chapters.
  */
 export function divideIntoBooks<T extends WithPath>(
   { folder, isWholeFolder, tracks }: TrackGroup<T>,
@@ -140,12 +156,27 @@ export function divideIntoBooks<T extends WithPath>(
 ): Book<T>[] {
   const described = tracks.map((track) => {
     const tags = tagsOf(track)
-    const title = withoutPart(tags.album ?? '')
+    const title = withoutPart((tags.album ?? '').replace(UNABRIDGED, ''))
     const name = withoutExtension(track.path.slice(folder.length)).replace(/^\//, '')
-    return { track, title, album: comparableText(title), named: bookInName(name, tags) }
+    return {
+      track,
+      title,
+      album: comparableText(title),
+      named: bookInName(name, tags),
+      numbered: numberedTitleIn(name),
+      isShort: tags.seconds <= WHOLE_BOOK_SECONDS && !tags.hasChapters,
+    }
   })
+  // In "Emma 1 - Chapter 1" and "Emma 2 - Chapter 2", the first number is the track's
+  for (const [title, alike] of Map.groupBy(described, ({ numbered }) => numbered))
+    if (title && alike.length > 1) for (const track of alike) track.named = title
+  const names = described.map(({ named }) => named).filter(Boolean)
+  const areChapters =
+    isWholeFolder &&
+    new Set(names).size === names.length &&
+    described.every(({ album, isShort }) => !album && isShort)
   const albumOf = ({ album, named }: (typeof described)[number]) => {
-    if (album) return album
+    if (album || areChapters) return album
     const albums = new Set(
       described
         .filter((other) => other.album && [other.album, other.named].includes(named))
@@ -165,11 +196,19 @@ export function divideIntoBooks<T extends WithPath>(
   }))
 }
 
-/** Returns the common beginning of names without a number after it, such as "Long Tale" for "Long Tale 01.mp3". */
+/**
+ * Returns the common beginning of names without the track's number, such as "Long Tale" for "Long Tale 01.mp3" and
+ * "Catch-22" for "Catch-22 - 01.mp3". It is empty when it says nothing about the book, such as "Chapter".
+ */
 function commonName(names: readonly string[]): string {
   const [first = '', ...others] = names.map(withoutExtension)
   let length = 0
   while (length < first.length && others.every((other) => other[length] === first[length])) length++
-  const common = first.slice(0, length).replace(/(?:[\s\d._()[\]-]+|\s第)+$/, '')
-  return common.replace(new RegExp(String.raw`[\s.,:_([-]+(?:${PARTS})$`, 'iu'), '')
+  const common = first.slice(0, length)
+  const title = / - (?:ch(?:apter)?)?[\s.]*\d*$/i.test(common)
+    ? common.slice(0, common.lastIndexOf(' - '))
+    : common
+        .replace(/(?:[\s\d._()[\]-]+|\s第)+$/, '')
+        .replace(new RegExp(String.raw`[\s.,:_([-]+(?:${PARTS}|ch)$`, 'iu'), '')
+  return titleIn(title) && title
 }
