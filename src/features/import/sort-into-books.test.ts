@@ -167,7 +167,12 @@ test('short tracks that only have names of their own are the chapters of the boo
     'The Hobbit: A Short Rest.mp3 Chapter 3.mp3 Roast Mutton.mp3',
   ])
   const beside = (other: Record<string, Tags>) => booksOf({ ...chapters('Shelf'), ...other })
-  for (const other of [{ 'Shelf/Emma.mp3': { hours: 15 } }, untagged('Shelf/Emma/1.mp3')])
+  expect(beside(untagged('Shelf/Hobbit.epub'))).not.toContain('Roast Mutton.mp3')
+  for (const other of [
+    { 'Shelf/Emma.mp3': { hours: 15 } },
+    untagged('Shelf/Emma/1.mp3'),
+    untagged('Shelf/Emma.epub', 'Shelf/Kim.epub'),
+  ])
     expect(beside(other)).toContain('Roast Mutton.mp3')
 })
 
