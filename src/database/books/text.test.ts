@@ -49,9 +49,11 @@ test('long lists can be scrubbed by letter', () => {
     '한강',
     '3',
     '“A',
+    '«Вишнёвый сад»',
+    '¿Quién?',
     '',
   ]
-  expect(names.map(letterForName).join('')).toBe('ASEZOЙΘか\u1112###')
+  expect(names.map(letterForName).join('')).toBe('ASEZOЙΘか\u1112##ВQ#')
   const sorted = ['Alpha', 'Apple', ...Array.from({ length: 28 }, () => 'Bravo')]
   expect(buildSectionIndex(sorted, letterForName)).toEqual([
     { letter: 'A', index: 0 },

@@ -6,6 +6,7 @@ import { db } from '#app/database/handles.ts'
 import { entryMemberUuids, leastOfCopies } from '#app/database/links/entry-members.ts'
 import { sortKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { OPENING_MARKS } from '#app/lib/comparable-text.ts'
 import { type LibraryFilter, libraryFilteredQuery, relationSeriesUuids } from './library-filter.ts'
 
 /** An entry in its place. The letter is where an alphabetical list finds it: see `letterForName`. */
@@ -33,7 +34,7 @@ export const entryAddedAt = (): RawBuilder<string> =>
 
 /** The text's first character, as a number: that way 10,000 rows are made and sent a tenth faster. */
 const initialOf = (text: RawBuilder<string | null>) =>
-  sql<number | null>`unicode(trim(${text}))`.as('initial')
+  sql<number | null>`unicode(ltrim(${text}, ${OPENING_MARKS}))`.as('initial')
 const letterOf = memoize((initial: number | null) =>
   letterForName(initial ? String.fromCodePoint(initial) : ''),
 )
