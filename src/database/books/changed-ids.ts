@@ -226,10 +226,10 @@ export async function followChangedIds(
     successors.delete(name)
     return successor ? [{ uuid, from: id!, to: successor.id }] : []
   })
-  // A folder that is moved is often renamed, too, and some servers take the title from it
+  // A folder that is moved is often renamed, too, and some servers take the title from it. Two editions share one
   const isMoved = (id: string) => moves.some(({ from, to }) => from === id || to === id)
   const sameFiles = keyByUnique(
-    [...successors.values()].filter(({ id }) => !held.has(id) && !isMoved(id)),
+    list.filter(({ id }) => !held.has(id) && !isMoved(id)),
     fileSizeOf,
   )
   for (const [size, { uuid, id }] of keyByUnique(

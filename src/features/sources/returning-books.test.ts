@@ -321,6 +321,27 @@ test.each([
   },
 )
 
+test('two editions with one title are told apart by their files when both have a new id', async () => {
+  const editions = [300_001, 300_002].map((sizeBytes, at) => ({
+    remoteId: `li_old${at}`,
+    title: 'Emma',
+    formats: [{ kind: 'audiobook' as const, sizeBytes }],
+  }))
+  await upsertServerLibraryBooks('shelf', editions)
+  const list = [300_002, 300_001].map((size, at) => ({
+    id: `li_new${at}`,
+    title: 'Emma',
+    authors: [],
+    formats: ['audiobook' as const],
+    sizes: [size],
+  }))
+  const moves = await followChangedIds('shelf', 'opdsEntryId', list)
+  expect(Object.fromEntries(moves.map(({ from, to }) => [from, to]))).toEqual({
+    li_old0: 'li_new1',
+    li_old1: 'li_new0',
+  })
+})
+
 test('a server that was set up anew, and numbers its books in another order, changes only their numbers', async () => {
   const titles = ['Emma', 'Carrie', 'Ulysses']
   const others = titles.map((title, at) => ({
