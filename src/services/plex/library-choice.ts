@@ -1,7 +1,7 @@
 import { db } from '#app/database/handles.ts'
 import { decodeJsonColumn } from '#app/database/json-columns.ts'
 import { reelectGroupsTouchingServer } from '#app/database/links/primary-election.ts'
-import type { ServerCapabilities } from '#app/database/schema.ts'
+import type { ServerCapabilities, TableRow } from '#app/database/schema.ts'
 import { providerDefaultColor } from '#app/database/servers/server-colors.ts'
 import { accountIdOf } from '#app/database/servers/server-identity.ts'
 import {
@@ -37,6 +37,8 @@ export type PlexLibraryChoice = {
   serverName: string
   sectionKey: string
   sectionTitle: string
+  /** The keys of all libraries that the server has now. */
+  presentKeys?: readonly string[]
   baseUrl: string
   accessToken: string | null
   /** As JSON text. */
@@ -44,6 +46,12 @@ export type PlexLibraryChoice = {
 }
 
 export const isPlexRow = ({ provider }: Pick<Server, 'provider'>): boolean => provider === 'plex_manual'
+
+/** Whether the library was deleted on the server and made anew. Its books then keep their places. */
+const isFormerLibrary = (
+  { plexSectionId, plexLibraryTitle }: Pick<TableRow<'server'>, 'plexSectionId' | 'plexLibraryTitle'>,
+  { sectionTitle, presentKeys }: PlexLibraryChoice,
+) => plexLibraryTitle === sectionTitle && !!plexSectionId && presentKeys?.includes(plexSectionId) === false
 
 /**
  * Switches the chosen library on and all others off. Creates its row the first time. Without `account`, the library is
@@ -57,7 +65,9 @@ export async function setActivePlexLibrary(choice: PlexLibraryChoice, account: P
       .where('provider', '=', 'plex_manual')
       .execute()
     const ofMachine = rows.filter((row) => row.plexMachineIdentifier === choice.machineIdentifier)
-    const match = ofMachine.find((row) => row.plexSectionId === choice.sectionKey)
+    const match =
+      ofMachine.find((row) => row.plexSectionId === choice.sectionKey) ??
+      ofMachine.find((row) => isFormerLibrary(row, choice))
     const uuid = match?.uuid ?? randomUUID()
     const others = await switchOffOtherLibraries(transaction, uuid)
     const chosen = {
@@ -66,6 +76,7 @@ export async function setActivePlexLibrary(choice: PlexLibraryChoice, account: P
       plexConnections: choice.connections,
       plexServerName: choice.serverName,
       plexLibraryTitle: choice.sectionTitle,
+      plexSectionId: choice.sectionKey,
     } as const
     noteServerEnabledWrite(match ? 'plexSwap' : 'plexSwap:new', [uuid], 'true')
     if (match) await transaction.updateTable('server').set(chosen).where('uuid', '=', uuid).execute()
@@ -80,7 +91,6 @@ export async function setActivePlexLibrary(choice: PlexLibraryChoice, account: P
           color: rows[0]?.color ?? providerDefaultColor('plex_manual'),
           capabilities: JSON.stringify(PLEX_DEFAULT_CAPABILITIES),
           plexMachineIdentifier: choice.machineIdentifier,
-          plexSectionId: choice.sectionKey,
           pinnedConnectionUri: ofMachine[0]?.pinnedConnectionUri ?? null,
           username: ofMachine[0]?.username ?? null,
           userPermissions: ofMachine[0] ? JSON.stringify(ofMachine[0].userPermissions) : null,

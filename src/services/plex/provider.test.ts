@@ -44,8 +44,9 @@ Object.assign(process.env, peer.settings)
 await openLibrary()
 
 let serverUuid: string
-const choose = (sectionKey: string) =>
+const choose = (sectionKey: string, presentKeys?: string[]) =>
   setActivePlexLibrary({
+    presentKeys,
     machineIdentifier: PLEX_MACHINE,
     serverName: 'Den',
     sectionKey,
@@ -150,6 +151,21 @@ test('choosing another library hides the books of the first, and choosing it aga
   expect((await getServer(serverUuid)).enabled).toBe('false')
   await choose('1')
   expect((await getServer(other.serverUuid)).enabled).toBe('false')
+})
+
+test('a library that was deleted on the server and made anew keeps its books', async () => {
+  await sync()
+  const { uuid } = await readBook()
+  const { tracks } = peer.albums.get('tale')!
+  peer.albums.clear()
+  peer.put({ ratingKey: 'anew', title: 'tale', parentTitle: 'Ida Marsh', section: '4', tracks })
+  // Another library is still there
+  const other = await choose('4', ['1', '4'])
+  expect(other.created).toBe(true)
+  await deleteServer(other.serverUuid)
+  expect(await choose('4', ['3', '4'])).toEqual({ serverUuid, created: false })
+  await sync()
+  expect((await readBook('anew')).uuid).toBe(uuid)
 })
 
 test('each member of a Plex Home has their own places', async () => {

@@ -61,6 +61,7 @@ export function LibrarySwitchRow({
       serverName: device.name,
       sectionKey: key,
       sectionTitle: title,
+      presentKeys: librariesByServer[device.clientIdentifier]?.sections?.map((section) => section.key),
       accessToken: token || null,
       connections: JSON.stringify(device.connections),
       baseUrl,
