@@ -7,6 +7,7 @@ import { accountIdOf } from '#app/database/servers/server-identity.ts'
 import {
   getServers,
   noteServerEnabledWrite,
+  NOTHING_SYNCED,
   type Server,
   switchOffOtherLibraries,
   updateServer,
@@ -79,7 +80,8 @@ export async function setActivePlexLibrary(choice: PlexLibraryChoice, account: P
       plexSectionId: choice.sectionKey,
     } as const
     noteServerEnabledWrite(match ? 'plexSwap' : 'plexSwap:new', [uuid], 'true')
-    if (match) await transaction.updateTable('server').set(chosen).where('uuid', '=', uuid).execute()
+    const changes = match?.plexSectionId === choice.sectionKey ? chosen : { ...chosen, ...NOTHING_SYNCED }
+    if (match) await transaction.updateTable('server').set(changes).where('uuid', '=', uuid).execute()
     else
       await transaction
         .insertInto('server')

@@ -160,7 +160,7 @@ test('a library that was deleted on the server and made anew keeps its books', a
   peer.albums.clear()
   peer.put({ ratingKey: 'anew', title: 'tale', parentTitle: 'Ida Marsh', section: '4', tracks })
   // Another library is still there
-  const other = await choose('4', ['1', '4'])
+  const other = await choose('4', ['1', '3', '4'])
   expect(other.created).toBe(true)
   await deleteServer(other.serverUuid)
   expect(await choose('4', ['3', '4'])).toEqual({ serverUuid, created: false })
