@@ -1,7 +1,7 @@
 import { constants, DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { parentPort } from 'node:worker_threads'
 import { sumBy } from 'es-toolkit/math'
-import { foldText, sortKey } from '#app/lib/comparable-text.ts'
+import { comparableName, foldText, sortKey } from '#app/lib/comparable-text.ts'
 import { keepLatest } from '#app/lib/keep-latest.ts'
 import { decodeReferences } from '#app/lib/markup.ts'
 import { encode, type Encoded } from '#app/platform/bridge/wire.ts'
@@ -39,6 +39,9 @@ function open({ file, readOnly, foreign }: { file: string; readOnly: boolean; fo
   )
   database.function('sort_key', { deterministic: true }, (text) =>
     typeof text === 'string' ? sortKey(text) : text,
+  )
+  database.function('comparable_name', { deterministic: true }, (name) =>
+    typeof name === 'string' ? comparableName(name) || name : name,
   )
   if (foreign) guardForeignFile()
   else

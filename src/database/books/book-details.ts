@@ -3,22 +3,19 @@ import { ofEntry, seriesDonor } from '#app/database/entries/copies.ts'
 import { all, columns, one, record } from '#app/database/json-records.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
 import type { Bit, Database, TableRow } from '#app/database/schema.ts'
+import { personKeyOf, tagKeyOf } from '#app/database/sort-key.ts'
 
 /* Values that belong to a book, as expressions for queries over `book`. */
 
-/** Compares names without blanks and case, as sources write them differently. */
-const sameName = (name: RawBuilder<unknown>) =>
-  sql`lower(trim(replace(replace(replace(${name}, '  ', ' '), '  ', ' '), '  ', ' ')))`
-
 /** Authors or narrators, each name once. Merged with those of the copies, the book's own spelling holds. */
 export function creditedPeople(role: 'aut' | 'nrt', merged: boolean) {
-  const name = sql`creator.name`
+  const name = sql<string>`creator.name`
   const own = sql`max(iif(credit.book_uuid = book.uuid, creator.name, null))`
   return sql`(select min(creator.uuid) as uuid, ${merged ? sql`coalesce(${own}, min(creator.name))` : name} as name,
       min(creator.file_as) as file_as, min(creator.created_at) as created_at
     from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
     where ${merged ? ofEntry('credit.bookUuid') : sql`credit.book_uuid = book.uuid`} and credit.role = ${sql.lit(role)}
-    group by ${merged ? sameName(name) : name} order by ${merged ? sameName(name) : name}) creator`
+    group by ${merged ? personKeyOf(name) : name} order by ${merged ? personKeyOf(name) : name}) creator`
 }
 export const credits = (role: 'aut' | 'nrt', merged: boolean) =>
   all(record(columns('creator', ['uuid', 'name', 'fileAs', 'createdAt'])), creditedPeople(role, merged))
@@ -48,7 +45,7 @@ export function taggedWith(merged: boolean) {
   return merged
     ? sql`(select ${own(sql`tag.uuid`)} as uuid, ${own(sql`tag.name`)} as name, min(tag.created_at) as created_at
         from book_to_tag link join tag on tag.uuid = link.tag_uuid
-        where ${ofEntry('link.bookUuid')} group by ${sameName(sql`tag.name`)} order by ${sameName(sql`tag.name`)}) tag`
+        where ${ofEntry('link.bookUuid')} group by ${tagKeyOf(sql`tag.name`)} order by ${tagKeyOf(sql`tag.name`)}) tag`
     : // beside min() the other columns come from the row that has it
       sql`(select tag.uuid, tag.name, min(tag.created_at) as created_at
         from book_to_tag link join tag on tag.uuid = link.tag_uuid

@@ -24,6 +24,16 @@ beforeEach(async () => {
 const names = (rows: { name: string }[]) => rows.map(({ name }) => name)
 const pages = (numberOfPages: number) => JSON.stringify({ metadata: { numberOfPages } })
 
+test('a name that two copies write differently is shown once, in every script', async () => {
+  await addBooks({
+    book: { authors: ['Лев Толстой', 'Ilgaz Çelik'], tags: ['Фантастика'] },
+    copy: { authors: ['Толстой Лев', 'ILGAZ ÇELİK'], tags: ['фантастика'] },
+  })
+  await linkBooks('book', 'copy')
+  const { authors, tags } = (await getEntryBook('book'))!
+  expect([names(authors), names(tags)]).toEqual([['Ilgaz Çelik', 'Лев Толстой'], ['Фантастика']])
+})
+
 test('a book takes what it lacks from its copies', async () => {
   await addBooks({
     book: { subtitle: '   ', authors: ['Ann  Lee'], tags: ['Sea'], ebook: 'NONE', rating: 3 },

@@ -2,6 +2,7 @@ import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { bookIsHiddenFreePatreon, bookIsSerialOrShow, bookIsShow } from '#app/database/books/serials.ts'
 import { hasMember, hasMemberIn } from '#app/database/links/entry-members.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { tagKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { libraryBookQuery, libraryEntries } from './library-entries.ts'
 
@@ -101,7 +102,8 @@ function isRelated(relation: LibraryRelation): RawBuilder<SqlBool> {
   const { kind, uuid } = relation
   if (kind === 'tag')
     return hasMemberIn(sql`(select book_uuid from book_to_tag where tag_uuid in (
-      select uuid from tag where name = (select name from tag where uuid = ${uuid}) collate nocase))`)
+      select uuid from tag where ${tagKeyOf(sql`name`)} =
+        (select ${tagKeyOf(sql`name`)} from tag where uuid = ${uuid})))`)
   if (kind === 'list') return hasMemberIn(sql`(select book_uuid from book_to_list where list_uuid = ${uuid})`)
   if (kind === 'series')
     return hasMemberIn(sql`(select book_uuid from book_to_series

@@ -7,7 +7,7 @@ import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { sortKeyOf } from '#app/database/sort-key.ts'
+import { sortKeyOf, tagKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { entryCompletedAt, finishedWithCopies } from './home-shelves.ts'
 
@@ -147,7 +147,7 @@ const topGenres = (scope: SourceShelfScope): Promise<Named[]> =>
     ])
     .where(sql<boolean>`trim(tag.name) <> ''`)
     .where(rowInScope(scope))
-    .groupBy(sql`tag.name collate nocase`)
+    .groupBy(tagKeyOf(sql`tag.name`))
     .orderBy('count', 'desc')
     .orderBy(sortKeyOf(sql`tag.name`))
     .limit(genresShown)

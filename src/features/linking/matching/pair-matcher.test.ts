@@ -89,6 +89,8 @@ test.each([
   ['Glass Tides: Deluxe Edition', 'glass tides deluxe edition'],
   ['Book 2', 'book 2'],
   ['(Unabridged)', 'unabridged'],
+  ['Der Zauberberg (Ungekürzte Lesung)', 'der zauberberg'],
+  ['Der Zauberberg: Roman', 'der zauberberg'],
   ['Salt &amp; Ember', 'salt and ember'],
 ])('without its labels, %s is %s', (title, head) => expect(seriesTitle(title)).toBe(head))
 
@@ -98,6 +100,8 @@ test.each([
   ['Glass Tides 2: Rising', 'Glass Tides 2', 'extends', false],
   ['Nightfall II', 'Nightfall', null, true],
   ['Война и мир', 'Анна Каренина', null, false],
+  ['海辺のカフカ（上）', '海辺のカフカ 上巻', 'full', false],
+  ['海辺のカフカ（上）', '海辺のカフカ（下）', null, false],
 ])('%s against %s', (a, b, relation, conflict) => {
   expect([sameTitle({ title: a }, { title: b }), titleNumbersConflict(a, b)]).toEqual([relation, conflict])
 })
