@@ -33,7 +33,7 @@ export async function findPlexBook(bookUuid: string): Promise<PlexBook | null> {
 export const readAudiobookRow = (bookUuid: string) =>
   db
     .selectFrom('audiobook')
-    .select(['manifest', 'chaptersSyncedAt'])
+    .select(['manifest', 'chaptersSyncedAt', 'downloadStatus'])
     .where('bookUuid', '=', bookUuid)
     .executeTakeFirst()
 
@@ -52,19 +52,21 @@ async function updateRow(
   return numUpdatedRows > 0
 }
 
-/** Returns the stored manifest. Builds and stores it first when there is none. */
-export async function ensurePlexManifest({
-  bookUuid,
-  ratingKey,
-  client,
-}: PlexBook): Promise<AudiobookManifest> {
-  const stored = (await readAudiobookRow(bookUuid))?.manifest
-  if (stored?.readingOrder?.length) return stored
-  logger.warn(`[Plex Chapters] no manifest, building lazily for ${ratingKey}`)
+/**
+ * Returns the stored manifest. Builds and stores it first when there is none, with `anew` also for a stream, whose files
+ * can have new addresses on the server.
+ */
+export async function ensurePlexManifest(
+  { bookUuid, ratingKey, client }: PlexBook,
+  { anew = false } = {},
+): Promise<AudiobookManifest> {
+  const { manifest: stored, downloadStatus } = (await readAudiobookRow(bookUuid)) ?? {}
+  if (stored?.readingOrder?.length && (!anew || downloadStatus === 'DOWNLOADED')) return stored
+  logger.warn(`[Plex Chapters] building the manifest of ${ratingKey}`)
   const [tracks, album] = await Promise.all([client.getAlbumTracks(ratingKey), client.getMetadata(ratingKey)])
   if (!tracks.length) throw new Error(`Plex album ${ratingKey} has no tracks`)
   const manifest = synthesizePlexManifest(album, tracks, client.baseUrl)
-  await updateRow(bookUuid, null, { manifest: JSON.stringify(manifest) })
+  await updateRow(bookUuid, stored, { manifest: JSON.stringify(manifest) })
   logger.warn(`[Plex Chapters] manifest built and saved (${tracks.length} tracks)`)
   return manifest
 }
@@ -89,7 +91,7 @@ async function pullChapters(bookUuid: string, force: boolean): Promise<boolean> 
   const book = await findPlexBook(bookUuid)
   const row = await readAudiobookRow(bookUuid)
   if (!book || (!force && row?.manifest && row.chaptersSyncedAt)) return false
-  const manifest = await ensurePlexManifest(book)
+  const manifest = await ensurePlexManifest(book, { anew: force })
   const { toc = [], readingOrder = [] } = manifest
   const hasMarks = toc.length > readingOrder.length && (toc[0]?.href.indexOf('#t=') ?? 0) > 0
   const rebuilt = hasMarks && !force ? null : await withChapterMarks(book, manifest)
