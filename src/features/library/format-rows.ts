@@ -89,11 +89,12 @@ export const preferredCopyUuid = (sources: readonly EntrySource[], format: BookF
 export const isTakenFrom = (sources: readonly EntrySource[], format: BookFormat, bookUuid: string): boolean =>
   (preferredCopyUuid(sources, format) ?? bookUuid) === bookUuid
 
+/** `lastReadUuid` counts only where a copy must be downloaded: Listen streams the book's own audio, whichever was heard. */
 export function pickHolder(
   sources: readonly EntrySource[],
   format: BookFormat,
   ownUuid: string,
-  preferredUuid?: string | null,
+  lastReadUuid?: string | null,
 ): EntrySource | null {
   const copies = copiesWith(sources, format)
   const withUuid = (uuid: string | null | undefined) => copies.find(({ bookUuid }) => bookUuid === uuid)
@@ -105,10 +106,11 @@ export function pickHolder(
       (copy) => copy.bookUuid !== ownUuid,
     ],
   )
+  const lastRead = withUuid(lastReadUuid)
   return (
     withUuid(preferredHolderUuid(copies, format)) ??
     downloaded ??
-    withUuid(preferredUuid) ??
+    (lastRead && !providerStreams(lastRead.provider, format) ? lastRead : null) ??
     withUuid(ownUuid) ??
     copies[0] ??
     null
