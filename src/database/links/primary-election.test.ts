@@ -4,6 +4,7 @@ import { withoutForeignKeys } from '#app/database/connection/without-foreign-key
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { BookFormat, DownloadStatus, NewTableRow } from '#app/database/schema.ts'
+import { setServerLibraryEnabled } from '#app/database/servers/libraries.ts'
 import { openLibrary } from '../../../test/library.ts'
 import {
   electMissingPrimaries,
@@ -64,6 +65,20 @@ test.each<[string, Record<string, Copy>, string?]>([
   await link('group', copies, pinned)
   expect(await electPrimary('group')).toBe('b')
   expect(await listGroupPrimaries()).toEqual(new Map([['group', pinned ?? 'b']]))
+})
+
+test('an entry moves to another copy when its BookOrbit library is hidden, and back', async () => {
+  await insertRows(db, 'server', [
+    { uuid: 'orbit', baseUrl: 'http://127.0.0.1', provider: 'bookorbit_manual' },
+  ])
+  await insertRows(db, 'serverLibrary', [{ uuid: 'comics', serverUuid: 'orbit', key: '2', label: 'Comics' }])
+  await insertRows(db, 'bookorbitBook', [{ serverUuid: 'orbit', remoteId: 5, libraryId: 2, data: '{}' }])
+  await link('group', { orbit: { serverUuid: 'orbit', opdsEntryId: '5', ebook: 'NONE' }, sound: {} }, 'orbit')
+  const shown = async (enabled: boolean) => {
+    await setServerLibraryEnabled({ uuid: 'comics', enabled })
+    return (await db.selectFrom('bookGroup').select('primaryBookUuid').executeTakeFirst())?.primaryBookUuid
+  }
+  expect([await shown(true), await shown(false), await shown(true)]).toEqual(['orbit', 'sound', 'orbit'])
 })
 
 test('an entry moves to another copy when its server is switched off, and back', async () => {

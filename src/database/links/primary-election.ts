@@ -1,5 +1,6 @@
 import { type Expression, type Kysely, type SqlBool, sql } from 'kysely'
 import { hasPlaceholderTitle } from '#app/database/books/placeholder-titles.ts'
+import { bookOrbitLibraryVisible } from '#app/database/entries/bookorbit-libraries.ts'
 import { isUsable } from '#app/database/entries/copies.ts'
 import { db } from '#app/database/handles.ts'
 import type { Database } from '#app/database/schema.ts'
@@ -11,6 +12,7 @@ import { valueList } from '#app/database/value-list.ts'
  * changes with what the copies offer and with the servers that are switched on.
  */
 
+const isOffered = sql<SqlBool>`(${isUsable('book')} and ${bookOrbitLibraryVisible('book')})`
 /** The copy that comes first in the group that a query reads. */
 const elected = sql<string | null>`(
   select book.uuid from book_link link
@@ -19,8 +21,8 @@ const elected = sql<string | null>`(
     left join audiobook on audiobook.book_uuid = book.uuid
     left join readaloud on readaloud.book_uuid = book.uuid
   where link.group_uuid = book_group.uuid
-  order by book.uuid is book_group.pinned_primary_book_uuid and ${isUsable('book')} desc,
-    ${isUsable('book')} desc,
+  order by book.uuid is book_group.pinned_primary_book_uuid and ${isOffered} desc,
+    ${isOffered} desc,
     case when readaloud.uuid is not null then 0
       when ebook.uuid is not null and audiobook.uuid is not null then 1
       when ebook.uuid is not null then 2
@@ -46,7 +48,7 @@ export async function electPrimaries(groupUuids: readonly string[], handle: Kyse
   if (groupUuids.length) await elect(sql`uuid in ${valueList(groupUuids)}`, handle).execute()
 }
 
-/** For a server that was switched on or off. Returns how many entries now have another primary copy. */
+/** For a server that was switched on or off, or one of its libraries. Returns how many entries now have another primary copy. */
 export async function reelectGroupsTouchingServer(serverUuid: string): Promise<number> {
   const touched = sql`select link.group_uuid from book_link link join book on book.uuid = link.book_uuid
     where book.server_uuid = ${serverUuid}`

@@ -1,6 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { insertIfParentsExist, parentExists, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
+import { reelectGroupsTouchingServer } from '#app/database/links/primary-election.ts'
 import type { NewTableRow, ServerProvider, TableRow } from '#app/database/schema.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { PROVIDER_FACTS } from './provider-facts.ts'
@@ -61,5 +62,7 @@ export async function setServerLibraryEnabled({
     .set({ enabled: `${enabled}` })
     .where('uuid', '=', uuid)
     .execute()
-  return selectLibraries().where('uuid', '=', uuid).executeTakeFirstOrThrow()
+  const library = await selectLibraries().where('uuid', '=', uuid).executeTakeFirstOrThrow()
+  await reelectGroupsTouchingServer(library.serverUuid)
+  return library
 }

@@ -4,7 +4,7 @@ import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
 import { db } from '#app/database/handles.ts'
-import { selfHealGroups } from '#app/database/links/primary-election.ts'
+import { reelectGroupsTouchingServer, selfHealGroups } from '#app/database/links/primary-election.ts'
 import { getBookNamespaces, isMarked } from '#app/database/links/travelling-keys.ts'
 import {
   createServerConnection,
@@ -185,6 +185,7 @@ async function applySyncedServer(
         dispatch,
       )
   }
+  await reelectGroupsTouchingServer(serverUuid)
 }
 
 async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: AppDispatch): Promise<void> {
