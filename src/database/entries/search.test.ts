@@ -64,6 +64,8 @@ test('a shared book is found by its ids, or by the words of its title', async ()
   const known = books.map((book) => ({ ...book, opdsEntryId: book.uuid }))
   const shared = { title: 'The Glass Harbour', author: null, serverBookUuid: 'none', opdsEntryId: 'war' }
   expect(matchSharedBook(known, shared)).toMatchObject([{ uuid: 'war' }])
+  // Linked copies share a title, so only the id tells that it is this book. The library shows it through "harbour"
+  expect(find('Tide', { opdsEntryId: 'id-7' })).toEqual(['harbour'])
   // Another server's book can have the same number
   const numbered = books.map((book) => ({ ...book, opdsEntryId: book.uuid === 'travel' ? '7' : '12' }))
   const link = { ...shared, title: 'Glass Harbour', opdsEntryId: '12' }

@@ -8,14 +8,15 @@ export type SharedBook = {
   serverBookUuid: string | null
   opdsEntryId: string | null
 }
-type Candidate = Pick<BookRow, 'title' | 'authors' | 'series' | 'serverBookUuid' | 'opdsEntryId'>
+type Ids = Pick<BookRow, 'serverBookUuid' | 'opdsEntryId'>
+type Candidate = Pick<BookRow, 'title' | 'authors' | 'series'> & Ids & { sources: readonly Ids[] }
 
 const stopWords = new Set(['a', 'an', 'and', 'the', 'of', 'or', 'to', 'in'])
 const wordsOf = (text: string) => fieldTokens(text).filter((word) => !stopWords.has(word))
 const withoutSubtitle = (title: string) => title.split(/:| - /, 1)[0]!
 
 /**
- * The one book with the same id at its source, or else those whose names have all words of the title, best first. Many
+ * The one book of which a copy has the same id at its source, or else those whose names have all words of the title, best first. Many
  * sources number their books, so a number counts only if the title fits, too.
  */
 export function matchSharedBook<Book extends Candidate>(books: readonly Book[], shared: SharedBook): Book[] {
@@ -32,7 +33,11 @@ export function matchSharedBook<Book extends Candidate>(books: readonly Book[], 
 
   for (const column of ['serverBookUuid', 'opdsEntryId'] as const) {
     const id = shared[column]
-    const same = id && (/\D/.test(id) ? books : named).find((book) => book[column] === id)
+    const same =
+      id &&
+      (/\D/.test(id) ? books : named).find((book) =>
+        [book, ...book.sources].some((copy) => copy[column] === id),
+      )
     if (same) return [same]
   }
   return named
