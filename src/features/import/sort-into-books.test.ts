@@ -160,6 +160,29 @@ test('a folder for each book holds its discs, and a series folder holds books', 
   ])
 })
 
+test('parts and chapters are in order, whatever their language writes the numbers in', () => {
+  const folders = [
+    ['Emma/Part One', 'Emma/Part Two', 'Emma/Part Three'],
+    ['Идиот/Часть первая', 'Идиот/Часть вторая', 'Идиот/Часть третья'],
+    ['Potop/Część 1', 'Potop/Część 2', 'Potop/Część 10'],
+    ['Heidi/Erster Teil', 'Heidi/Zweiter Teil', 'Heidi/Dritter Teil'],
+    ['الأيام/الجزء الأول', 'الأيام/الجزء الثاني', 'الأيام/الجزء الثالث'],
+  ]
+  const tracks = (files: string[]) => untagged(...files.toReversed())
+  for (const parts of folders)
+    expect(booksOf(tracks(parts.map((part, at) => `${part}/${at}.mp3`)))).toEqual([
+      `${parts[0]!.split('/')[0]}: 0.mp3 1.mp3 2.mp3`,
+    ])
+  const chapters = ['第一回.mp3', '第二回.mp3', '第九回.mp3', '第十回.mp3', '第二十回.mp3', '第一百回.mp3']
+  expect(booksOf(tracks(chapters.map((name) => `西游记/${name}`)))).toEqual([`西游记: ${chapters.join(' ')}`])
+  expect(booksOf(tracks(['こころ/上.mp3', 'こころ/中.mp3', 'こころ/下.mp3']))).toEqual([
+    'こころ: 上.mp3 中.mp3 下.mp3',
+  ])
+  expect(
+    booksOf(untagged('Kar - Bölüm 1.mp3', 'Kar - Bölüm 2.mp3', '토지/제1부/1.mp3', 'こころ/上巻/1.mp3')),
+  ).toEqual(['Kar: Kar - Bölüm 1.mp3 Kar - Bölüm 2.mp3', '토지, 제1부: 1.mp3', 'こころ, 上巻: 1.mp3'])
+})
+
 test('short tracks that only have names of their own are the chapters of the book in their folder', () => {
   const chapters = (folder: string) =>
     untagged(`${folder}/Roast Mutton.mp3`, `${folder}/A Short Rest.mp3`, `${folder}/Chapter 3.mp3`)

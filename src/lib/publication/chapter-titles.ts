@@ -16,18 +16,18 @@ const ORDINAL_CHAPTER = new RegExp(
   `^(?:${CHAPTER}) (\\p{L}+)(?: (\\p{L}+))?|^(\\p{L}+) (?:${CHAPTER})(?= |$)`,
   'u',
 )
-/** In Russian, German, French, Spanish, Italian, Polish and Turkish, from the first. */
+/** In Russian, German, French, Spanish, Italian, Polish, Turkish and Arabic, from the first. */
 const ORDINALS = [
-  'перв|erst|premier|primer|prim|pierwsz|birinci',
-  'втор|zweit|deuxiem|segund|second|drug|ikinci',
-  'трет|dritt|troisiem|tercer|terz|trzec|ucuncu',
-  'четверт|viert|quatriem|cuart|quart|czwart|dorduncu',
-  'пят|funft|cinquiem|quint|piat|besinci',
-  'шест|sechst|sixiem|sext|sest|szost|altinci',
-  'седьм|siebt|septiem|septim|settim|siodm|yedinci',
-  'восьм|acht|huitiem|octav|ottav|osm|sekizinci',
-  'девят|neunt|neuviem|noven|non|dziewiat|dokuzuncu',
-  'десят|zehnt|dixiem|decim|dziesiat|onuncu',
+  'перв|erst|premier|primer|prim|pierwsz|birinci|الاول',
+  'втор|zweit|deuxiem|segund|second|drug[ia]|ikinci|الثاني',
+  'трет|dritt|troisiem|tercer|terz|trzec|ucuncu|الثالث',
+  'четверт|viert|quatriem|cuart|quart|czwart|dorduncu|الرابع',
+  'пят|funft|cinquiem|quint|piat|besinci|الخامس',
+  'шест|sechst|sixiem|sext|sest|szost|altinci|السادس',
+  'седьм|siebt|septiem|septim|settim|siodm|yedinci|السابع',
+  'восьм|acht|huitiem|octav|ottav|osm|sekizinci|الثامن',
+  'девят|neunt|neuviem|noven|non|dziewiat|dokuzuncu|التاسع',
+  'десят|zehnt|dixiem|decim|dziesiat|onuncu|العاشر',
   'одиннадцат|elft|onziem',
   'двенадцат|zwolft|douziem',
   'тринадцат|dreizehnt|treiziem',
@@ -39,13 +39,20 @@ const ORDINALS = [
   'девятнадцат|neunzehnt',
   'двадцат|zwanzigst|vingtiem',
 ].map((stems) => new RegExp(`^(?:${stems})(?:ый|ий|ой|ая|ья|ое|ье|ь|e[srn]?|o|a|[yi])?$`))
+/** Returns the number that a word such as "третья" or "Drittes" stands for, or 0. */
+export const ordinalValue = (word: string): number => {
+  const plain = comparableText(word)
+  return ORDINALS.findIndex((pattern) => pattern.test(plain)) + 1
+}
 const TWENTY = 20
+/** "الثاني عشر" is 12, not 2. */
+const CONTINUES_NUMBER = /^(?:عشر|و)/
 function ordinalIn(words: string): number | null {
   const [, first = '', second = '', before = ''] = ORDINAL_CHAPTER.exec(words) ?? []
-  const valueOf = (word: string) => ORDINALS.findIndex((pattern) => pattern.test(word)) + 1
-  const value = valueOf(first || before)
+  if (CONTINUES_NUMBER.test(second)) return null
+  const value = ordinalValue(first || before)
   // "Двадцать первая"
-  const unit = value === TWENTY ? valueOf(second) : 0
+  const unit = value === TWENTY ? ordinalValue(second) : 0
   return value ? value + (unit < 10 ? unit : 0) : null
 }
 
@@ -85,7 +92,7 @@ const WORD_VALUES = new Map([
   ...TENS.map((word, at) => [word, (at + 2) * 10] as const),
 ])
 
-function wordsToNumber(text: string): number | null {
+export function wordsToNumber(text: string): number | null {
   const words = text
     .toLowerCase()
     .split(/[\s-]+/)
@@ -110,13 +117,12 @@ function romanToNumber(numeral: string): number | null {
 
 const firstWord = [...WORD_VALUES.keys(), 'hundred'].join('|')
 const laterWord = [...UNITS.slice(1, 10), 'hundred'].join('|')
+/** Numbers in English words, for a regular expression. */
+export const NUMBER_IN_WORDS = `(?:${firstWord})(?:[ -](?:${laterWord}))*`
 const NUMBER_RULES: [pattern: RegExp, read: (text: string) => number | null][] = [
   [/^(?:chapter|chap\.?|ch\.?)\s*(\d+)\b/i, Number],
   [/^(\d+)(?:$|[\s.:)\-–—])/, Number],
-  [
-    new RegExp(`^(?:chapter\\s+)?((?:${firstWord})(?:[ -](?:${laterWord}))*)\\s*(?:$|[.:\\-–—])`, 'i'),
-    wordsToNumber,
-  ],
+  [new RegExp(`^(?:chapter\\s+)?(${NUMBER_IN_WORDS})\\s*(?:$|[.:\\-–—])`, 'i'), wordsToNumber],
   [/^chapter\s+([ivxlc]+)\b/i, romanToNumber],
   [/^([ivxlc]+)$/i, romanToNumber],
 ]
