@@ -1,9 +1,9 @@
-import { mapValues } from 'es-toolkit/object'
 import { listAllServerConnections } from '#app/database/servers/connections.ts'
 import { getServers } from '#app/database/servers/servers.ts'
 import { addressKeysIn, isKeyLike, isSamePart, mapAddressParts } from '#app/lib/address-keys.ts'
 import { isRecord } from '#app/lib/is-record.ts'
-import type { Row, TableDump } from './archive-format.ts'
+import type { TableDump } from './archive-format.ts'
+import { mapTexts } from './map-texts.ts'
 
 /*
  * The personal address of a catalog holds a key, which also stands in the addresses of its books' covers. Backups have
@@ -28,15 +28,6 @@ export async function readAddressKeys(): Promise<AddressKey[]> {
   )
   return [...new Map(keys.map((one) => [`${one.origin} ${one.key}`, one])).values()]
 }
-
-const mapTexts = (dump: TableDump, change: (text: string) => string | null): TableDump =>
-  mapValues(
-    dump,
-    (rows) =>
-      rows?.map((row): Row =>
-        mapValues(row, (value) => (typeof value === 'string' ? change(value) : value)),
-      ) ?? null,
-  )
 
 function hideIn(address: string, keys: readonly AddressKey[]): string {
   const origin = originOf(address)

@@ -544,6 +544,27 @@ test('episodes and reading accounts are merged into those of the device', async 
   ])
 })
 
+test('a tracker that fills a list keeps its settings, and fills the list of that name here', async () => {
+  const options = { progressSync: true, listMappings: { paused: await createList('Paused') } }
+  await insertRows(db, 'readingAccount', [
+    {
+      uuid: 'tracker',
+      provider: 'hardcover',
+      providerUserId: '1',
+      linkedAt: 1,
+      updatedAt: 1,
+      options: JSON.stringify(options),
+    },
+  ])
+  const { name } = await createBackup(['settings'])
+  await emptyLibrary()
+  const paused = await createList('Paused')
+  await restoreBackup(name)
+  expect(await db.selectFrom('readingAccount').select('options').execute()).toEqual([
+    { options: { progressSync: true, listMappings: { paused } } },
+  ])
+})
+
 async function tampered(change: (tables: Record<string, Row[]>) => unknown): Promise<string> {
   const entries = entriesOf((await backUpAll()).uri)
   const tables: Record<string, Row[]> = JSON.parse(entries['tables.json']!)
@@ -625,6 +646,8 @@ test('the key in a catalog’s personal address is encrypted, and comes back onl
     // A short key is also a part of ordinary words
     elm: { title: 'Overseas', description: `Searched at ${baseUrl}/x`, ebookCoverUrl: 'http://x/seal/sea' },
   })
+  const description = `From ${baseUrl}/cedar`
+  await saveMetadataOverride('cedar', { columns: { description: 'Mine' } }, { columns: { description } })
   const rows = async () => ({
     server: await db.selectFrom('server').select('baseUrl').where('uuid', '=', 'catalog').execute(),
     connections: (await listServerConnections('catalog')).map(({ url }) => url),
@@ -634,6 +657,7 @@ test('the key in a catalog’s personal address is encrypted, and comes back onl
       .where('uuid', '<>', 'linked')
       .orderBy('uuid')
       .execute(),
+    edits: await db.selectFrom('bookMetadataOverride').select(['fields', 'base']).execute(),
   })
   const before = await rows()
   const whole = await backUpAll()

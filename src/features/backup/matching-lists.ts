@@ -1,6 +1,7 @@
 import { db } from '#app/database/handles.ts'
 import type { Row, TableDump } from './archive-format.ts'
 import { textsOf } from './device-books.ts'
+import { mapTexts } from './map-texts.ts'
 
 /** Gives the backup's lists the uuids of this device's lists with the same names. */
 export async function withListsHere(dump: TableDump): Promise<TableDump> {
@@ -18,17 +19,12 @@ export async function withListsHere(dump: TableDump): Promise<TableDump> {
     ...row,
     [column]: uuids.get(row[column]) ?? row[column],
   })
-  const renameIn = (options: unknown) =>
-    [...uuids].reduce(
-      (text, [uuid, next]) => text.replaceAll(`"${String(uuid)}"`, `"${next}"`),
-      String(options),
-    )
   return {
     ...dump,
     list: dump.list!.map(rename('uuid')),
     ...(dump.bookToList && { bookToList: dump.bookToList.map(rename('listUuid')) }),
     ...(dump.readingAccount && {
-      readingAccount: dump.readingAccount.map((row) => ({ ...row, options: renameIn(row.options) })),
+      readingAccount: mapTexts(dump.readingAccount, (text) => uuids.get(text) ?? text),
     }),
   }
 }
