@@ -94,17 +94,20 @@ export const makeDraft = ({
   ...fields,
 })
 
+/** Japanese, Chinese and Arabic keyboards have commas and semicolons of their own. */
+const comma = /[,，、،]/
+const separator = /[;；؛\r\n]/
 /** The loaded names that contain a comma, such as "Melville, Herman". Typed texts are split at commas. */
 const namesWithComma = new Set<string>()
 export function joinNames(names: readonly string[]): string {
-  const withComma = names.filter((name) => name.includes(','))
+  const withComma = names.filter((name) => comma.test(name))
   for (const name of withComma) namesWithComma.add(name.trim())
   return names.join(withComma.length ? '; ' : ', ')
 }
 export const splitNames = (text: string): string[] =>
   text
-    .split(/[;\r\n]/)
-    .flatMap((part) => (namesWithComma.has(part.trim()) ? part : part.split(',')))
+    .split(separator)
+    .flatMap((part) => (namesWithComma.has(part.trim()) ? part : part.split(comma)))
     .map((name) => name.trim())
     .filter(Boolean)
 

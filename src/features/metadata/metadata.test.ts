@@ -115,17 +115,29 @@ describe('what each place is sent', () => {
     expect(() => buildLocalUpdate(blank, unread)).toThrow('must be a number')
   })
 
-  test.each([[['Melville, Herman']], [['Martin Luther King, Jr.', 'Ada Lee']], [['Ada Lee', 'Bo']]])(
-    'the names %j are sent as they are',
-    (names) => {
-      const authors = joinNames(names)
-      expect(buildAbsUpdate(blank, edited({ authors })).metadata?.authors).toEqual(
-        names.map((name) => ({ name })),
-      )
-      // One more is typed
-      expect(splitNames(`${authors}; Cy`)).toEqual([...names, 'Cy'])
-    },
-  )
+  test.each([
+    [['Melville, Herman']],
+    [['محفوظ، نجيب']],
+    [['Martin Luther King, Jr.', 'Ada Lee']],
+    [['Ada Lee', 'Bo']],
+  ])('the names %j are sent as they are', (names) => {
+    const authors = joinNames(names)
+    expect(buildAbsUpdate(blank, edited({ authors })).metadata?.authors).toEqual(
+      names.map((name) => ({ name })),
+    )
+    // One more is typed
+    expect(splitNames(`${authors}; Cy`)).toEqual([...names, 'Cy'])
+  })
+
+  test('names are separated by the commas of every keyboard', () => {
+    expect(splitNames('夏目漱石、森鷗外，طه حسين، علي；Cy')).toEqual([
+      '夏目漱石',
+      '森鷗外',
+      'طه حسين',
+      'علي',
+      'Cy',
+    ])
+  })
 
   test('Audiobookshelf gets a year alone, and positions as texts', () => {
     const original = draftFromAbsItem({

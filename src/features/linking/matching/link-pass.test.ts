@@ -93,8 +93,10 @@ test('two authors are the same in another order, also where a source writes them
   await createBooks(db, [
     { ...copy('joint-text', 'Good Weather', 'ebook'), ...by('Bo Lee & Anna Smith') },
     { ...copy('joint-audio', 'Good Weather', 'audiobook'), ...by('Anna Smith, Bo Lee') },
+    { ...copy('joint-ja-text', '晴れ', 'ebook'), ...by('森鷗外、夏目漱石') },
+    { ...copy('joint-ja-audio', '晴れ', 'audiobook'), ...by('夏目 漱石') },
   ])
-  expect(await runAutoLinkPass()).toMatchObject({ linked: 1 })
+  expect(await runAutoLinkPass()).toMatchObject({ linked: 2 })
 })
 
 test('two people with accounts on one server never share a book by themselves, also after one was removed', async () => {
