@@ -61,12 +61,15 @@ const write = async (folder: string, name: string, text: string) => {
   await files.writeText(folder + name, text)
 }
 
-test('a book that leaves its server takes its download along, but not the cover that was chosen for it', async () => {
+test.each([
+  ['the cover that was chosen for it', () => getBookDirUrl(book) + chosenCoverName('ebook', 'image/png')],
+  ['what was recognised in it', () => getAudiobookTranscriptUrl(book)],
+])('a book that leaves its server takes its download along, but not %s', async (_, fileOf) => {
   await imported()
-  const cover = `${getBookDirUrl(book)}${chosenCoverName('ebook', 'image/png')}`
-  await files.writeText(cover, 'chosen')
+  const file = fileOf()
+  await files.writeText(file, 'kept')
   await deleteDownloadedFiles(book)
-  expect(await files.exists(cover)).toBe(true)
+  expect(await files.exists(file)).toBe(true)
   expect(await getDownloadedBytes(book, 'ebook')).toBe(0)
 
   await deleteDownloadedFiles(other)

@@ -24,6 +24,7 @@ import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { markFilesShelfDirty } from './files-shelf-marks.ts'
@@ -165,11 +166,16 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
   }
 }
 
-/** Deletes what was downloaded of a book that may come back. A cover that the user chose for it stays. */
+/**
+ * Deletes what was downloaded of a book that may come back. A cover that the user chose for it stays, and what was
+ * recognised in its audiobook, which can have taken hours.
+ */
 export async function deleteDownloadedFiles(bookUuid: string): Promise<void> {
   if (!hasBookStorageInfo(bookUuid)) return
   const names = await files.list(getBookDirUrl(bookUuid)).catch(() => [])
-  if (!names.some((name) => isChosenCover(`/${name}`))) return deleteLocalBookFiles(bookUuid)
+  const transcript = lastSegmentOf(getAudiobookTranscriptUrl(bookUuid))
+  if (!names.some((name) => name === transcript || isChosenCover(`/${name}`)))
+    return deleteLocalBookFiles(bookUuid)
   for (const format of BOOK_FORMATS) await deleteLocalBookFiles(bookUuid, format)
 }
 
