@@ -9,8 +9,8 @@ import type { Services } from '../host/services.ts'
 export const ask = (address: string, { method = 'GET', headers = {}, body = '' } = {}) =>
   new Promise<{ status: number; headers: Record<string, unknown>; text: string }>((done, fail) => {
     const { hostname, port } = new URL(address)
-    // Unchanged, because parsing the address would remove ".."
-    const path = address.slice(address.indexOf('/', 'http://'.length))
+    // Not parsed, because that would remove ".."
+    const path = address.slice(address.indexOf('/', 'http://'.length)).replace(/[^!-~]+/g, encodeURI)
     request({ hostname, port, path, method, headers }, async (response) => {
       let text = ''
       for await (const part of response.setEncoding('utf8')) text += part

@@ -74,7 +74,7 @@ test.each([
 
 test('sends files whole and in parts, under raw and encoded names', async () => {
   const names = ['100% a%23b%3F.txt', '100%25%20a%23b%3F.txt', '100%2525%2520a%2523b%253F.txt']
-  for (const name of names.map((one) => one.replaceAll(' ', '%20')))
+  for (const name of names)
     expect(await ask(`${origin}${media}/documents/${name}`)).toMatchObject({
       status: 200,
       text: '0123456789',

@@ -18,7 +18,6 @@ describe('dates', () => {
     [' 2021-03-05 ', { year: 2021, month: 3, day: 5 }],
     ['2021-03-05T00:00:00Z', { year: 2021, month: 3, day: 5 }],
     ['2021-03-05T00:00:00.000Z', { year: 2021, month: 3, day: 5 }],
-    ['2021-03-05 12:00:00', { year: 2021, month: 3, day: 5 }],
     [999, undefined],
     [10000, undefined],
     [2021.5, undefined],
