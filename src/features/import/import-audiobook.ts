@@ -6,6 +6,7 @@ import {
 import { logger } from '#app/core/logging/logger.ts'
 import type { NewBook } from '#app/database/books/books.ts'
 import { prepareBooksFolder } from '#app/database/storage/book-files.ts'
+import { UNKNOWN_AUTHOR } from '#app/features/library/unknown-author.ts'
 import { getAudioMimeType, isAudioFile, lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -157,7 +158,7 @@ async function stageAudiobook(uuid: string, { folderName, tracks }: Tracks): Pro
       durationSeconds: manifest.metadata?.duration,
       manifest: JSON.stringify(manifest),
     },
-    creators: [credit(author ?? 'Unknown Author', 'aut'), ...(narrator ? [credit(narrator, 'nrt')] : [])],
+    creators: [credit(author ?? UNKNOWN_AUTHOR, 'aut'), ...(narrator ? [credit(narrator, 'nrt')] : [])],
     position: { uuid: randomUUID(), locator: JSON.stringify(start), timestamp: Date.now() },
   }
 }

@@ -4,7 +4,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 import { BookMenuCell } from './book-menu-cell.tsx'
-import { getAuthorNames, mainTitle } from './book-text.ts'
+import { getAuthorNames, mainTitleOf } from './book-text.ts'
 import { BookThumbnailImage, type CoverShape, heightForShape } from './book-thumbnail.tsx'
 import { homeBookKindForBook } from './layouts.ts'
 import { HomeMetaRow } from './marks.tsx'
@@ -125,7 +125,7 @@ export const HomeBookCell = memo(function HomeBookCell({
         <View style={{ marginTop: POSTER_META_TOP, gap: POSTER_META_GAP }}>
           {meta ?? <HomeMetaRow book={book} width={width} />}
           <PosterCaption
-            title={mainTitle(book.title)}
+            title={mainTitleOf(book)}
             author={subtitle}
             eyebrow={eyebrow}
             width={width}

@@ -8,7 +8,7 @@ import { useContentAreaWidth, useSideInsetPadding } from '#app/ui/layout/layout.
 import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 import { HomeBookCell } from './book-cell.tsx'
-import { mainTitle } from './book-text.ts'
+import { mainTitleOf } from './book-text.ts'
 import { homeBookKindForBook, shelfBoxOf } from './layouts.ts'
 import {
   HOME_DENSITY,
@@ -58,11 +58,7 @@ export const HomePosterShelf = memo(function HomePosterShelf({
   if (!books.length && !emptyMessage) return null
 
   const shape = shelfBoxOf(books.map(homeBookKindForBook)) === 'square' ? 'square' : 'cover'
-  const titleLines = posterTitleLines(
-    books.map(({ title }) => mainTitle(title)),
-    coverWidth,
-    fontScale,
-  )
+  const titleLines = posterTitleLines(books.map(mainTitleOf), coverWidth, fontScale)
   const drawn = drawsAll ? books : books.slice(0, Math.ceil(contentWidth / cellWidth))
   return (
     <View style={{ gap: metrics.headingToCardGap }}>

@@ -4,7 +4,7 @@ import { TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { homeBookLabel } from './book-progress.ts'
-import { homeChapterLine, mainTitle, wrappedLineCount } from './book-text.ts'
+import { homeChapterLine, mainTitle, mainTitleOf, wrappedLineCount } from './book-text.ts'
 import { bookGridGeometry, centerStageCoverSize, posterShelfSizing } from './metrics.ts'
 import { getHomeSeriesShelves } from './series-shelves.ts'
 import { shelfBooksFromSources, withPlayingFirst } from './shelf-books.ts'
@@ -89,6 +89,12 @@ test('titles and chapter lines', () => {
       '1984 (Classics)',
     ].map(mainTitle),
   ).toEqual(['Harbor', 'Engine', 'A', 'Re:Start', ': Prelude', '01 - Tide', '1984'])
+  const byAuthor = (name: string) => mainTitleOf({ title: 'Ada Writer - Harbor', authors: [{ name }] })
+  expect(['Ben', 'Writer, Ada', 'Unknown Author'].map(byAuthor)).toEqual([
+    'Ada Writer',
+    'Ada Writer - Harbor',
+    'Ada Writer - Harbor',
+  ])
   expect([
     wrappedLineCount('The Gardens of the Long Night', 10),
     wrappedLineCount('x'.repeat(20), 8),

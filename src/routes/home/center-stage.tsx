@@ -15,7 +15,7 @@ import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { useMiniPlayerHeight } from '#app/features/player/mini/mini-player-height.tsx'
 import { progressPosition } from '#app/features/shelves/book-progress.ts'
-import { homeChapterLine, mainTitle } from '#app/features/shelves/book-text.ts'
+import { homeChapterLine, mainTitleOf } from '#app/features/shelves/book-text.ts'
 import { HomeBookButtons } from '#app/features/shelves/cards/book-buttons.tsx'
 import { CardAuthorLinks, CardDetailsLink } from '#app/features/shelves/cards/card-links.tsx'
 import { homeBookKindForBook, shelfBoxOf } from '#app/features/shelves/layouts.ts'
@@ -55,7 +55,7 @@ function StageBlurb({ uuid, lines }: { uuid: string; lines: number }) {
 }
 
 function StageDetails({ book }: { book: EntryBook }) {
-  const title = mainTitle(book.title)
+  const title = mainTitleOf(book)
   const chapter = homeChapterLine(progressPosition(book)?.locator?.title, book.title)
   return (
     <View className="w-full max-w-140 gap-1.5 self-center">

@@ -5,7 +5,7 @@ import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { type CoverBook, entryCoverBooks, entryFormats } from '#app/features/covers/entry-formats.ts'
 import { BookMenuCell } from '#app/features/shelves/book-menu-cell.tsx'
 import { getCoverProgress } from '#app/features/shelves/book-progress.ts'
-import { mainTitle } from '#app/features/shelves/book-text.ts'
+import { mainTitleOf } from '#app/features/shelves/book-text.ts'
 import { useHomeMarkColors } from '#app/features/shelves/marks.tsx'
 import { ProgressRing } from '#app/features/shelves/progress-ring.tsx'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
@@ -42,7 +42,7 @@ function FittedTitle({
   z: number
   centered: boolean
 }) {
-  const fit = spineTitleFit(mainTitle(title), length, thickness, z)
+  const fit = spineTitleFit(title, length, thickness, z)
   if (!fit) return null
   return (
     <Text
@@ -144,7 +144,7 @@ export const Standing = memo(function Standing({ book, z }: PieceProps) {
     >
       <SpineFace
         book={book}
-        title={book.title}
+        title={mainTitleOf(book)}
         thickness={width}
         top={10 * z}
         length={height - 52 * z}
@@ -168,7 +168,7 @@ export const Lying = memo(function Lying({ book, z }: PieceProps) {
       <View className="absolute inset-0 bg-black/42" />
       <View className="ms-2.5">
         <FittedTitle
-          title={book.title}
+          title={mainTitleOf(book)}
           length={width - 20 - (hasRing(book) ? 16 * z : 0)}
           thickness={height}
           z={z}
@@ -202,7 +202,7 @@ export const Slipcase = memo(function Slipcase({ book, z }: PieceProps) {
       <View className="overflow-hidden rounded-xs" style={{ ...volume, backgroundColor }}>
         <SpineFace
           book={copies.ebook}
-          title={book.title}
+          title={mainTitleOf(book)}
           thickness={volume.width}
           top={8 * z}
           length={volume.height - 16 * z}

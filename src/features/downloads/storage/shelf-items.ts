@@ -1,5 +1,6 @@
 import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { UNKNOWN_AUTHOR } from '#app/features/library/unknown-author.ts'
 import type { FilesShelfItem } from '#host/services/files-shelf.ts'
 
 const MAX_NAME_LENGTH = 100
@@ -29,7 +30,7 @@ export function buildShelfItems(rows: readonly ShelfRow[]): FilesShelfItem[] {
     .toSorted((a, b) => a.entryUuid.localeCompare(b.entryUuid))
     .map(({ bookUuid, format, entryUuid, entryTitle, entryAuthor }) => {
       const title = shelfName(entryTitle, 'Untitled')
-      const plain = `${shelfName(entryAuthor, 'Unknown Author')}/${title}`
+      const plain = `${shelfName(entryAuthor, UNKNOWN_AUTHOR)}/${title}`
       let folder = folders.get(entryUuid) ?? plain
       if (!folders.has(entryUuid))
         for (let number = 2; taken.has(folder.toLowerCase()); number++) folder = `${plain} (${number})`

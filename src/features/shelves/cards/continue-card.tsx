@@ -3,7 +3,7 @@ import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { getCoverProgress, progressPosition } from '#app/features/shelves/book-progress.ts'
-import { homeChapterLine, mainTitle } from '#app/features/shelves/book-text.ts'
+import { homeChapterLine, mainTitleOf } from '#app/features/shelves/book-text.ts'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { homeBookKindOf } from '#app/features/shelves/layouts.ts'
 import { useHomeMarkColors } from '#app/features/shelves/marks.tsx'
@@ -37,7 +37,7 @@ export function ContinueCard({ book, eyebrow, details, large = false, testID }: 
   const isWide = useContentAreaWidth() >= 600 && !hasLargeText
   const { dark, foreground, accent, track } = useHomeMarkColors()
   const isAudio = homeBookKindOf(entryFormats(book)) === 'audio'
-  const title = mainTitle(book.title)
+  const title = mainTitleOf(book)
   const chapter = homeChapterLine(progressPosition(book)?.locator?.title, book.title)
   const { progressPercentage, isCompleted } = getCoverProgress(book)
   const look = large ? LARGE : SMALL

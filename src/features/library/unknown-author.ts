@@ -1,0 +1,2 @@
+/** The author of an imported audiobook whose files name none. */
+export const UNKNOWN_AUTHOR = 'Unknown Author'
