@@ -88,3 +88,37 @@ test('a book goes on playing while another is read, though that has an audiobook
     })
   expect(await place()).toEqual(['b.mp3', expect.any(Number), true])
 })
+
+test('Next and Previous go to each chapter, also to those that begin within a file', async () => {
+  await addBooks({ discs: { audiobook: 'DOWNLOADED' } })
+  await storeAudioManifest('discs', 'audiobook', {
+    readingOrder: ['1', '2'].map((name) => ({ href: `${name}.mp3`, type: 'audio/mpeg', duration: 600 })),
+    // The third runs over the end of its file
+    toc: ['1.mp3#t=0', '1.mp3#t=180', '1.mp3#t=420', '2.mp3#t=120'].map((href) => ({ href, title: href })),
+  })
+  const folder = getLocalBookExtractedUrl('discs', 'audiobook')
+  await files.makeDirectoryAsync(folder, { intermediates: true })
+  for (const name of ['1', '2']) await files.writeText(`${folder}${name}.mp3`, 'sound')
+  render(
+    <ExpoRoot
+      context={routeTable as never}
+      location={new URL('/media/discs?format=audiobook&startAt=listen&autoPlay=true', 'http://x')}
+    />,
+  )
+  await expect.poll(place).toEqual(['1.mp3', 0, true])
+  for (const [button, track, minute] of [
+    ['Next track', '1.mp3', 3],
+    ['Next track', '1.mp3', 7],
+    ['Next track', '2.mp3', 2],
+    ['Previous track', '1.mp3', 7],
+  ] as const) {
+    await press('button', button)
+    await expect.poll(place).toEqual([track, minute, true])
+  }
+  await nativePlayer.seekTo('2.mp3', 60)
+  await expect.poll(place).toEqual(['2.mp3', 1, true])
+  await press('button', 'Previous track')
+  await expect.poll(place).toEqual(['1.mp3', 7, true])
+  await nativePlayer.pause()
+  cleanup()
+})

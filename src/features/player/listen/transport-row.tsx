@@ -7,12 +7,12 @@ import {
   FENNOW_NOTICE_MS,
   shouldShowFennowNotice,
 } from '#app/features/playback/listening-modes.ts'
-import { getPosition } from '#app/features/playback/selectors.ts'
+import { getCurrentTrack, getPosition } from '#app/features/playback/selectors.ts'
 import { PlayPause } from '#app/features/player/play-pause.tsx'
 import { SkipButton } from '#app/features/player/skip-button.tsx'
-import { parseTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import { parseTimeFragment, splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { nextTrackPressed, prevTrackPressed } from '#app/store/actions.ts'
-import { useAppDispatch } from '#app/store/hooks.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { Button } from '#app/ui/button.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
@@ -81,13 +81,19 @@ export function TransportRow({
   const { impactAsync } = useHapticsSetting()
   const showFennowNotice = useFennowNotice()
   const { chapters, currentChapterIndex: index, singleTrack } = model
-  const current = singleTrack ? chapters[index] : undefined
+  const trackHref = useAppSelector((state) => getCurrentTrack(state)?.relativeUri)
+  // The player steps from file to file, which would leave out chapters that begin within one
+  const stepsByChapter = singleTrack || chapters.some(({ href }) => parseTimeFragment(href) > 0)
+  const current = stepsByChapter ? chapters[index] : undefined
   const tap = () => void impactAsync('light')
 
   function previous() {
     tap()
     if (!current) return void dispatch(prevTrackPressed())
-    const restarts = getPosition() - parseTimeFragment(current.href) > restartAfterSeconds
+    const { baseHref, seconds } = splitTimeFragment(current.href)
+    // A chapter can have begun in an earlier file
+    const beganEarlier = !singleTrack && baseHref !== trackHref
+    const restarts = beganEarlier || getPosition() - seconds > restartAfterSeconds
     onSeekToChapter(restarts ? index : Math.max(0, index - 1))
   }
   function next() {
