@@ -10,24 +10,28 @@ import { pathOf, pathToRead, pathToReplace } from '../files/paths.ts'
 import { mergeInto, placeWhole } from '../files/unfinished.ts'
 import { unpack } from '../files/unpack.ts'
 
-/**
- * Unpacks an archive into a folder, after all of its entries have been read and checked: a failure writes nothing
- * there. With an id, announces "extractProgress".
- */
-export async function extractArchive(archive: string, folder: string, id?: string): Promise<void> {
+async function extract(archive: string, folder: string, options: Parameters<typeof unpack>[2]) {
   const source = pathToRead(archive)
   await placeWhole(
     pathOf(folder),
-    (at) =>
-      unpack(source, at, {
-        onProgress: (written, total) => id && announce('extractProgress', { id, written, total }),
-      }),
+    (at) => unpack(source, at, options),
     async (from, to) => {
       await mkdir(dirname(to), { recursive: true })
       await mergeInto(from, to)
     },
   )
 }
+/**
+ * Unpacks an archive into a folder, after all of its entries have been read and checked: a failure writes nothing
+ * there. With an id, announces "extractProgress".
+ */
+export const extractArchive = (archive: string, folder: string, id?: string): Promise<void> =>
+  extract(archive, folder, {
+    onProgress: (written, total) => id && announce('extractProgress', { id, written, total }),
+  })
+/** Does so only if every byte is as it was packed. */
+export const extractUnchanged = (archive: string, folder: string): Promise<void> =>
+  extract(archive, folder, { verify: true })
 
 const isPacked = /\.(jpe?g|png|gif|webp|avif|mp3|m4[ab]|mp4|aac|og[ga]|opus|flac|webm|woff2?|zip|epub)$/i
 

@@ -777,6 +777,20 @@ test('an archive that was cut off is refused', async () => {
   expect(await adoptOpenedBackup(cut)).toBe(null)
 })
 
+test('a backup in which a single byte has changed is refused, and restores nothing', async () => {
+  const { name, uri } = await createBackup(['progress', 'settings'])
+  const bytes = readFileSync(fileURLToPath(uri))
+  const before = await snapshot()
+  for (const entry of ['tables.json', 'bookKeys.json']) {
+    const changed = Buffer.from(bytes)
+    changed[changed.indexOf(entry) + entry.length + 20]! ^= 1
+    writeFileSync(fileURLToPath(uri), changed)
+    await expect(restoreBackup(name)).rejects.toThrow('damaged')
+    await expect(importBackupFile(uri)).rejects.toThrow('That backup is damaged')
+  }
+  expect(await snapshot()).toEqual(before)
+})
+
 test('the schedule backs up once, without logins while no passphrase is saved, and prunes the oldest', async () => {
   for (const createdAt of ['2020-01-01', '2020-01-02'])
     await importBackupFile(pack({ 'manifest.json': manifest({ createdAt }), 'tables.json': '{}' }))

@@ -41,10 +41,6 @@ async function readNames(url: string): Promise<string[] | null> {
     await files.close(handle)
   }
 }
-async function isIncompleteZip(url: string): Promise<boolean> {
-  const { header } = await files.nativeDescribeFile(url)
-  return hasSignature(header, 'PK') && (await readNames(url)) === null
-}
 /** It may hold anything, not only a backup. */
 export class IncompleteZipError extends BackupImportError {
   constructor() {
@@ -55,11 +51,14 @@ export class IncompleteZipError extends BackupImportError {
 /** Adds an archive to the device's backups, named after its creation time. */
 export const importBackupFile = (source: string) =>
   withStagingFolder('restore', async (staging) => {
-    await archives.extractArchive(source, staging).catch(async (error: unknown) => {
-      if (await isIncompleteZip(source)) throw new IncompleteZipError()
+    await archives.extractUnchanged(source, staging).catch(async (error: unknown) => {
+      const names = await readNames(source)
+      const { header } = await files.nativeDescribeFile(source)
+      if (!names && hasSignature(header, 'PK')) throw new IncompleteZipError()
+      if (isDiskFull(error)) throw new BackupImportError("There isn't enough free space to open that file.")
       throw new BackupImportError(
-        isDiskFull(error)
-          ? "There isn't enough free space to open that file."
+        names?.includes(BACKUP_MANIFEST_ENTRY)
+          ? 'That backup is damaged. Copy the file again, or use another backup.'
           : "That file couldn't be opened as a Lectern backup. Pick the .zip file a backup Export produced.",
       )
     })

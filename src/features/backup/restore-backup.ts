@@ -89,7 +89,7 @@ export const restoreBackup = (
       throw new Error(`Backup ${name} not found`)
     const report = makeProgressReporter('restore', onProgress)
     report('opening')
-    await archives.extractArchive(inBackupsFolder(name), staging)
+    await archives.extractUnchanged(inBackupsFolder(name), staging)
 
     report('reading')
     // Checked again, because on a computer anybody can put a file into the folder
