@@ -1,10 +1,9 @@
 import { constants, DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { parentPort } from 'node:worker_threads'
 import { sumBy } from 'es-toolkit/math'
-import { comparableName, foldText, sortKey } from '#app/lib/comparable-text.ts'
 import { keepLatest } from '#app/lib/keep-latest.ts'
-import { decodeReferences } from '#app/lib/markup.ts'
 import { encode, type Encoded } from '#app/platform/bridge/wire.ts'
+import { addTextFunctions } from './text-functions.ts'
 
 let database: DatabaseSync
 let changesOf: StatementSync
@@ -34,15 +33,7 @@ function open({ file, readOnly, foreign }: { file: string; readOnly: boolean; fo
   database.exec(
     'pragma cache_size = -32000; pragma synchronous = normal; pragma wal_autocheckpoint = 4000; pragma trusted_schema = off',
   )
-  database.function('folded', { deterministic: true }, (text) =>
-    typeof text === 'string' ? foldText(decodeReferences(text)) : text,
-  )
-  database.function('sort_key', { deterministic: true }, (text) =>
-    typeof text === 'string' ? sortKey(text) : text,
-  )
-  database.function('comparable_name', { deterministic: true }, (name) =>
-    typeof name === 'string' ? comparableName(name) || name : name,
-  )
+  addTextFunctions(database)
   if (foreign) guardForeignFile()
   else
     database.setAuthorizer((action, name) =>

@@ -1,12 +1,7 @@
 import { countBy, groupBy, partition } from 'es-toolkit/array'
 import { comparableText, plainLetters, withHanNumbers } from '#app/lib/comparable-text.ts'
 import { extensionOf, isAudioFile } from '#app/lib/file-extensions.ts'
-import {
-  chapterKey,
-  NUMBER_IN_WORDS,
-  ordinalValue,
-  wordsToNumber,
-} from '#app/lib/publication/chapter-titles.ts'
+import { chapterKey, NUMBER_IN_WORDS, numberOf, wordsToNumber } from '#app/lib/publication/chapter-titles.ts'
 import { withoutExtension } from './file-kinds.ts'
 
 type WithPath = { path: string }
@@ -65,9 +60,7 @@ const partInWords = new RegExp(
 )
 export function withoutPart(name: string): string {
   const named = partInWords.exec(name)
-  return named && ordinalValue(named[1] ?? named[2]!)
-    ? name.slice(0, named.index)
-    : name.replace(partOfBook, '')
+  return named && numberOf(named[1] ?? named[2]!) ? name.slice(0, named.index) : name.replace(partOfBook, '')
 }
 
 const after = (parts: string) => String.raw`(?<=(?<!\p{L})(?:${parts})[\s._-]+)`
@@ -80,7 +73,7 @@ const wordAtPart = new RegExp(
 const withDigits = (path: string): string =>
   withHanNumbers(path)
     .replace(numberAfterPart, (words) => String(wordsToNumber(words)))
-    .replace(wordAtPart, (word) => String(ordinalValue(word) || word))
+    .replace(wordAtPart, (word) => String(numberOf(word) || word))
     .replace(/(?<!\p{L})[上中下](?=[巻卷冊册]?(?!\p{L}))/gu, (volume) => String('上中下'.indexOf(volume) + 1))
 export const inTrackOrder = <T extends WithPath>(tracks: readonly T[]): T[] =>
   tracks

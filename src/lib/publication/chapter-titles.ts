@@ -7,29 +7,30 @@ import { comparableText } from '#app/lib/comparable-text.ts'
 
 const CHAPTER =
   'kapitel|chapitre|capitulo|capitolo|hoofdstuk|rozdzial|kapitola|bolum|chuong|глава|розділ|κεφαλαιο|الفصل|فصل|פרק|अध्याय|บทที่'
+const chapterWord = new RegExp(`(?<!\\p{L})(?:${CHAPTER})(?= |$)`, 'u')
 /** Finds "Kapitel 3", "第3章", and "3장" or "三、雨", which begin with the number alone. */
 const FOREIGN_CHAPTER = new RegExp(
   `^(?:${CHAPTER}) (\\d+|[ivxlc]+)(?= |$)|^[第제] (\\d+) [章回話话장화]|^(\\d+)(?= [^a-z\\d])`,
 )
-/** "Chapter the third" and "third chapter", without the ending of the number. */
-const ORDINAL_CHAPTER = new RegExp(
-  `^(?:${CHAPTER}) (\\p{L}+)(?: (\\p{L}+))?|^(\\p{L}+) (?:${CHAPTER})(?= |$)`,
+/** "Chapter three" and "third chapter", but not "a chapter". */
+const CHAPTER_IN_WORDS = new RegExp(
+  `^(?:${CHAPTER}) (\\p{L}+)(?: (\\p{L}+))?|^(?!un )(\\p{L}+) (?:${CHAPTER})(?= |$)`,
   'u',
 )
-/** In Russian, German, French, Spanish, Italian, Polish, Turkish and Arabic, from the first. */
-const ORDINALS = [
-  'перв|erst|premier|primer|prim|pierwsz|birinci|الاول',
-  'втор|zweit|deuxiem|segund|second|drug[ia]|ikinci|الثاني',
-  'трет|dritt|troisiem|tercer|terz|trzec|ucuncu|الثالث',
-  'четверт|viert|quatriem|cuart|quart|czwart|dorduncu|الرابع',
-  'пят|funft|cinquiem|quint|piat|besinci|الخامس',
-  'шест|sechst|sixiem|sext|sest|szost|altinci|السادس',
-  'седьм|siebt|septiem|septim|settim|siodm|yedinci|السابع',
-  'восьм|acht|huitiem|octav|ottav|osm|sekizinci|الثامن',
-  'девят|neunt|neuviem|noven|non|dziewiat|dokuzuncu|التاسع',
-  'десят|zehnt|dixiem|decim|dziesiat|onuncu|العاشر',
-  'одиннадцат|elft|onziem',
-  'двенадцат|zwolft|douziem',
+/** "First" and "one" in Russian, German, French, Spanish, Italian, Polish, Turkish and Arabic, and so on. */
+const NUMBERS = [
+  'перв|erst|premier|primer|prim|pierwsz|birinci|الاول|один|eins|un|uno|jeden',
+  'втор|zweit|deuxiem|segund|second|drug[ia]|ikinci|الثاني|два|zwei|deux|dos|due|dwa',
+  'трет|dritt|troisiem|tercer|terz|trzec|ucuncu|الثالث|три|drei|trois|tres|tre|trzy',
+  'четверт|viert|quatriem|cuart|quart|czwart|dorduncu|الرابع|четыре|vier|quatre|cuatro|quattro|cztery',
+  'пят|funft|cinquiem|quint|piat|besinci|الخامس|пять|funf|cinq|cinco|cinque|piec',
+  'шест|sechst|sixiem|sext|sest|szost|altinci|السادس|шесть|sechs|six|seis|sei|szesc',
+  'седьм|siebt|septiem|septim|settim|siodm|yedinci|السابع|семь|sieben|sept|siete|sette|siedem',
+  'восьм|acht|huitiem|octav|ottav|osm|sekizinci|الثامن|восемь|acht|huit|ocho|otto|osiem',
+  'девят|neunt|neuviem|noven|non|dziewiat|dokuzuncu|التاسع|девять|neun|neuf|nueve|nove|dziewiec',
+  'десят|zehnt|dixiem|decim|dziesiat|onuncu|العاشر|десять|zehn|dix|diez|dieci|dziesiec',
+  'одиннадцат|elft|onziem|одиннадцать|elf|onze',
+  'двенадцат|zwolft|douziem|двенадцать|zwolf|douze',
   'тринадцат|dreizehnt|treiziem',
   'четырнадцат|vierzehnt|quatorziem',
   'пятнадцат|funfzehnt|quinziem',
@@ -39,20 +40,32 @@ const ORDINALS = [
   'девятнадцат|neunzehnt',
   'двадцат|zwanzigst|vingtiem',
 ].map((stems) => new RegExp(`^(?:${stems})(?:ый|ий|ой|ая|ья|ое|ье|ь|e[srn]?|o|a|[yi])?$`))
-/** Returns the number that a word such as "третья" or "Drittes" stands for, or 0. */
-export const ordinalValue = (word: string): number => {
+/** Returns the number that a word such as "третья" or "drei" stands for, or 0. */
+export const numberOf = (word: string): number => {
   const plain = comparableText(word)
-  return ORDINALS.findIndex((pattern) => pattern.test(plain)) + 1
+  return NUMBERS.findIndex((pattern) => pattern.test(plain)) + 1
 }
+
+const [TENS_LETTERS, UNIT_LETTERS] = [' יכלמנסעפצ ικλμνξοπϟ', ' אבגדהוזחט αβγδεϛζηθ']
+const numberInLetters = new RegExp(`^([${TENS_LETTERS}]?)([${UNIT_LETTERS}]?)$`)
+/** Hebrew and Greek chapters are counted with letters: "פרק י״ב" and "Κεφάλαιο ΙΒ΄" are the 12th. */
+function letterValue(word: string): number {
+  // 15 and 16 aren't written like God's name
+  const letters = word.replace('στ', 'ϛ').replace('טו', 'יה').replace('טז', 'יו')
+  const [, tens = '', unit = ''] = numberInLetters.exec(letters) ?? []
+  const valueOf = (letter: string, row: string) => (letter ? row.indexOf(letter) % 10 : 0)
+  return valueOf(tens, TENS_LETTERS) * 10 + valueOf(unit, UNIT_LETTERS)
+}
+
 const TWENTY = 20
 /** "الثاني عشر" is 12, not 2. */
 const CONTINUES_NUMBER = /^(?:عشر|و)/
-function ordinalIn(words: string): number | null {
-  const [, first = '', second = '', before = ''] = ORDINAL_CHAPTER.exec(words) ?? []
+function numberInWords(words: string): number | null {
+  const [, first = '', second = '', before = ''] = CHAPTER_IN_WORDS.exec(words) ?? []
   if (CONTINUES_NUMBER.test(second)) return null
-  const value = ordinalValue(first || before)
-  // "Двадцать первая"
-  const unit = value === TWENTY ? ordinalValue(second) : 0
+  const value = numberOf(first || before) || letterValue(first)
+  // "Двадцать первая", "dix-sept"
+  const unit = value === TWENTY || first === 'dix' ? numberOf(second) : 0
   return value ? value + (unit < 10 ? unit : 0) : null
 }
 
@@ -78,8 +91,8 @@ export function inEnglish(title: string): string {
   if (FOREIGN_CHAPTER.test(words)) return words.replace(FOREIGN_CHAPTER, 'chapter $1$2$3 ').trim()
   // "三" and "３"
   if (/^\d+$/.test(words)) return words
-  const ordinal = ordinalIn(words)
-  return ordinal ? `chapter ${ordinal}` : (MATTER_IN_ENGLISH.get(words) ?? title)
+  if (!CHAPTER_IN_WORDS.test(words)) return MATTER_IN_ENGLISH.get(words) ?? title
+  return `chapter ${numberInWords(words) ?? words.replace(chapterWord, '').trim()}`
 }
 
 const UNITS =
