@@ -348,7 +348,7 @@ test('auto-delete leaves what is open, and what no server can give again until t
   await reaches('open', 'DOWNLOADED')
   await addBook('narrated', { ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED' })
   await db.updateTable('readaloud').set({ generated: 'true' }).where('bookUuid', '=', 'narrated').execute()
-  await addBooks({ imported: { ebook: 'DOWNLOADED' } })
+  await addBooks({ imported: { ebook: 'DOWNLOADED' }, marked: { ebook: 'DOWNLOADED', progress: 1 } })
   const { updateGlobalPreference } = preferenceEndpoints.endpoints
   const showBook = (value: { bookUuid: string; format: 'ebook' } | null) =>
     store.dispatch(updateGlobalPreference.initiate({ name: 'openMediaSession', value })).unwrap()
@@ -378,6 +378,13 @@ test('auto-delete leaves what is open, and what no server can give again until t
   await updatePreference('autoDeleteOnlyCopies', true)
   await finish('imported')
   await expect.poll(() => getBook('imported')).toBeNull()
+  const { locator } = await db.selectFrom('position').select('locator').executeTakeFirstOrThrow()
+  const mark = { uuid: 'mark', bookUuid: 'marked', color: 'yellow', locator: JSON.stringify(locator) }
+  await db.insertInto('highlight').values(mark).execute()
+  await finish('marked')
+  await expect.poll(() => statusOf('marked')).toBe('NONE')
+  expect(await db.selectFrom('highlight').select('bookUuid').execute()).toEqual([{ bookUuid: 'marked' }])
+  expect(await getBook('marked')).not.toBeNull()
   await updatePreference('autoDeleteOnlyCopies', false)
 })
 

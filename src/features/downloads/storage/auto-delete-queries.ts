@@ -21,6 +21,13 @@ export async function clearAutoDelete(bookUuid: string): Promise<void> {
   await db.deleteFrom('autoDeleteSchedule').where('bookUuid', '=', bookUuid).execute()
 }
 
+/** Whether the user has highlighted or bookmarked anything in this copy. */
+export async function hasMarks(bookUuid: string): Promise<boolean> {
+  const marks = (table: 'highlight' | 'bookmark') =>
+    db.selectFrom(table).select('uuid').where('bookUuid', '=', bookUuid)
+  return !!(await marks('highlight').union(marks('bookmark')).limit(1).executeTakeFirst())
+}
+
 export async function getUnqueuedCompletedDownloads(): Promise<string[]> {
   const completed = sql`(select book_uuid from book_to_status
     join status on status.uuid = book_to_status.status_uuid where status.name = 'Completed')`

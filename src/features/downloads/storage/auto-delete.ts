@@ -23,6 +23,7 @@ import {
   clearAutoDelete,
   getDueAutoDeletes,
   getUnqueuedCompletedDownloads,
+  hasMarks,
   scheduleAutoDelete,
 } from './auto-delete-queries.ts'
 import {
@@ -75,7 +76,9 @@ async function loadRules(): Promise<AutoDeleteRules> {
 
 async function deleteBookDownload(dispatch: AppDispatch, book: EntryBook): Promise<void> {
   logger.info(`[auto-delete] removing downloads for ${book.uuid}`)
-  const removal = { bookUuid: book.uuid, deleteRecord: shouldDeleteRecord(book) }
+  // Highlights aren't in the file that the user may have saved elsewhere. With the record, they wait for it
+  const deleteRecord = shouldDeleteRecord(book) && !(await hasMarks(book.uuid))
+  const removal = { bookUuid: book.uuid, deleteRecord }
   await dispatch(bookDownloadEndpoints.endpoints.deleteBook.initiate(removal)).unwrap()
 }
 
