@@ -104,6 +104,8 @@ html {
   -webkit-text-size-adjust: none;
 }
 p { orphans: 2; widows: 2${align === 'justify' ? '' : '; text-wrap: pretty'} }
+/* where Safari keeps two lines together, it loses lines with letters of both directions */
+@supports (hanging-punctuation: first) { p:dir(rtl) { orphans: 1; widows: 1 } }
 a { overflow-wrap: break-word }
 li, dt, td, th, nav, address, p:has(code, kbd, samp, tt) { text-align: start }
 nav { hyphens: manual }
