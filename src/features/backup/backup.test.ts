@@ -439,9 +439,13 @@ test('progress finds its books by key, now or when they arrive', async () => {
   expect(await placedBooks()).toEqual(['new alder'])
   expect(await applyPendingRestoreRows()).toBe(0)
 
-  await addBooks({ 'new birch': { serverBookUuid: 'B' } })
+  // An import puts its book at the start
+  await addBooks({ 'new birch': { serverBookUuid: 'B', progress: 0 } })
+  await db.updateTable('position').set({ settledAt: null }).where('bookUuid', '=', 'new birch').execute()
   expect(await applyPendingRestoreRows()).toBe(1)
   expect(await placedBooks()).toEqual(['new alder', 'new birch'])
+  const { position } = (await getBook('new birch'))!
+  expect(position?.locator.locations?.totalProgression).toBe(0.1)
   expect(await listReadingSessionsForBook('new birch')).toHaveLength(1)
   expect(await countPendingRestoreRows()).toBe(0)
 })

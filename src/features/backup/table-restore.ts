@@ -6,6 +6,7 @@ import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import { isRealPosition } from '#app/database/positions/entry-positions.ts'
 import type { Database, NewTableRow } from '#app/database/schema.ts'
 import { NOTHING_SYNCED } from '#app/database/servers/servers.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
@@ -299,6 +300,12 @@ export async function insertDeferredRows(
         from json_each(${JSON.stringify([...renamed])}) pair where book_uuid = pair.value ->> 0`.execute(
         transaction,
       )
+    // An import has put its books at their start
+    await transaction
+      .deleteFrom('position')
+      .where('bookUuid', 'in', valueList(textsOf(ready.position, 'bookUuid')))
+      .where((is) => is.not(isRealPosition))
+      .execute()
     for (const table of BACKUP_TABLES)
       await insertCheckedRows(
         transaction,
