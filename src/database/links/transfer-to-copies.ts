@@ -52,8 +52,10 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
     where removed not in ${isOfServer} and successor not in ${isOfServer}`.execute(handle)
 
   // A highlight in the text is useless for a copy that has only audio, and vice versa
-  const canShowMark = sql`exists (select 1 from ${formats} where book_uuid = successor and format in ('readaloud',
-    iif(json_valid(own.locator) and own.locator ->> 'type' like 'audio/%', 'audiobook', 'ebook')))`
+  const canShow = (locator: RawBuilder<unknown>) =>
+    sql`exists (select 1 from ${formats} where book_uuid = successor and format in ('readaloud',
+      iif(json_valid(${locator}) and ${locator} ->> 'type' like 'audio/%', 'audiobook', 'ebook')))`
+  const canShowMark = canShow(sql`own.locator`)
   for (const [table, fits] of [
     ['highlight', canShowMark],
     ['bookmark', canShowMark],
@@ -80,11 +82,12 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
     where (coalesce(excluded.set_at, 0), ${rankOf(sql`excluded.status_uuid`)})
       > (coalesce(book_to_status.set_at, 0), ${rankOf(sql`book_to_status.status_uuid`)})`.execute(handle)
 
-  // A position is only valid in files of the same kind, and the newest one wins. The copy's server doesn't have it yet
+  // A position is only valid in files of the same kind, and the newest one wins. The copy's server doesn't have it yet.
+  // The removed book lacks its files already if its server gave them to the other
   await sql`insert into position (uuid, book_uuid, locator, timestamp, settled_locator, settled_at, started_at, unsent)
     select lower(hex(randomblob(16))), successor, locator, timestamp, settled_locator, settled_at, started_at, 1
     from ${successors} join position on position.book_uuid = removed
-    where ${isRealPosition} and ${shareFormat} order by max(timestamp, coalesce(settled_at, 0)) desc
+    where ${isRealPosition} and (${shareFormat} or ${canShow(sql`position.locator`)}) order by max(timestamp, coalesce(settled_at, 0)) desc
     on conflict (book_uuid) do update set locator = excluded.locator, timestamp = excluded.timestamp,
       settled_locator = excluded.settled_locator, settled_at = excluded.settled_at, started_at = excluded.started_at,
       unsent = excluded.unsent
