@@ -54,13 +54,44 @@ export async function listVetoRows(): Promise<Map<string, number>> {
   )
 }
 
-type RemoteGroupRequest = {
+const formatsChosenFrom = (bookUuid: string, chosenUuids: Choices) =>
+  BOOK_FORMATS.filter((format) => chosenUuids[format] === bookUuid).join(',') || null
+
+type RemoteChoices = {
   groupUuid: string
-  memberUuids: readonly string[]
   pinnedUuid: string | null
-  origin: 'manual' | 'derived'
   /** If missing, the members keep their preferred formats in this group. */
   chosenUuids?: Choices
+}
+/**
+ * For the only copy of a group that is on this device now. Otherwise all devices would lose the choices when it is linked
+ * with another one here.
+ */
+export async function applyChoicesOfOnlyCopy(
+  bookUuid: string,
+  { groupUuid, pinnedUuid, chosenUuids }: RemoteChoices,
+): Promise<void> {
+  const isPinned = pinnedUuid === bookUuid
+  await db
+    .updateTable('bookGroup')
+    .set({ pinnedPrimaryBookUuid: isPinned ? bookUuid : null })
+    .where('uuid', '=', groupUuid)
+    .where('pinnedPrimaryBookUuid', isPinned ? 'is not' : 'is', bookUuid)
+    .execute()
+  const preferredFormats = chosenUuids && formatsChosenFrom(bookUuid, chosenUuids)
+  if (preferredFormats !== undefined)
+    await db
+      .updateTable('bookLink')
+      .set({ preferredFormats })
+      .where('groupUuid', '=', groupUuid)
+      .where('bookUuid', '=', bookUuid)
+      .where('preferredFormats', 'is not', preferredFormats)
+      .execute()
+}
+
+type RemoteGroupRequest = RemoteChoices & {
+  memberUuids: readonly string[]
+  origin: 'manual' | 'derived'
 }
 
 /** Returns false when there was nothing to write. */
@@ -85,9 +116,9 @@ export async function applyRemoteGroup({
       .where('groupUuid', '=', groupUuid)
       .execute()
     const preferredOf = (bookUuid: string) =>
-      (chosenUuids
-        ? BOOK_FORMATS.filter((format) => chosenUuids[format] === bookUuid).join(',')
-        : links.find((link) => link.bookUuid === bookUuid)?.preferredFormats) || null
+      chosenUuids
+        ? formatsChosenFrom(bookUuid, chosenUuids)
+        : links.find((link) => link.bookUuid === bookUuid)?.preferredFormats || null
     const inPlace =
       group?.pinnedPrimaryBookUuid === pinnedUuid &&
       links.length === members.length &&

@@ -19,6 +19,7 @@ import {
   type SyncedLinkGroup,
 } from './link-rules.ts'
 import {
+  applyChoicesOfOnlyCopy,
   applyRemoteGroup,
   applyVetoByPairKey,
   deleteGroup,
@@ -167,7 +168,14 @@ async function applyPulledGroup(
   const { bookKeys, pinnedBookKey, origin, chosen } = group
   const memberUuids = booksOf(bookKeys, pass)
   notePending(groupUuid, bookKeys, pass)
+  const bookOf = (key: string | null | undefined) => pass.uuidByKey.get(key ?? '') ?? null
+  const choices = {
+    groupUuid,
+    pinnedUuid: bookOf(pinnedBookKey),
+    chosenUuids: chosen && choicesOf((format) => bookOf(chosen[format])),
+  }
   if (memberUuids.length < 2) {
+    for (const bookUuid of memberUuids) await applyChoicesOfOnlyCopy(bookUuid, choices)
     // The group can have copies here that were taken out of it
     const isTakenOut = (bookUuid: string) => {
       const key = pass.keyByUuid.get(bookUuid)
@@ -175,14 +183,7 @@ async function applyPulledGroup(
     }
     return (await removeFromGroup(groupUuid, isTakenOut)) ? 'pulled' : 'unplaceable'
   }
-  const bookOf = (key: string | null | undefined) => pass.uuidByKey.get(key ?? '') ?? null
-  const wrote = await applyRemoteGroup({
-    groupUuid,
-    memberUuids,
-    pinnedUuid: bookOf(pinnedBookKey),
-    origin,
-    chosenUuids: chosen && choicesOf((format) => bookOf(chosen[format])),
-  })
+  const wrote = await applyRemoteGroup({ ...choices, memberUuids, origin })
   await setGroupUpdatedAt(groupUuid, group.updatedAt)
   return wrote ? 'pulled' : 'unchanged'
 }
