@@ -16,8 +16,8 @@ const wordsOf = (text: string) => fieldTokens(text).filter((word) => !stopWords.
 const withoutSubtitle = (title: string) => title.split(/:| - /, 1)[0]!
 
 /**
- * The one book of which a copy has the same id at its source, or else those whose names have all words of the title, best first. Many
- * sources number their books, so a number counts only if the title fits, too.
+ * The one book of which a copy has the same id at its source, or else those whose names have all words of the title, best
+ * first. Many sources number their books, so a number counts only if the title fits, too.
  */
 export function matchSharedBook<Book extends Candidate>(books: readonly Book[], shared: SharedBook): Book[] {
   const title = wordsOf(withoutSubtitle(shared.title))

@@ -48,7 +48,7 @@ export async function electPrimaries(groupUuids: readonly string[], handle: Kyse
   if (groupUuids.length) await elect(sql`uuid in ${valueList(groupUuids)}`, handle).execute()
 }
 
-/** For a server that was switched on or off, or one of its libraries. Returns how many entries now have another primary copy. */
+/** For a server, or a library of it, that was switched on or off. Returns how many entries have another primary now. */
 export async function reelectGroupsTouchingServer(serverUuid: string): Promise<number> {
   const touched = sql`select link.group_uuid from book_link link join book on book.uuid = link.book_uuid
     where book.server_uuid = ${serverUuid}`

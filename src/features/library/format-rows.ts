@@ -89,7 +89,7 @@ export const preferredCopyUuid = (sources: readonly EntrySource[], format: BookF
 export const isTakenFrom = (sources: readonly EntrySource[], format: BookFormat, bookUuid: string): boolean =>
   (preferredCopyUuid(sources, format) ?? bookUuid) === bookUuid
 
-/** `lastReadUuid` counts only where a copy must be downloaded: Listen streams the book's own audio, whichever was heard. */
+/** `lastReadUuid` counts only where a copy must be downloaded: Listen streams the book's own audio. */
 export function pickHolder(
   sources: readonly EntrySource[],
   format: BookFormat,
