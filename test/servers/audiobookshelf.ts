@@ -116,7 +116,6 @@ function itemRecord(
           // A list that is filtered by series contains the record itself, not a list
           ...(inSeries && { series }),
         },
-        ebookFormat: item.ebookBytes ? 'epub' : null,
         numAudioFiles: files.length,
         duration: sum(files.map(({ seconds }) => seconds)),
         ...(expanded && { audioFiles: files.map(audioFileRecord), chapters: item.chapters ?? [] }),
