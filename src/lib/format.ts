@@ -29,7 +29,13 @@ export function parseCalendarParts(value: DateValue): CalendarParts | undefined 
   return { year: date.getFullYear(), month: date.getMonth() + 1, day: date.getDate() }
 }
 
-const monthAndDay = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', timeZone: 'UTC' })
+/** Always in the calendar of the year beside it, also in countries with another one. */
+const monthAndDay = new Intl.DateTimeFormat(undefined, {
+  calendar: 'gregory',
+  month: 'short',
+  day: 'numeric',
+  timeZone: 'UTC',
+})
 const monthDayLabel = ({ year, month, day }: CalendarParts) =>
   month && day ? monthAndDay.format(Date.UTC(year, month - 1, day)) : undefined
 
