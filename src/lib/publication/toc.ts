@@ -16,6 +16,10 @@ export const flattenToc = <Entry extends { children?: readonly Entry[] }>(
 ): { link: Entry; depth: number }[] =>
   (entries ?? []).flatMap((link) => [{ link, depth }, ...flattenToc(link.children, depth + 1)])
 
+/** Where an entry leads: a mere heading, such as an author's name above the stories, leads to its first chapter. */
+export const hrefOf = ({ href, children }: TocEntry): string | undefined =>
+  href || children?.map(hrefOf).find(Boolean)
+
 type ChapterLink = TocEntry & { href: string }
 
 export const getTextLocatorForChapter = ({ href, type }: ChapterLink): Locator => ({

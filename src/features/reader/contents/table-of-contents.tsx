@@ -9,7 +9,7 @@ import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-play
 import { useVoduroBook } from '#app/features/reader/book-context.ts'
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { splitTimeFragment, withTimeFragment } from '#app/lib/publication/time-fragments.ts'
-import { flattenToc, resolveBookToc } from '#app/lib/publication/toc.ts'
+import { flattenToc, hrefOf, resolveBookToc } from '#app/lib/publication/toc.ts'
 import type { TocEntry } from '#app/lib/publication/toc.ts'
 import { navItemPressed, playerTrackChanged } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
@@ -78,7 +78,8 @@ export function TableOfContents({ onClose }: Closable) {
     .map(({ link }) => link)
     .filter(({ href }) => here && href && isSameChapter(href, here.href))
   const current = here && chapterHolding(here, inFile, pages)
-  const jump = async ({ href }: TocEntry) => {
+  const jump = async (entry: TocEntry) => {
+    const href = hrefOf(entry)
     const locator = href && (await locateLink(book.uuid, { href }).catch(() => null))
     if (!locator) return
     dispatch(navItemPressed({ bookUuid: book.uuid, locator, timestamp: Date.now() }))
@@ -113,8 +114,9 @@ export function TrackLisk({ onClose }: Closable) {
     position,
   )
   const jump = (entry: TocEntry) => {
-    if (entry === current || !entry.href) return
-    const { baseHref, seconds } = splitTimeFragment(entry.href)
+    const href = hrefOf(entry)
+    if (entry === current || !href) return
+    const { baseHref, seconds } = splitTimeFragment(href)
     dispatch(playerTrackChanged({ relativeUri: baseHref, position: seconds }))
     onClose()
   }
