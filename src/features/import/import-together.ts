@@ -1,3 +1,4 @@
+import { partition } from 'es-toolkit/array'
 import pLimit from 'p-limit'
 import { logger } from '#app/core/logging/logger.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -77,8 +78,16 @@ async function importGroup(group: TrackGroup<IncomingFile>, dispatch: AppDispatc
   ])
 }
 
+/** Files that are refused for their names aren't sent, but stay in the inbox's list until the user has read about them. */
+function refuseByName(files: readonly { path: string; uri: string }[]): void {
+  for (const file of files)
+    noteRefused({ name: nameOf(file), ...refusalByName(nameOf(file)), urls: [file.uri] })
+}
+
 /** Imports files that arrive together in the background, each as soon as it is complete. */
 async function importIncoming(files: readonly IncomingFile[], dispatch: AppDispatch): Promise<void> {
+  // The end of a batch shows what was refused
+  if (!files.length) return countInBatch(dispatch, () => Promise.resolve())
   const { single, groups } = groupFiles(files)
   await Promise.all([
     ...single.map((file) =>
@@ -97,9 +106,10 @@ async function importTogether(found: readonly LocalFile[], dispatch: AppDispatch
       'No books found',
       "That folder doesn't contain any EPUB or audio files (m4b, m4a, mp3, …).",
     )
+  const uris = unreadable.length ? await imports.announceFiles(unreadable.map(({ path }) => path)) : []
   const incoming = wanted.length ? await sendFiles(wanted) : []
-  for (const file of unreadable) noteRefused({ name: nameOf(file), ...refusalByName(nameOf(file)), urls: [] })
-  await (wanted.length ? importIncoming(incoming, dispatch) : countInBatch(dispatch, () => Promise.resolve()))
+  refuseByName(unreadable.map(({ path }, index) => ({ path, uri: uris[index]! })))
+  await importIncoming(incoming, dispatch)
 }
 
 /**
@@ -127,16 +137,18 @@ export async function importDropped(
 export async function resumeImports(dispatch: AppDispatch): Promise<void> {
   const groups = await imports.waitingFiles()
   await Promise.all(
-    groups.map((files) =>
-      importIncoming(
-        files.map(({ uri, path, problem }) => ({
+    groups.map((files) => {
+      const [wanted, unreadable] = partition(files, (file) => sortOut([file]).wanted.length > 0)
+      refuseByName(unreadable)
+      return importIncoming(
+        wanted.map(({ uri, path, problem }) => ({
           uri,
           path,
           arrival: Promise.resolve(problem && interruptions[problem]),
         })),
         dispatch,
-      ),
-    ),
+      )
+    }),
   )
 }
 const interruptions = {

@@ -189,6 +189,8 @@ test('files that had arrived when the app was closed are imported at the next st
   const arrived = [content(epub), content(m4b), new File(['PK\x03\x04'], 'file'), null, mp3, mp3]
   for (const [index, file] of arrived.entries()) if (file) await sendToInbox(file as never, announced[index]!)
 
+  // Files that are refused for their names are announced, but never sent
+  ofEarlierRun((await inbox.announceFiles(['Shelf/paper.pdf']))[0]!.split('/')[3]!)
   const group = announced[0]!.split('/')[3]!
   const earlier = ofEarlierRun(group)
   // The first book was in the library already, but its import hadn't ended
@@ -198,9 +200,10 @@ test('files that had arrived when the app was closed are imported at the next st
   expect(new Set(audiobooks.map(({ manifest }) => manifest?.readingOrder?.length))).toEqual(new Set([1, 2]))
   expect(await db.selectFrom('ebook').select('uuid').execute()).toEqual([])
   const dialog = currentDialog()
-  expect(dialog?.title).toBe("2 files weren't imported")
+  expect(dialog?.title).toBe("3 files weren't imported")
   expect(dialog?.message).toContain('valid EPUB.\ndamaged.epub')
   expect(dialog?.message).toContain('Add it again.\nlost.epub')
+  expect(dialog?.message).toContain("PDFs aren't supported\npaper.pdf")
   dialog?.answer('OK')
   await expect.poll(() => readdirSync(join(folders.own, 'inbox'))).toEqual([])
 })
