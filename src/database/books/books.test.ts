@@ -87,6 +87,8 @@ test('what a source says of the authors is written only while the book is there'
     db.transaction().execute((transaction) => setBookAuthorsByNames(bookUuid, names, transaction))
   await setAuthors('b', [' A', 'A', ''])
   expect(await creditsOf('b')).toEqual([{ name: 'A', role: 'aut', serverUuid: null }])
+  await setAuthors('b', ['Émile'.normalize('NFD')])
+  expect(await creditsOf('b')).toMatchObject([{ name: 'Émile'.normalize('NFC') }])
   await setAuthors('b', [])
   await setAuthors('gone', ['A'])
   expect(await db.selectFrom('bookToCreator').selectAll().execute()).toEqual([])

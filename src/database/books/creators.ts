@@ -21,8 +21,10 @@ const linkOf = (bookUuid: string, creatorUuid: string) => `${bookUuid} ${creator
  * Links people with books. A name is one person, whatever the source, with one page, picture and biography. A book can
  * be linked only once with each row, so an author who is also its narrator has two rows with the same name.
  */
-export async function linkCreators(handle: Kysely<Database>, credits: readonly Credit[]): Promise<void> {
-  if (!credits.length) return
+export async function linkCreators(handle: Kysely<Database>, given: readonly Credit[]): Promise<void> {
+  if (!given.length) return
+  // A server on a Mac can write é in two characters
+  const credits = given.map((credit) => ({ ...credit, name: credit.name.normalize() }))
   const people = new Map<string, string[]>(credits.map(({ name }) => [name, []]))
   const known = await handle
     .selectFrom('creator')
