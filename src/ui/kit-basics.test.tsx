@@ -39,6 +39,19 @@ test('a text takes the look of what it stands in, and its own over it', () => {
   expect(classes('inner')).not.toMatch(/text-(sm|lg|base|foreground)/)
 })
 
+test('a title with letters that the font of titles lacks is in another font as a whole', () => {
+  const titles = ['Łódź', 'Đất rừng phương Nam', 'Ёжик']
+  render(
+    titles.map((title) => (
+      <Text key={title} variant="h2">
+        {title}
+      </Text>
+    )),
+  )
+  const isPlain = (title: string) => screen.getByText(title).className.includes('font-serif')
+  expect(titles.map(isPlain)).toEqual([false, true, true])
+})
+
 test('links, switches and tabs answer to the keys of a browser’s own controls', () => {
   const stop = pressControlsByKey()
   const press = vi.fn()

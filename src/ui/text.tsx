@@ -20,6 +20,14 @@ export const TextClassContext = createContext('')
 /** A text within another text inherits its style. */
 const InsideText = createContext(false)
 
+/** Vietnamese letters and other scripts, which Young Serif lacks. */
+const beyondDisplayFont = /[Ơ-ưẠ-ỹ]|(?!\p{sc=Latin})\p{L}/u
+/** Draws a title in one font. Otherwise single letters of a word would come from another. */
+const inOneFont = (classes: string, children: ReactNode) =>
+  classes.includes('font-display') && typeof children === 'string' && beyondDisplayFont.test(children)
+    ? classes.replace('font-display', 'font-serif font-semibold')
+    : classes
+
 const holdsElements = (children: ReactNode) =>
   Array.isArray(children) ? children.some(holdsElements) : typeof children === 'object' && children !== null
 
@@ -30,11 +38,14 @@ export function Text({ variant, className, children, ...rest }: TextProps) {
   return (
     <Drawn
       {...rest}
-      className={cn(
-        !inside && 'text-foreground font-sans text-base',
-        variant && variants[variant],
-        !inside && inherited,
-        className,
+      className={inOneFont(
+        cn(
+          !inside && 'text-foreground font-sans text-base',
+          variant && variants[variant],
+          !inside && inherited,
+          className,
+        ),
+        children,
       )}
     >
       {!inside && holdsElements(children) ? <InsideText value>{children}</InsideText> : children}
