@@ -135,15 +135,20 @@ ${isHeld ? '<link rel="http://librarysimplified.org/terms/rel/revoke" href="/can
   expect(isHeld).toBe(false)
 })
 
-test('a catalog that refuses the login offers to sign in again, and then shows its page', async () => {
+test('a catalog that refuses the login offers to sign in again, on any page, and then shows it', async () => {
   await page.goto(catalogUrl)
-  const accept = peer.fail('GET /opds/titles', { reply: { status: 401 } })
-  await button('By Title').click()
-  await button('Sign in').click()
-  accept()
-  await page.getByPlaceholder('password').filter({ visible: true }).last().fill('secret')
-  await page.keyboard.press('Enter')
-  await seen(page, 'Alder Road').waitFor()
+  for (const [link, title] of [
+    ['By Title', 'Alder Road'],
+    ['Load more', 'Cedar Bay'],
+  ] as const) {
+    const accept = peer.fail('GET /opds/titles', { reply: { status: 401 } })
+    await button(link).click()
+    await button('Sign in').click()
+    accept()
+    await page.getByPlaceholder('password').filter({ visible: true }).last().fill('secret')
+    await page.keyboard.press('Enter')
+    await seen(page, title).waitFor()
+  }
 })
 
 test('a web page in place of a feed says so, and pages in a circle come to an end', async () => {

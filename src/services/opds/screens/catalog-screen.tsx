@@ -85,6 +85,10 @@ function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: st
     descriptionUrl ? { serverUuid, url: descriptionUrl } : skipToken,
   )
   const template = page?.searchTemplate ?? described
+  const signInAfter = (failure: typeof error) =>
+    failure && 'code' in failure && failure.code === FEED_NEEDS_LOGIN
+      ? () => tabPush(`server-signin/${serverUuid}`)
+      : undefined
 
   const path = `opds-catalog/${serverUuid}`
   const open = (params: Record<string, string>) =>
@@ -107,6 +111,7 @@ function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: st
     const foundNothing = error ? !page && code === FEED_NOT_FOUND : page && !content?.entries.length
     if (isSearch && foundNothing)
       return <PageMessage title="No books found" button={{ label: 'Search Again', press: leaveSearch }} />
+    const signIn = signInAfter(error)
     if (error)
       return (
         <PageMessage
@@ -114,15 +119,20 @@ function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: st
           text={syncErrorMessage(error)}
           button={{ label: 'Retry', press: () => void refetch() }}
         >
-          {code === FEED_NEEDS_LOGIN && (
-            <Button onPress={() => tabPush(`server-signin/${serverUuid}`)}>
+          {signIn && (
+            <Button onPress={signIn}>
               <Text>Sign in</Text>
             </Button>
           )}
         </PageMessage>
       )
     if (!page || !content) return <LoadingView label="Loading catalog…" />
-    const more = { onLoadMore: loadMore, loadError: loadError && syncErrorMessage(loadError), isLoadingMore }
+    const more = {
+      onLoadMore: loadMore,
+      loadError: loadError && syncErrorMessage(loadError),
+      onSignIn: signInAfter(loadError),
+      isLoadingMore,
+    }
     if (content.kind === 'navigation')
       return (
         <NavigationFeedView

@@ -76,14 +76,21 @@ type NextPage = {
   onLoadMore?: () => void
   /** Why the next page couldn't be loaded. */
   loadError?: string
+  /** Set when the catalog asked for a login. */
+  onSignIn?: () => void
   isLoadingMore: boolean
 }
-const LoadMore = ({ onLoadMore, loadError, isLoadingMore }: NextPage) => (
+const LoadMore = ({ onLoadMore, loadError, onSignIn, isLoadingMore }: NextPage) => (
   <>
     {!!loadError && (
       <Text role="alert" variant="muted" className="mt-4 px-4 text-center">
         {loadError}
       </Text>
+    )}
+    {onSignIn && (
+      <Button className="mt-4 self-center" onPress={onSignIn}>
+        <Text>Sign in</Text>
+      </Button>
     )}
     {onLoadMore && (
       <Button variant="secondary" className="my-4 self-center" disabled={isLoadingMore} onPress={onLoadMore}>
