@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
-import { describeBooks, nameOf } from '#app/database/books/former-books.ts'
+import { describeBooks, type NamedBook, nameOf } from '#app/database/books/former-books.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import { markRemovedFromServer } from '#app/database/servers/detach-books.ts'
@@ -37,9 +37,11 @@ async function collectPendingDownloads(bookUuids: readonly string[]) {
   return pending
 }
 
+const titleOf = (book: NamedBook) => nameOf({ ...book, formats: [] })
+
 /**
- * Finds the books that the server also lists under a newer id, by the uuid of the one that leaves. It did so with both
- * for a while when a folder was copied before the old one was deleted.
+ * Finds the server's books that have the same file, by the uuid of the one that leaves. The folder was copied before the
+ * old one was deleted, or an audiobook was merged into its ebook.
  */
 async function findSuccessors(
   serverUuid: string,
@@ -52,7 +54,7 @@ async function findSuccessors(
   return new Map(
     books.flatMap((book) => {
       const [successor, another] = others.filter(
-        (other) => nameOf(other) === nameOf(book) && other.sizes.some((size) => book.sizes.includes(size)),
+        (other) => titleOf(other) === titleOf(book) && other.sizes.some((size) => book.sizes.includes(size)),
       )
       return successor && !another ? [[book.uuid, successor.uuid]] : []
     }),

@@ -2,6 +2,7 @@ import { sql } from 'kysely'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { getBookPreferences, updateBookPreference } from '#app/database/book-preferences.ts'
 import { followChangedIds } from '#app/database/books/changed-ids.ts'
+import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { saveMetadataOverride } from '#app/database/books/metadata.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
@@ -320,6 +321,17 @@ test.each([
     expect((await listVetoPairKeys()).size).toBe(0)
   },
 )
+
+test('an audiobook that its server merges into the ebook leaves it its place', async () => {
+  const audio = { kind: 'audiobook' as const, sizeBytes: 9000 }
+  await upsertServerLibraryBooks('orbit', [{ ...dracula, remoteId: '13', formats: [audio] }])
+  const [text, sound] = await Promise.all(['12', '13'].map((id) => getBookByOpdsEntryId('orbit', id)))
+  const locator = { href: '1.mp3', type: 'audio/mpeg' }
+  await upsertBookPosition(sound!.uuid, JSON.stringify(locator), 60)
+  await upsertServerLibraryBooks('orbit', [{ ...dracula, formats: [...dracula.formats, audio] }])
+  await removeUnlistedBooks('orbit', [sound!.uuid])
+  expect((await getBookPosition(text!.uuid))?.locator).toEqual(locator)
+})
 
 test('two editions with one title are told apart by their files when both have a new id', async () => {
   const editions = [300_001, 300_002].map((sizeBytes, at) => ({
