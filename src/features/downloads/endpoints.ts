@@ -26,7 +26,7 @@ import { getBooksInUse } from '#app/features/playback/selectors.ts'
 import { cancelShowDownload } from '#app/features/podcasts/episode-files.ts'
 import { getPodcast } from '#app/features/podcasts/queries.ts'
 import { updateStoryBook } from '#app/features/serials/story-books.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
@@ -67,6 +67,19 @@ async function pauseNarration(bookUuid: string): Promise<void> {
   if (track?.bookUuid === bookUuid && track.format === 'readaloud') await nativePlayer.pause()
 }
 
+/**
+ * Changes the library, and then deletes the files. On a full disk, even the change in the library has no room: then the
+ * files go first.
+ */
+async function removeWithFiles(changeLibrary: () => Promise<void>, deleteAll: () => Promise<void>) {
+  await changeLibrary().catch(async (error: unknown) => {
+    if (!isDiskFull(error)) throw error
+    await deleteAll()
+    await changeLibrary()
+  })
+  await deleteAll()
+}
+
 async function remove({ bookUuid, format, deleteRecord }: Removal, dispatch: AppDispatch): Promise<void> {
   const formats = format && !deleteRecord ? [format] : BOOK_FORMATS
   await Promise.all(formats.map((each) => stopDownload(bookUuid, each)))
@@ -79,17 +92,24 @@ async function remove({ bookUuid, format, deleteRecord }: Removal, dispatch: App
     await removeGeneratedNarration(bookUuid)
     if (format === 'readaloud' && !deleteRecord) return
   }
-  await whileDownloadsStopped(bookUuid, formats, async () => {
-    if (deleteRecord) {
-      await deleteBook(bookUuid)
-      for (const file of filesOfBook(bookUuid))
-        await files.deleteAsync(file, { idempotent: true }).catch(() => {})
-      return deleteLocalBookFiles(bookUuid)
-    }
-    await removeBookDownloads(bookUuid, format)
-    if (format) await forgetImportedFormat(bookUuid, format)
-    await deleteFiles(bookUuid, formats)
-  })
+  await whileDownloadsStopped(bookUuid, formats, () =>
+    deleteRecord
+      ? removeWithFiles(
+          () => deleteBook(bookUuid),
+          async () => {
+            for (const file of filesOfBook(bookUuid))
+              await files.deleteAsync(file, { idempotent: true }).catch(() => {})
+            await deleteLocalBookFiles(bookUuid)
+          },
+        )
+      : removeWithFiles(
+          async () => {
+            await removeBookDownloads(bookUuid, format)
+            if (format) await forgetImportedFormat(bookUuid, format)
+          },
+          () => deleteFiles(bookUuid, formats),
+        ),
+  )
   if (!deleteRecord) await cleanupAfterDownloadRemoved(bookUuid, dispatch)
 }
 
