@@ -170,8 +170,8 @@ test('parts and chapters are in order, whatever their language writes the number
   ]
   const tracks = (files: string[]) => untagged(...files.toReversed())
   for (const parts of folders)
-    expect(booksOf(tracks(parts.map((part, at) => `${part}/${at}.mp3`)))).toEqual([
-      `${parts[0]!.split('/')[0]}: 0.mp3 1.mp3 2.mp3`,
+    expect(booksOf(tracks(parts.flatMap((part, at) => [`${part}/01.mp3`, `${part}/02 ${at}.mp3`])))).toEqual([
+      `${parts[0]!.split('/')[0]}: 01.mp3 02 0.mp3 01.mp3 02 1.mp3 01.mp3 02 2.mp3`,
     ])
   const chapters = ['第一回.mp3', '第二回.mp3', '第九回.mp3', '第十回.mp3', '第二十回.mp3', '第一百回.mp3']
   expect(booksOf(tracks(chapters.map((name) => `西游记/${name}`)))).toEqual([`西游记: ${chapters.join(' ')}`])

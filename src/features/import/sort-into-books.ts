@@ -194,7 +194,7 @@ export function divideIntoBooks<T extends WithPath>(
   const described = tracks.map((track) => {
     const tags = tagsOf(track)
     const title = withoutPart((tags.album ?? '').replace(UNABRIDGED, ''))
-    const name = withoutExtension(track.path.slice(folder.length)).replace(/^\//, '')
+    const name = withoutExtension(nameOf(track))
     return {
       track,
       title,
