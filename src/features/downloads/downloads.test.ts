@@ -50,7 +50,7 @@ import { getDownloadStatus, requeueSignInFailedDownloads } from './queries.ts'
 import { advanceDownloadQueue } from './queue.ts'
 import { recoverDownloads } from './recovery.ts'
 import { scheduleAutoDelete } from './storage/auto-delete-queries.ts'
-import { runDueAutoDeletes } from './storage/auto-delete.ts'
+import { keepImportedBook, runDueAutoDeletes } from './storage/auto-delete.ts'
 import { planBudget } from './storage/budget.ts'
 import { describeCleanupSummary } from './storage/cleanup-plan.ts'
 import { runLibraryCleanup } from './storage/cleanup.ts'
@@ -402,7 +402,14 @@ test('auto-delete leaves what is open, and what no server can give again until t
   await finish('marked')
   await expect.poll(() => statusOf('marked')).toBe('NONE')
   expect(await db.selectFrom('highlight').select('bookUuid').execute()).toEqual([{ bookUuid: 'marked' }])
-  expect(await getBook('marked')).not.toBeNull()
+  // Its file is added again
+  await db
+    .updateTable('ebook')
+    .set({ downloadStatus: 'DOWNLOADED' })
+    .where('bookUuid', '=', 'marked')
+    .execute()
+  await keepImportedBook(store.dispatch, 'marked')
+  expect((await getBook('marked'))?.status?.name).toBe('Unread')
   await updatePreference('autoDeleteOnlyCopies', false)
 })
 

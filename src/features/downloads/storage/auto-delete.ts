@@ -183,6 +183,16 @@ async function rescueOnDownload(
   )
 }
 
+/**
+ * Call this after a file was imported. A finished book that lacked it is there again because the user wants it, as after
+ * a download. Where files that no server has are never deleted, it stays finished.
+ */
+export async function keepImportedBook(dispatch: AppDispatch, bookUuid: string): Promise<void> {
+  if (!(await getPreferences()).autoDeleteOnlyCopies) return
+  const book = await fetchBook(bookUuid)
+  if (book) await rescueOnDownload(dispatch, book, await loadRules())
+}
+
 export function startAutoDeleteListeners(): void {
   startAppListening({
     predicate: (_, now, before) => haveBooksInUseChanged(now, before),
