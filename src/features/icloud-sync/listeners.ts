@@ -110,7 +110,6 @@ function startDriver(dispatch: AppDispatch) {
   startAppListening({
     actionCreator: appForegrounded,
     async effect() {
-      await pullBook(openBookOf(dispatch), dispatch)
       if (Date.now() - lastFullRun >= foregroundGapMs) await runAll()
     },
   })
@@ -122,17 +121,12 @@ function startDriver(dispatch: AppDispatch) {
   return start()
 }
 
+/** `positions/server-sync/listeners.ts` looks for newer positions of the open book, here and on its servers. */
 function startOpenBookSync() {
   startAppListening({
     predicate: (_, state, before) =>
       getCurrentlyPlayingBookUuid(state) !== getCurrentlyPlayingBookUuid(before),
-    async effect(_, listener) {
-      const { dispatch } = listener
-      await Promise.all([
-        pushBook(getCurrentlyPlayingBookUuid(listener.getOriginalState())),
-        pullBook(openBookOf(dispatch), dispatch),
-      ])
-    },
+    effect: (_, listener) => pushBook(getCurrentlyPlayingBookUuid(listener.getOriginalState())),
   })
   startAppListening({
     actionCreator: appBackgrounded,
