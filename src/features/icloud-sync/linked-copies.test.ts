@@ -223,6 +223,7 @@ describe('another computer', () => {
   test('prefers a copy that is the only one here, and is then linked with another', async () => {
     await addBooks('stays', 'leaves', 'new')
     const group = await linkBooks(['stays', 'leaves'], { origin: 'manual' })
+    await setPreferredCopy({ bookUuid: 'stays', format: 'ebook', chosenUuid: 'leaves' })
     await sync()
     await removeDepartedBooks(['leaves'])
     const preferred = { pinnedBookKey: 'key-stays', chosen: { ebook: 'key-stays' } }
@@ -232,6 +233,8 @@ describe('another computer', () => {
     await sync()
     const bookKeys = ['key-leaves', 'key-new', 'key-stays']
     expect(await groupOf(group)).toMatchObject({ bookKeys, ...preferred })
+    const choices = db.selectFrom('bookLink').select('bookUuid').where('preferredFormats', '=', 'ebook')
+    expect(await choices.execute()).toEqual([{ bookUuid: 'stays' }])
   })
 
   test('that undoes a wrong link leaves each book its own Hardcover match', async () => {

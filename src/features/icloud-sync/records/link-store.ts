@@ -8,6 +8,7 @@ import { splitVetoPairKey, vetoPairKey } from '#app/database/links/link-plans.ts
 import { electPrimary, selfHealGroups } from '#app/database/links/primary-election.ts'
 import { partMatches } from '#app/database/links/shared-matches.ts'
 import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
+import { withPreference } from '#app/database/servers/preferred-formats.ts'
 import { parseDbTimestamp } from '#app/database/timestamps.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import type { Choices } from './link-rules.ts'
@@ -54,9 +55,6 @@ export async function listVetoRows(): Promise<Map<string, number>> {
   )
 }
 
-const formatsChosenFrom = (bookUuid: string, chosenUuids: Choices) =>
-  BOOK_FORMATS.filter((format) => chosenUuids[format] === bookUuid).join(',') || null
-
 type RemoteChoices = {
   groupUuid: string
   pinnedUuid: string | null
@@ -78,15 +76,22 @@ export async function applyChoicesOfOnlyCopy(
     .where('uuid', '=', groupUuid)
     .where('pinnedPrimaryBookUuid', isPinned ? 'is not' : 'is', bookUuid)
     .execute()
-  const preferredFormats = chosenUuids && formatsChosenFrom(bookUuid, chosenUuids)
-  if (preferredFormats !== undefined)
-    await db
-      .updateTable('bookLink')
-      .set({ preferredFormats })
-      .where('groupUuid', '=', groupUuid)
-      .where('bookUuid', '=', bookUuid)
-      .where('preferredFormats', 'is not', preferredFormats)
-      .execute()
+  if (!chosenUuids) return
+  const links = await db
+    .selectFrom('bookLink')
+    .select(['uuid', 'bookUuid', 'preferredFormats'])
+    .where('groupUuid', '=', groupUuid)
+    .execute()
+  for (const link of links) {
+    const isOwn = link.bookUuid === bookUuid
+    const preferredFormats = BOOK_FORMATS.reduce((formats, format) => {
+      const isChosen = chosenUuids[format] === bookUuid
+      // What was chosen among the others is known once they are back
+      return isOwn || isChosen ? withPreference(formats, format, isOwn && isChosen) : formats
+    }, link.preferredFormats)
+    if (preferredFormats !== link.preferredFormats)
+      await db.updateTable('bookLink').set({ preferredFormats }).where('uuid', '=', link.uuid).execute()
+  }
 }
 
 type RemoteGroupRequest = RemoteChoices & {
@@ -116,9 +121,9 @@ export async function applyRemoteGroup({
       .where('groupUuid', '=', groupUuid)
       .execute()
     const preferredOf = (bookUuid: string) =>
-      chosenUuids
-        ? formatsChosenFrom(bookUuid, chosenUuids)
-        : links.find((link) => link.bookUuid === bookUuid)?.preferredFormats || null
+      (chosenUuids
+        ? BOOK_FORMATS.filter((format) => chosenUuids[format] === bookUuid).join(',')
+        : links.find((link) => link.bookUuid === bookUuid)?.preferredFormats) || null
     const inPlace =
       group?.pinnedPrimaryBookUuid === pinnedUuid &&
       links.length === members.length &&
