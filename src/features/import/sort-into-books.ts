@@ -172,11 +172,12 @@ function bookInName(name: string, { seconds, hasChapters }: TrackTags): string {
   return titleIn(whole.split(SHORT_NUMBER, 1)[0]!)
 }
 
-/** Finds "HP1" in "HP1 - Ch01". */
-const NUMBERED_TITLE = /^(.*\d) (?:ch|chapter|kapitel|chapitre|capitulo|capitolo|глава) ?\d/u
-function numberedTitleIn(name: string): string {
-  const title = withoutPart(NUMBERED_TITLE.exec(comparableText(name))?.[1] ?? '')
-  return titleIn(title) && title
+const NUMBERED_TITLE = /^(.*\d) (?:ch|chapter|kapitel|chapitre|capitulo|capitolo|глава) ?(\d+)/u
+/** Finds "HP1" and "01" in "HP1 - Ch01". */
+function numberedTitleIn(name: string): { title: string; chapter: string } | null {
+  const [, before = '', chapter = ''] = NUMBERED_TITLE.exec(comparableText(name)) ?? []
+  const title = withoutPart(before)
+  return titleIn(title) ? { title, chapter } : null
 }
 
 /** A word that only some tracks of a book may have in their album. */
@@ -204,9 +205,13 @@ export function divideIntoBooks<T extends WithPath>(
       isShort: tags.seconds <= WHOLE_BOOK_SECONDS && !tags.hasChapters,
     }
   })
-  // In "Emma 1 - Chapter 1" and "Emma 2 - Chapter 2", the first number is the track's
-  for (const [title, alike] of Map.groupBy(described, ({ numbered }) => numbered))
-    if (title && alike.length > 1) for (const track of alike) track.named = title
+  // Chapters that begin again belong to another book. In "Emma 1 - Chapter 1" and "Emma 2 - Chapter 2", the first number
+  // is that of a disc or a track
+  for (const alike of Map.groupBy(described, ({ named }) => named).values()) {
+    const chapters = alike.flatMap(({ numbered }) => numbered?.chapter ?? [])
+    if (new Set(chapters).size < chapters.length)
+      for (const track of alike) track.named = track.numbered?.title ?? track.named
+  }
   const names = described.map(({ named }) => named).filter(Boolean)
   const areChapters =
     isWholeFolder &&
