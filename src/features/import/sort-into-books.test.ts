@@ -165,6 +165,7 @@ test('parts and chapters are in order, whatever their language writes the number
   const folders = [
     ['Emma/Part One', 'Emma/Part Two', 'Emma/Part Three'],
     ['Идиот/Часть первая', 'Идиот/Часть вторая', 'Идиот/Часть третья'],
+    ['Kar/1. Bölüm', 'Kar/2. Bölüm', 'Kar/10. Bölüm'],
     ['Potop/Część 1', 'Potop/Część 2', 'Potop/Część 10'],
     ['Heidi/Erster Teil', 'Heidi/Zweiter Teil', 'Heidi/Dritter Teil'],
     ['الأيام/الجزء الأول', 'الأيام/الجزء الثاني', 'الأيام/الجزء الثالث'],
