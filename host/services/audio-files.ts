@@ -37,6 +37,8 @@ export async function readAudioMetadata(uri: string, cover: string | null = null
     description: read(longDescription ?? description?.[0] ?? comment?.[0]?.text),
     duration: (await secondsOf(path, found.format.duration)) ?? 0,
     chapters: chaptersOf(found),
+    disc: found.common.disk.no,
+    track: found.common.track.no,
     hasCover: image !== null && cover !== null,
     isLocked: found.format.trackInfo.some(({ codecId }) => LOCKED_SOUND.test(codecId ?? '')),
   }

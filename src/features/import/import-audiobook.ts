@@ -22,6 +22,7 @@ import { audioFileNameFor, withoutExtension } from './file-kinds.ts'
 import { leaveImportScreen, showImportedBook, showImportFailure } from './import-outcome.ts'
 import { finishImportProgress, startImportProgress, updateImportProgress } from './import-progress.ts'
 import { discardFiles, type IncomingFile, keepDownload, keepDownloads, sendFiles } from './inbox.ts'
+import { inListeningOrder } from './listening-order.ts'
 import { bookThatTakes, ImportCancelledError } from './missing-file.ts'
 import { createImportGuard } from './opened-files.ts'
 import { SilentTracksError, UnreadableImportError } from './refusals.ts'
@@ -127,12 +128,18 @@ async function stageAudiobook(uuid: string, { folderName, tracks }: Tracks): Pro
   const author = first.artist || undefined
   const narrator = first.narrator || undefined
   const credit = (name: string, role: string) => ({ uuid: randomUUID(), name, fileAs: name, role })
+  const ordered = inListeningOrder(names.map((name, index) => ({ name, tags: tags[index]! })))
+  const hrefs = ordered.map(({ name }) => name)
   const start = {
-    href: names[0],
-    type: getAudioMimeType(names[0]!),
+    href: hrefs[0],
+    type: getAudioMimeType(hrefs[0]!),
     locations: { fragments: ['t=0'], progression: 0, totalProgression: 0 },
   }
-  const manifest = buildManifest(names, tags, { title, author, narrator })
+  const manifest = buildManifest(
+    hrefs,
+    ordered.map((track) => track.tags),
+    { title, author, narrator },
+  )
   return {
     book: {
       uuid,

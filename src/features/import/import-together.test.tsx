@@ -118,3 +118,17 @@ test('each file of a folder that isn’t imported is named with its reason', asy
   ])
     expect(problems).toMatch(reason)
 })
+
+test('chapters whose names have no numbers are in the order of their tags', async () => {
+  await drop({
+    'The Hobbit/A Short Rest.mp3': track({ TRCK: '3/3' }),
+    'The Hobbit/An Unexpected Party.mp3': track({ TRCK: '1/3' }),
+    'The Hobbit/Roast Mutton.mp3': track({ TRCK: '2/3' }),
+  })
+  const { manifest } = await db.selectFrom('audiobook').select('manifest').executeTakeFirstOrThrow()
+  expect(manifest?.toc?.map(({ title }) => title)).toEqual([
+    'An Unexpected Party',
+    'Roast Mutton',
+    'A Short Rest',
+  ])
+})
