@@ -140,7 +140,7 @@ export type Book<T> = {
 
 /** Words that say nothing about the book to which a track belongs. */
 const NO_TITLE = new RegExp(
-  String.raw`(?<!\p{L})(?:${PARTS}|track|titel|spur|трек|дорожка|глава|トラック|chapitre|capitulo|capitolo|audio|audiobook|full|unabridged|of|opening|closing|end|credits|intro|introduction|outro|prologue|epilogue|foreword|preface|afterword|interlude|prolog|epilog|пролог|эпилог)(?!\p{L})`,
+  String.raw`(?<!\p{L})(?:${PARTS}|track|titel|spur|трек|дорожка|piste|pista|トラック|音轨|트랙|audio|audiobook|full|unabridged|of|opening|closing|end|credits|intro|introduction|outro|prologue|epilogue|foreword|preface|afterword|interlude|prolog|epilog|пролог|эпилог)(?!\p{L})`,
   'giu',
 )
 const SHORT_NUMBER = /(?<!\d)\d{1,3}(?!\d)/
