@@ -46,6 +46,21 @@ export function isMemoryShort(): boolean {
 }
 
 /**
+ * In the child process: opens a model whose files are named without their folder. On Windows, engines can't open a path with
+ * letters such as those of a user called Müller.
+ */
+export async function openInside<Model>(folder: string, open: () => Promise<Model>): Promise<Model> {
+  const before = process.cwd()
+  process.chdir(folder)
+  try {
+    return await open()
+  } finally {
+    // Windows neither moves nor deletes the folder in which a process runs
+    process.chdir(before)
+  }
+}
+
+/**
  * An engine in a process of its own, started on demand and ended when idle. It takes `atOnce` requests at a time; a crash
  * fails them with `crashMessage`, and the next one starts the process again. A request that takes longer than `longestMs`
  * ends the process, because engines can hang without an error.

@@ -4,7 +4,7 @@ import type { BookLanguage } from '#app/lib/speech/narration-plan.ts'
 type SpeechRequest = { text: string; generationConfig: object }
 /** The engine's settings for a voice's model. */
 export type NeuralModel = {
-  /** Its files, under the engine's names for them. */
+  /** The names of its files, under the engine's names for them. */
   model: object
   /** Loads beside the model. It cuts a text into pieces, without what the voice can't read. */
   reader: Promise<

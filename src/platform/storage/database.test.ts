@@ -10,7 +10,9 @@ const database = service('database')
 test.each([false, true])('no statement names another file (read-only: %s)', async (readOnly) => {
   const handle = await database.open('own.ud', readOnly)
   const outside = join(folders.cache, 'outside.db')
-  await expect(database.runScript(handle, `vacuum into '${outside}'`)).rejects.toThrow(/authoriz/)
+  await expect(database.runScript(handle, `vacuum into '${outside.replaceAll("'", "''")}'`)).rejects.toThrow(
+    /authoriz/,
+  )
   await expect(database.execute(handle, 'attach ? as other', [outside])).rejects.toThrow(/authoriz/)
   expect(existsSync(outside)).toBe(false)
   await database.close(handle)
