@@ -82,8 +82,11 @@ const punctuation =
 export const foldText = (text: string): string =>
   searchLetters(text).replace(punctuation, '').replace(needlessSpace, '')
 
-/** These open a title without being part of it. In some languages, titles often stand in quotation marks. */
-export const OPENING_MARKS = ' «»„《〈「『【¿¡'
+/**
+ * What stands before the letter under which a title is looked up: quotation marks, which are usual around titles in some
+ * languages, and Thai vowels that are written before their consonant.
+ */
+export const OPENING_MARKS = ' «»„《〈「『【¿¡เแโใไ'
 export const withoutOpeningMarks = (text: string): string => trimStart(text, Array.from(OPENING_MARKS))
 /**
  * For sorting: letters with accents stand beside the plain ones, and both kinds of kana together. ASCII keeps its

@@ -51,9 +51,10 @@ test('long lists can be scrubbed by letter', () => {
     '“A',
     '«Вишнёвый сад»',
     '¿Quién?',
+    'เจ้าชายน้อย',
     '',
   ]
-  expect(names.map(letterForName).join('')).toBe('ASEZOЙΘか\u1112##ВQ#')
+  expect(names.map(letterForName).join('')).toBe('ASEZOЙΘか\u1112##ВQจ#')
   const sorted = ['Alpha', 'Apple', ...Array.from({ length: 28 }, () => 'Bravo')]
   expect(buildSectionIndex(sorted, letterForName)).toEqual([
     { letter: 'A', index: 0 },
