@@ -25,7 +25,7 @@ export function makeSwap(typedWord: string, typedSayAs: string): SoundsLikeSwap 
 }
 
 export const removeSwap = (swaps: readonly SoundsLikeSwap[], word: string): SoundsLikeSwap[] =>
-  swaps.filter((swap) => swap.word.toLocaleLowerCase() !== word.toLocaleLowerCase())
+  swaps.filter((swap) => swap.word.toLowerCase() !== word.toLowerCase())
 
 export const upsertSwap = (swaps: readonly SoundsLikeSwap[], swap: SoundsLikeSwap): SoundsLikeSwap[] =>
   [...removeSwap(swaps, swap.word), swap].toSorted((a, b) =>

@@ -42,7 +42,7 @@ function listNamed(
   role: ListRole,
 ): NamedList | null {
   const taken = new Set(LIST_ROLES.filter((other) => other !== role).map((other) => mappings[other]))
-  const fold = (text: string) => text.trim().toLocaleLowerCase()
+  const fold = (text: string) => text.trim().toLowerCase()
   return lists.find((list) => fold(list.name) === fold(name) && !taken.has(list.uuid)) ?? null
 }
 

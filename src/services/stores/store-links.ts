@@ -31,7 +31,7 @@ export const getStore = (id: string | undefined): Storefront | undefined =>
 
 export const findStores = (text: string): Storefront[] =>
   STOREFRONT_PROVIDERS.filter(({ name, summary }) =>
-    `${name} ${summary}`.toLocaleLowerCase().includes(text.trim().toLocaleLowerCase()),
+    `${name} ${summary}`.toLowerCase().includes(text.trim().toLowerCase()),
   )
 
 export const storefrontStartAction = ({ library }: Storefront): StoreAction =>
