@@ -91,6 +91,7 @@ test.each([
   ['(Unabridged)', 'unabridged'],
   ['Der Zauberberg (Ungekürzte Lesung)', 'der zauberberg'],
   ['Der Zauberberg: Roman', 'der zauberberg'],
+  ['Glass Tides (Audio)', 'glass tides audio'],
   ['Salt &amp; Ember', 'salt and ember'],
 ])('without its labels, %s is %s', (title, head) => expect(seriesTitle(title)).toBe(head))
 

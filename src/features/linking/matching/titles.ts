@@ -21,10 +21,9 @@ const SERIES_WORDS = wordSet(
 const LABEL_WORDS = wordSet(
   'unabridged abridged dramatized dramatised adaptation graphic audio full cast edition',
 )
-/** Words that say nothing about the book when nothing else stands beside them: "(Ungekürzte Lesung)", ": Roman". */
-const EMPTY_LABEL_WORDS = wordSet(
-  'unabridged ungekurzt ungekurzte lesung horbuch roman texte integral livre audio роман аудиокнига オーディオブック',
-)
+/** Segments that say nothing about the book: "(Ungekürzte Lesung)", ": Roman". */
+const EMPTY_LABEL =
+  /^(?:unabridged|ungekurzte?(?: lesung| horbuch)?|horbuch|lesung|roman|texte integral|livre audio|роман|аудиокнига|オーディオブック)$/
 const TITLE_STOP_WORDS = wordSet('the and for with from into')
 const FILE_NOISE_TOKEN = /^(\d+k?|track|disc|cd|part|chapter|ch|mp3|m4a|m4b|kbps|mono|stereo)$/
 const VOLUME_LABEL =
@@ -35,7 +34,7 @@ function isSeriesSegment(segment: string): boolean {
   const words = wordsOf(segment)
   return (
     /#\s*\d/.test(segment) ||
-    words.every((word) => EMPTY_LABEL_WORDS.has(word)) ||
+    EMPTY_LABEL.test(words.join(' ')) ||
     words.every(isNumberToken) ||
     words.some((word) => SERIES_WORDS.has(word)) ||
     (words.some((word) => VOLUME_WORDS.has(word)) && words.some(isNumberToken))
