@@ -117,6 +117,11 @@ test.each<[what: string, files: Record<string, Tags>, books: string[]]>([
     ['Emma: c.mp3 d.mp3', 'Momo: a.mp3 b.mp3'],
   ],
   [
+    'albums that are volumes',
+    albums({ 'a.mp3': 'Salt, Book 1 of 3', 'b.mp3': 'Salt, Book 2 of 3' }),
+    ['a.mp3', 'b.mp3'],
+  ],
+  [
     'an album that only some tracks call unabridged',
     albums({ '1.mp3': 'Kim', '2.mp3': 'Kim (Unabridged)', '3.mp3': 'Kim (Ungekürzte Lesung)' }),
     ['Kim: 1.mp3 2.mp3 3.mp3'],
