@@ -38,6 +38,7 @@ const canMove = typeof Element !== 'undefined' && 'moveBefore' in Element.protot
 
 function open(bookUuid: string, container: HTMLElement, state: () => ReaderState): PooledReader {
   const element = document.createElement('div')
+  element.className = 'book-pages'
   element.style.cssText = 'position:absolute;inset:0;overflow:hidden'
   container.append(element)
   const keys = idleKeys(element)
