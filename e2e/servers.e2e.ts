@@ -92,6 +92,8 @@ test('a server is added by signing in on its own page, and its books arrive with
   await (await emptySignInForm()).close()
   await seen(page, 'Failed to log in: Auth session result - cancel').waitFor()
   await answer('OK')
+  // It was disabled while the window was open
+  await soon(() => find('button', 'Login').evaluate((login) => login === document.activeElement)).toBe(true)
 
   await press('Login')
   await signInInWindow('wrong-password')

@@ -102,9 +102,11 @@ export function keepFocus(): () => void {
 
   function giveToNeighbour() {
     if (!busy || isFocusHeld()) return
-    wanted = { from: busy.control }
+    const { control } = busy
+    wanted = { from: control }
     settle()
-    busy.neighbour = document.activeElement
+    // The neighbour's focus event has just ended the wait for this control
+    busy = { control, neighbour: document.activeElement }
   }
   function follow() {
     const held = isFocusHeld()
