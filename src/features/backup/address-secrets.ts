@@ -1,8 +1,9 @@
+import { delay } from 'es-toolkit/promise'
 import { listAllServerConnections } from '#app/database/servers/connections.ts'
 import { getServers } from '#app/database/servers/servers.ts'
 import { addressKeysIn, isKeyLike, isSamePart, mapAddressParts } from '#app/lib/address-keys.ts'
 import { isRecord } from '#app/lib/is-record.ts'
-import type { TableDump } from './archive-format.ts'
+import type { BackupTable, TableDump } from './archive-format.ts'
 import { mapTexts } from './map-texts.ts'
 
 /*
@@ -65,7 +66,7 @@ export const hideKeysOf = (dump: TableDump, keys: readonly AddressKey[]): TableD
 export async function withKeysOf(dump: TableDump, stored: unknown): Promise<TableDump> {
   const keys = Array.isArray(stored) ? stored.filter(isRecord) : []
   const keysHere = Map.groupBy(await readAddressKeys(), ({ origin }) => origin)
-  return mapTexts(dump, (text) => {
+  function withKeys(text: string): string | null {
     if (text.search(anyMark) < 0) return text
     const whole = text.replace(anyAddress, (address) => {
       const origin = originOf(address)
@@ -77,5 +78,12 @@ export async function withKeysOf(dump: TableDump, stored: unknown): Promise<Tabl
       })
     })
     return whole.search(anyMark) < 0 || !/^[a-z][a-z\d+.-]*:\/\/\S+$/i.test(whole) ? whole : null
-  })
+  }
+  const whole: TableDump = {}
+  for (const table of Object.keys(dump) as BackupTable[]) {
+    whole[table] = mapTexts(dump[table], withKeys)
+    // All tables of a large library at once would block the page
+    await delay(0)
+  }
+  return whole
 }
