@@ -26,7 +26,10 @@ test('signing in by PIN leads through user, server and library to the books', as
   await seen(page, 'Add Books & Sources').click()
   await press(/^Plex/)
   await seen(page, 'Waiting for authentication...').waitFor()
+  const cancelled = await webViewWindow(host.data, '/auth')
   await press('Cancel Plex sign-in')
+  // Otherwise it could be taken for the next one
+  await cancelled.close()
   await page.waitForURL('**/home/servers')
   await press(/^Plex/)
   await seen(page, 'Waiting for authentication...').waitFor()
