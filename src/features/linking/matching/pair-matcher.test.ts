@@ -103,6 +103,7 @@ test.each([
   ['Война и мир', 'Анна Каренина', null, false],
   ['海辺のカフカ（上）', '海辺のカフカ 上巻', 'full', false],
   ['海辺のカフカ（上）', '海辺のカフカ（下）', null, false],
+  ['Война и мир (том 2)', 'Война и мир. Книга 2', 'full', false],
 ])('%s against %s', (a, b, relation, conflict) => {
   expect([sameTitle({ title: a }, { title: b }), titleNumbersConflict(a, b)]).toEqual([relation, conflict])
 })
