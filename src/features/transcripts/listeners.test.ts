@@ -323,6 +323,20 @@ describe('a loaded audiobook', () => {
     expect(await nativePlayer.getPosition()).toBeCloseTo(300, 0)
   })
 
+  test.each([
+    ['near', 'isn’t found in time', null, 540],
+    ['from where it was, and not near,', 'the recording lacks', 'unrecorded', 5],
+  ] as const)('plays %s a page that %s', async (_where, why, answer, second) => {
+    vi.spyOn(speech, 'locate').mockImplementation(async ({ searchMs }) => (searchMs ? answer : null))
+    await load(why, { ebook: true })
+    await sync().toMatchObject({ status: 'ready' })
+    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.9 } }
+    await setEntryPosition([{ bookUuid: why, locator }], Date.now())
+    store.dispatch(playPressed({ automaticRewind: false }))
+    await expect.poll(() => nativePlayer.getIsPlaying()).toBe(true)
+    expect(await nativePlayer.getPosition()).toBeCloseTo(second, 0)
+  })
+
   test('plays from the page that was turned to a moment before, whose own search doesn’t get in the way', async () => {
     let latest: unknown
     vi.spyOn(speech, 'locate').mockImplementation(async (request) => {

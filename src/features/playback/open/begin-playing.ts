@@ -17,8 +17,8 @@ import { decideStart, type Start, type StartFacts } from '#app/features/position
 import { bookSecondsAt, tracksOf } from '#app/features/readalong/linked-seek-rules.ts'
 import {
   KEEP_SPOT_BEFORE_MOVE_SECONDS,
+  findSpoken,
   keepSpotBeforeMove,
-  linkedSeekTarget,
   playAt,
   readPlayerBookSeconds,
   type SeekTarget,
@@ -112,13 +112,16 @@ async function findLastSecond(
   // A book with both formats has one position, which can contain the second
   const page = readUuid === ebookUuid && !tellsSecond(locator) ? locator : null
   const { status, isSearching } = store.getState().linkedReadalong
+  let found: Awaited<ReturnType<typeof findSpoken>> = null
   if (page && ebookUuid)
     for (const searchMs of maySearch ? [0, SEARCH_BEFORE_PLAY_MS] : [0]) {
-      const sentence = await linkedSeekTarget(store, ebookUuid, bookUuid, page, searchMs)
-      if (sentence) return sentence
+      found = await findSpoken(store, ebookUuid, bookUuid, page, searchMs)
+      if (found && found !== 'unrecorded') return found
     }
-  // The reader has just moved there. Until the sentence is found, near it is better than the old position
-  if (page && ebookUuid && isSearching)
+  // The reader has just moved there, or a slow computer hasn't found the sentence in time. Then near it is better than
+  // the old position
+  const isLate = status === 'ready' && maySearch && found !== 'unrecorded'
+  if (page && ebookUuid && (isSearching || isLate))
     return seekTargetNear(store, { ebookBookUuid: ebookUuid, audioBookUuid: bookUuid, locator: page })
   // For a page that the recording lacks, the row only contains its share of the text
   if (page && status === 'ready') return null
