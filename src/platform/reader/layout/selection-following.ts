@@ -27,9 +27,10 @@ export function followSelection({ doc, text }: PageDocument, { show, turnTowards
     const character = keyed ? selectedCharacter() : undefined
     if (character !== undefined) show(character)
   })
+  // Until a pointer is used: the selection can change after the key is up
   let keyed = false
   doc.addEventListener('keydown', () => (keyed = true))
-  for (const type of ['keyup', 'pointerdown']) doc.addEventListener(type, () => (keyed = false))
+  doc.addEventListener('pointerdown', () => (keyed = false))
   doc.addEventListener('focusin', ({ target }) => show(text.characterAt(target as Node, 0)))
 
   /** The last event of a mouse that drags a selection out of the frame. */
