@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
-import { Pressable, TextInput, View } from 'react-native'
+import { Pressable, TextInput, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Icon } from '#app/ui/icon.tsx'
@@ -7,6 +7,9 @@ import { BACK_ICON } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { ContentColumn } from './layout.tsx'
+
+/** In lower windows, such as that of an enlarged page, the search field makes room for the content once it scrolls. */
+const LOW_WINDOW = 400
 
 export type HeaderAction = {
   label: string
@@ -74,7 +77,8 @@ export function ScreenHeader({
   const insets = useSafeAreaInsets()
   const header = useRef<HTMLElement>(null)
   const showsLarge = large && title !== '' && !IS_ANDROID
-  const scrolled = useScrolledBelow(header, showsLarge)
+  const foldsSearch = useWindowDimensions().height < LOW_WINDOW
+  const scrolled = useScrolledBelow(header, showsLarge || foldsSearch)
   return (
     <View
       ref={header as never}
@@ -116,7 +120,7 @@ export function ScreenHeader({
       </View>
       <ContentColumn className={cn(wide && showsLarge && 'mx-0 self-start')}>
         {showsLarge && <LargeTitle title={title} folded={scrolled} />}
-        {search && <SearchField {...search} />}
+        {search && <SearchField {...search} folded={foldsSearch && scrolled} />}
       </ContentColumn>
     </View>
   )
@@ -139,14 +143,19 @@ function LargeTitle({ title, folded }: { title: string; folded: boolean }) {
   )
 }
 
-function SearchField({ placeholder, onChangeText }: HeaderSearch) {
+function SearchField({ placeholder, onChangeText, folded }: HeaderSearch & { folded: boolean }) {
   const [text, setText] = useState('')
   const change = (next: string) => {
     setText(next)
     onChangeText(next)
   }
   return (
-    <View className="px-4 pb-2.5">
+    <View
+      className={cn(
+        'px-4 pb-2.5',
+        folded && 'not-focus-within:h-0 not-focus-within:overflow-hidden not-focus-within:pb-0',
+      )}
+    >
       <View className="bg-muted has-[input:focus]:outline-link h-11 flex-row items-center rounded-xl ps-3 has-[input:focus]:outline-2">
         <Icon name="magnifyingglass" size={18} className="text-muted-foreground" />
         <TextInput

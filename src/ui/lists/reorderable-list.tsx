@@ -93,7 +93,9 @@ export function ReorderableList<Item>({ items, keyOf, labelOf, renderItem, onReo
               className="flex cursor-grab touch-none items-center self-stretch px-4"
               ref={(handle) => {
                 // An element loses the focus when it is moved
-                if (focusAfterMove.current === keyOf(item)) handle?.focus()
+                if (focusAfterMove.current !== keyOf(item)) return
+                handle?.focus()
+                handle?.scrollIntoView({ block: 'nearest' })
               }}
               onPointerDown={({ currentTarget, pointerId, clientY }) => {
                 currentTarget.setPointerCapture(pointerId)

@@ -8,6 +8,15 @@ export function scrollerOf(element: Element): Element | undefined {
   return undefined
 }
 
+/** Scrolls no more than the element's own scroller, which may itself be moving. */
+export function scrollToShow(element: Element): void {
+  const scroller = scrollerOf(element)
+  if (!scroller) return
+  const [shown, frame] = [element.getBoundingClientRect(), scroller.getBoundingClientRect()]
+  const below = Math.max(0, shown.bottom - frame.bottom)
+  scroller.scrollBy(0, Math.min(below, shown.top - frame.top))
+}
+
 const EDGE = 80
 const MOST_PER_SECOND = 1500
 

@@ -254,8 +254,9 @@ function Frame({
               {children}
             </ScrollView>
           ) : (
-            <View className="min-h-0 shrink gap-5 p-5">
-              <ScrollView className="shrink grow-0">{heading}</ScrollView>
+            // A long message scrolls above the buttons. Many buttons in a low window leave it one line, and scroll too
+            <View className="min-h-0 shrink gap-5 overflow-y-auto p-5">
+              <ScrollView className="min-h-7 shrink grow-0">{heading}</ScrollView>
               {children}
             </View>
           )}

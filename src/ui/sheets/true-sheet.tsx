@@ -13,6 +13,7 @@ import {
 import { Modal, Pressable, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useColorTheme } from '#app/ui/color-theme.ts'
+import { scrollerOf, scrollToShow } from '#app/ui/lists/scroller.ts'
 import { TextClassContext } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { Backdrop } from './backdrop.tsx'
@@ -188,6 +189,26 @@ function OpenSheet({
     if (last > 0) onIndex(index === last ? 0 : index + 1)
     else close()
   }
+  /** A control that the Tab key has reached in the part of a lowered sheet that is below the window. */
+  const reached = useRef<Element>(undefined)
+  const rises: object = {
+    onFocus({ target }: { target: Element }) {
+      if (index === last || !target.matches(':focus-visible')) return
+      const topIn = (element: Element) =>
+        element.getBoundingClientRect().top - panel.current!.getBoundingClientRect().top
+      const scroller = scrollerOf(target)
+      const needed =
+        topIn(scroller && panel.current!.contains(scroller) ? scroller : target) + target.clientHeight
+      if (needed <= height) return
+      reached.current = target
+      const tallEnough = heights.findIndex((one) => one >= needed)
+      onIndex(tallEnough < 0 ? last : tallEnough)
+    },
+  }
+  useLayoutEffect(() => {
+    if (reached.current) scrollToShow(reached.current)
+    reached.current = undefined
+  })
   return (
     <Modal
       ref={dialog as never}
@@ -206,6 +227,7 @@ function OpenSheet({
           />
           {index >= dimmedDetentIndex && <Backdrop onPress={close} />}
           <View
+            {...rises}
             ref={panel as never}
             className={cn(
               'pointer-events-auto absolute bottom-0 w-full max-w-160 self-center overflow-hidden rounded-t-3xl shadow-[0_0_28px_rgb(0_0_0/0.18)]',

@@ -14,9 +14,12 @@ export function useFocusAboveBar(bar: RefObject<HTMLElement | null>): void {
       // After the browser itself has scrolled to the control
       requestAnimationFrame(() => {
         if (!bar.current || bar.current.contains(element) || !element.matches(':focus-visible')) return
+        const scroller = scrollerOf(element)
         const { top, bottom } = element.getBoundingClientRect()
         const covered = bottom + GAP - bar.current.getBoundingClientRect().top
-        if (covered > 0) scrollerOf(element)?.scrollBy(0, Math.min(covered, top))
+        // In a low window, a tall control must not go under the header instead
+        if (scroller && covered > 0)
+          scroller.scrollBy(0, Math.min(covered, top - scroller.getBoundingClientRect().top))
       })
     }
     window.addEventListener('focusin', reveal, { signal: listening.signal })
