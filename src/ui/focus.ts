@@ -127,6 +127,14 @@ export function keepFocus(): () => void {
     if (last !== busy?.neighbour && !last.closest('[aria-modal]')) busy = undefined
     follow()
   }
+  /** React Native takes the focus from a text field after Enter, which on a touch screen hides the keyboard. */
+  function onFocusOut({ target }: FocusEvent) {
+    const field = target as HTMLElement
+    if (!field.matches('input') || !matchMedia('(hover: hover)').matches) return
+    setTimeout(() => {
+      if (last === field && !isFocusHeld() && canFocus(field)) field.focus({ preventScroll: true })
+    })
+  }
   const onPointerDown = () => void (last = wanted = undefined)
 
   const changes = new MutationObserver(follow)
@@ -136,10 +144,12 @@ export function keepFocus(): () => void {
     attributeFilter: ['disabled', 'inert', 'aria-hidden'],
   })
   document.addEventListener('focusin', onFocusIn)
+  document.addEventListener('focusout', onFocusOut)
   window.addEventListener('pointerdown', onPointerDown, true)
   return () => {
     changes.disconnect()
     document.removeEventListener('focusin', onFocusIn)
+    document.removeEventListener('focusout', onFocusOut)
     window.removeEventListener('pointerdown', onPointerDown, true)
   }
 }

@@ -6,6 +6,7 @@ import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareFile } from '#app/platform/share.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { announce } from '#app/ui/announce.ts'
 import { BackupImportError } from './archive-format.ts'
 import { backupFailureText, type BackupLocation, logBackupFailure } from './backup-failure.ts'
 import { type BackupEntry, deleteBackup, listBackups } from './backup-folder.ts'
@@ -69,6 +70,7 @@ export async function backUpNow(): Promise<void> {
     if (!categories.length) return
     await whileBusy(async () => {
       const backup = await createBackup(categories, { passphrase, retention: backupRetention, onProgress })
+      announce('Backed up')
       if (!backupToICloud) return setBackupProblem(null)
       const reason = await copyBackupToCloud(backup, icloudBackupRetention)
       if (reason) void showAlert('Saved on This Device Only', reason)

@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react'
 import { useGetBooksByUuidsQuery } from '#app/features/library/book-endpoints.ts'
 import { useListLibraryBookIndexQuery } from '#app/features/library/index-endpoints.ts'
 import { countOf } from '#app/lib/format.ts'
+import { useAnnouncement } from '#app/ui/announce.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { CoverGrid } from './cover-grid.tsx'
@@ -10,9 +11,10 @@ import { CoverGrid } from './cover-grid.tsx'
 /** Rows are read as the user scrolls, because one letter can match thousands of books. */
 const PAGE_SIZE = 90
 
+const NO_MATCH = 'No books match your search.'
 const noMatch = (
   <GlassCard tone="raised" className="m-2 gap-1 p-4">
-    <Text className="font-medium">No books match your search.</Text>
+    <Text className="font-medium">{NO_MATCH}</Text>
     <Text variant="muted" className="text-sm">
       Try author names, series, tags, or fewer keywords.
     </Text>
@@ -30,13 +32,14 @@ export function HomeSearchResultsList({ search }: { search: string }) {
     return uuids.flatMap((uuid) => byUuid.get(uuid) ?? [])
   }, [rows, uuids])
   const count = index?.length ?? 0
+  useAnnouncement(index && (count ? countOf(count, 'result') : NO_MATCH))
   return (
     <CoverGrid
       label="Search results"
       books={books}
       header={
         count ? (
-          <Text variant="muted" aria-live="polite" className="px-2 pt-2 text-sm">
+          <Text variant="muted" className="px-2 pt-2 text-sm">
             {countOf(count, 'result')}
           </Text>
         ) : undefined

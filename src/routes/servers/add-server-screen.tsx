@@ -9,6 +9,7 @@ import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx
 import type { LoginOptions, SsoProvider } from '#app/features/sources/source-sign-in.ts'
 import { LoginButton } from '#app/services/storyteller/login-button.tsx'
 import { useAppDispatch } from '#app/store/hooks.ts'
+import { announce } from '#app/ui/announce.ts'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -80,6 +81,7 @@ function ServerConnectCard({
     }
     const uuid = mustChoose ? null : await addServer(form, dispatch)
     setAdding(false)
+    if (uuid) announce('Connected')
     // The user may have gone elsewhere while a slow server was asked
     if (!uuid || !navigation.isFocused()) return
     // Its libraries are chosen on its own page

@@ -3,6 +3,7 @@ import { type Ref, useImperativeHandle, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
+import { announce } from '#app/ui/announce.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { signInToStoryteller } from './sign-in.ts'
@@ -17,6 +18,7 @@ export function useStorytellerSignIn({ stayOnScreen = false } = {}) {
   const navigation = useNavigation()
   return async (serverUrl: string, serverUuid?: string, name?: string): Promise<boolean> => {
     const signedIn = await signInToStoryteller({ serverUrl, serverUuid, name }, dispatch)
+    if (signedIn) announce('Connected')
     // The user may have left the page during the sign-in
     if (signedIn && !stayOnScreen && navigation.isFocused()) {
       logger.info(`LoginButton: Navigating to /${tab}/servers`)

@@ -3,14 +3,25 @@ import { returnFocus } from '#app/ui/focus.ts'
 import { dialogInFront, guardFocusInFront } from './dialog-in-front.ts'
 
 /** The element that had the focus before a layer opened. It may be in the layer below, which may be closed by then. */
-type FocusHolder = { element?: Element | null; below?: FocusHolder; isLeft?: boolean }
+type FocusHolder = { element?: Element | null; below?: FocusHolder; isLeft?: boolean; isPassed?: boolean }
 let newest: FocusHolder | undefined
+
+/**
+ * Called in a layer that has led the user to another place on the page: once the layer is closed, the focus goes there,
+ * and not back to the button that opened the layer.
+ */
+export function focusPageNext(): void {
+  if (newest) newest.isPassed = true
+}
 
 function restoreFocus(place: FocusHolder) {
   const front = dialogInFront()
   const { activeElement, body } = document
+  // React Native may have returned the focus already
+  if (place.isPassed && activeElement === place.element) (activeElement as HTMLElement).blur()
   // The user has focused something else
-  if (!front && activeElement !== body) return
+  if (!front && document.activeElement !== body) return
+  if (place.isPassed) return returnFocus()
   for (let at: FocusHolder | undefined = place; at; at = at.below) {
     if (at.element === body || !at.element?.isConnected || (front && !front.contains(at.element))) continue
     return (at.element as HTMLElement).focus({ preventScroll: true })

@@ -2,10 +2,12 @@ import { type ComponentRef, useEffect, useRef } from 'react'
 import { ActivityIndicator, Keyboard, Pressable, TextInput, View } from 'react-native'
 import { DeepView, type DeepViewTarget } from '#app/features/deep-view/sheet/deep-view.tsx'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { useAnnouncement } from '#app/ui/announce.ts'
 import { Button } from '#app/ui/button.tsx'
 import { SheetSearchField } from '#app/ui/controls/search-field.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
+import { focusPageNext } from '#app/ui/sheets/focus-return.ts'
 import { TrueSheet, type TrueSheetHandle, useSheetSurfaceProps } from '#app/ui/sheets/true-sheet.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { SearchResults } from './search-results.tsx'
@@ -63,6 +65,7 @@ export function SearchSheet({
     Keyboard.dismiss()
     sheet.current?.resize(COLLAPSED)
     move()
+    focusPageNext()
   }
   const close = () => {
     Keyboard.dismiss()
@@ -99,6 +102,8 @@ export function SearchSheet({
   // Nothing is searched for the first letter, so there is no result to tell of yet
   const wasSearched = !isSearching && query.trim().length >= SHORTEST_QUERY
   const count = results.length ? `${activeIndex + 1} of ${results.length}` : 'No results'
+  const outcome = error ? `Error: ${error}` : count
+  useAnnouncement(wasSearched ? outcome : undefined)
   const searchPage = (
     <>
       <View className="flex-row items-center gap-1 px-4 py-1">
@@ -106,8 +111,8 @@ export function SearchSheet({
       </View>
       {wasSearched && (
         <View className="min-h-11 flex-row items-center ps-5 pe-3">
-          <Text variant="muted" role="status" className="flex-1 text-sm tabular-nums">
-            {error ? `Error: ${error}` : count}
+          <Text variant="muted" className="flex-1 text-sm tabular-nums">
+            {outcome}
           </Text>
           {results.length > 0 && (
             <>

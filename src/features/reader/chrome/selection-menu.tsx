@@ -10,6 +10,7 @@ import {
 import { HIGHLIGHT_COLORS } from '#app/features/reader/contents/highlight-colors.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { randomUUID } from '#app/platform/random.ts'
+import { announce } from '#app/ui/announce.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { type SelectionActions, SelectionItem, useSelectionItems } from './selection-items.tsx'
@@ -111,6 +112,7 @@ export function SelectionMenu({
   const chooseColor = (color: string) => {
     if (highlight) void update({ highlightId: highlight.uuid, color })
     else void create({ highlightId: randomUUID(), color, locator, bookUuid, format })
+    announce('Highlighted')
     onClose()
   }
   const position = selectionMenuPosition({

@@ -18,6 +18,7 @@ import { useColorTheme } from '#app/ui/color-theme.ts'
 import { SwipeDeleteRow } from '#app/ui/lists/swipe-delete.tsx'
 import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
 import { systemIcon } from '#app/ui/menus/menu-config.ts'
+import { focusPageNext } from '#app/ui/sheets/focus-return.ts'
 import { Text } from '#app/ui/text.tsx'
 import {
   useDeleteBookmarksMutation,
@@ -61,7 +62,9 @@ function useMarkRows(marks: Marks) {
       title: titles[index] ?? 'Untitled',
       pageLabel: page ? `Page ${page}` : undefined,
       onPress: () => {
-        if (bookUuid) dispatch(bookmarkPressed({ bookUuid, locator, timestamp: Date.now() }))
+        if (!bookUuid) return
+        dispatch(bookmarkPressed({ bookUuid, locator, timestamp: Date.now() }))
+        focusPageNext()
       },
     }
   }

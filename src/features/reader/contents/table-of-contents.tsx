@@ -13,6 +13,7 @@ import { flattenToc, hrefOf, resolveBookToc } from '#app/lib/publication/toc.ts'
 import type { TocEntry } from '#app/lib/publication/toc.ts'
 import { navItemPressed, playerTrackChanged } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { focusPageNext } from '#app/ui/sheets/focus-return.ts'
 import { ToolbarListInset, ToolbarListRow, ToolbarScrollView } from './list-pieces.tsx'
 import { currentAudioEntry } from './list-rules.ts'
 
@@ -83,6 +84,7 @@ export function TableOfContents({ onClose }: Closable) {
     const locator = href && (await locateLink(book.uuid, { href }).catch(() => null))
     if (!locator) return
     dispatch(navItemPressed({ bookUuid: book.uuid, locator, timestamp: Date.now() }))
+    focusPageNext()
     onClose()
   }
   return (

@@ -200,10 +200,11 @@ function BookCount({ activeFilterCount, searching, filteredCount, totalCount, is
   if (totalCount === undefined) return null
   const total = totalCount.toLocaleString()
   const count = activeFilterCount > 0 || searching ? `${filteredCount.toLocaleString()} of ${total}` : total
+  const noun = totalCount === 1 ? 'book' : 'books'
   return (
     <View
       role="status"
-      accessibilityLabel={`${count} ${totalCount === 1 ? 'book' : 'books'}${isUpdating ? ', updating' : ''}`}
+      accessibilityLabel={`${count} ${noun}${isUpdating ? ', updating' : ''}`}
       className="min-w-0 flex-1 flex-row items-center justify-end gap-1.5"
     >
       {isUpdating && <ActivityIndicator aria-hidden size={14} />}
@@ -216,6 +217,8 @@ function BookCount({ activeFilterCount, searching, filteredCount, totalCount, is
       >
         {count}
       </Text>
+      {/* Of a change, screen readers read the texts and not the label */}
+      <Text className="sr-only">{noun}</Text>
     </View>
   )
 }
