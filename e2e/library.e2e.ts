@@ -12,6 +12,7 @@ const count = () =>
   page
     .getByRole('status', { name: /books?$/ })
     .filter({ visible: true })
+    .getByText(/\d/)
     .innerText()
 const strip = page.getByRole('slider', { name: /^Alphabetical index/ })
 /** Returns the label of the row at this height in the window. The elements of recycled rows are in no order. */
