@@ -18,7 +18,10 @@ import { SELECTION_MENU_ID, SELECTION_MENU_ITEM_SIZE, selectionMenuPosition } fr
 
 const Swatch = ({ color, chosen = false }: { color: string; chosen?: boolean }) => (
   <View
-    className={cn('size-6 rounded-full', chosen ? 'border-foreground border-2' : 'border-border border')}
+    className={cn(
+      'size-6 rounded-full forced-color-adjust-none',
+      chosen ? 'border-foreground border-2' : 'border-border border',
+    )}
     style={{ backgroundColor: color }}
   />
 )

@@ -122,7 +122,7 @@ const ThemeSwatch = ({
     aria-pressed={selected}
     onPress={onPress}
     className={cn(
-      'size-11 items-center justify-center rounded-xl',
+      'size-11 items-center justify-center rounded-xl forced-color-adjust-none',
       selected ? 'border-primary border-2' : 'border-border border',
     )}
     style={{ backgroundColor: theme.background }}
