@@ -4,7 +4,7 @@ import { filledLibrary } from './filled-library.ts'
 
 // Every tenth book is a linked copy of its neighbour, which leaves 9,000 entries
 const { page, host } = await startApp({ data: await filledLibrary(10_000) })
-const { button } = controlsOf(page)
+const { answer, button } = controlsOf(page)
 // Each page load repeats the start-up work on all these books, which is slow on a busy machine
 page.setDefaultTimeout(30_000)
 
@@ -74,15 +74,35 @@ test('the alphabet strip jumps by a tap, a drag and a key', async () => {
   await expect.poll(topRow).toMatch(/^Hidden Atlas /)
 })
 
-test('the list is where it was left after a visit to a book', async () => {
+test('a list is where it was left after a visit to a book', async () => {
+  const titleAt = async (y: number) => (await rowAt(y)).split(',')[0]
+  async function openBook() {
+    await page.mouse.click(150, 400, { delay: 700 })
+    await page.waitForURL('**/library/book/*')
+  }
   await page.mouse.move(150, 400)
   await page.mouse.wheel(0, 8000)
   await expect.poll(topRow).toMatch(/^Hidden (?!Atlas)/)
-  const before = await rowAt(400)
-  await page.mouse.click(150, 400, { delay: 700 })
-  await page.waitForURL('**/library/book/*')
+  const before = await titleAt(400)
+  await openBook()
   await button('Back').click()
-  await expect.poll(() => rowAt(400)).toBe(before)
+  await expect.poll(() => titleAt(400)).toBe(before)
+
+  // A short list, which is drawn again while the page of a book covers it
+  await page.getByPlaceholder('Search library').filter({ visible: true }).fill('jade mirror')
+  await expect.poll(firstRow).toMatch(/^Jade Mirror/)
+  const first = await titleAt(400)
+  await page.mouse.move(150, 400)
+  await page.mouse.wheel(0, 700)
+  await expect.poll(() => titleAt(400)).not.toBe(first)
+  const left = await titleAt(400)
+  await openBook()
+  await button('More options').click()
+  await page.getByRole('menuitem', { name: /^Mark as (finished|unread)$/ }).click()
+  await answer('OK')
+  await button(/^(Read|Listen) Again$|^Start /).waitFor()
+  await button('Back').click()
+  await expect.poll(() => titleAt(400)).toBe(left)
 })
 
 test('an author is found, and leads to a series and its book', async () => {
