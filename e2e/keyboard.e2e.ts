@@ -71,6 +71,12 @@ test('the controls of the player are inside an enlarged window, and beside each 
       await button(name).click({ trial: true })
   }
   await page.setViewportSize(phone)
+  const title = await page.getByRole('heading', { level: 1 }).last().innerText()
+  await find('tab', 'Transcribe').press('Enter')
+  await button('Back to the player').waitFor()
+  await soon(focused).toBe(title)
+  await button('Back to the player').press('Enter')
+  await find('tab', 'Transcribe').waitFor()
 })
 
 test('in an enlarged window, what has the focus is in sight, also under the bars and in a lowered sheet', async () => {

@@ -92,7 +92,8 @@ function Header({ book, onClose }: { book: EntryBook; onClose?: () => void }) {
         <AudioPoster book={book} style={{ width: 56, height: 56, borderRadius: 8, overflow: 'hidden' }} />
         <View className="min-w-0 flex-1">
           <Text
-            accessibilityRole="header"
+            role="heading"
+            aria-level={1}
             numberOfLines={1}
             className="text-base font-semibold"
             style={{ color: palette.text }}
