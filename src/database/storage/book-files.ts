@@ -79,6 +79,12 @@ export async function requireBooksFolder(): Promise<void> {
   if (!(await isWithMostBooks())) throw new BooksAwayError()
   await markBooksFolder()
 }
+/** Files that are deleted while the disk is away would stay on it for ever. */
+export const areBooksAway = (): Promise<boolean> =>
+  requireBooksFolder().then(
+    () => false,
+    () => true,
+  )
 /** Call this before a new book is stored. It throws in the same case, but makes the folder again if it was deleted. */
 export async function prepareBooksFolder(): Promise<void> {
   const folder = getBooksDirectoryUrl()

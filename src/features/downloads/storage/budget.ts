@@ -4,6 +4,7 @@ import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { getList } from '#app/database/shelves/reading-lists.ts'
+import { areBooksAway } from '#app/database/storage/book-files.ts'
 import {
   type BudgetRow,
   getFormatSizes,
@@ -85,7 +86,7 @@ export async function planBudget(
 
 async function reconcile({ dispatch, getState }: Store, reason: string): Promise<void> {
   const limitBytes = (await getPreferences()).downloadLimit.bytes
-  if (limitBytes === null) return
+  if (limitBytes === null || (await areBooksAway())) return
   await removeHeardEpisodes(dispatch, getBooksInUse(getState()))
   const ranked = await getRankedEntries()
   const relisted = ranked.filter(({ entryUuid }) => state.newlyListed.has(entryUuid))
