@@ -40,6 +40,12 @@ test.each<[Facts, Facts, string, Partial<PairContext>?]>([
     'link cross-format 0.989 Same title and author, the only ebook and audiobook with this title by this author',
     { uniqueCrossFormat: true },
   ],
+  [
+    { ...text(), title: 'Война и мир. Книга 2' },
+    { ...audio(), title: 'Война и мир. Том 2' },
+    'propose cross-format 0.818 Same title and author',
+    { uniqueCrossFormat: true },
+  ],
   [audio(), audio(315, 36_002), 'link audio-duration 0.998 Same length to the second, same title and author'],
   [audio(), audio(315, 35_800), 'propose audio-duration 0.891 Same title and author, same length'],
   [audio(), audio(301, 36_100), 'link audio-near 0.99 Same title and author, same length and audio size'],
@@ -103,7 +109,11 @@ test.each([
   ['Война и мир', 'Анна Каренина', null, false],
   ['海辺のカフカ（上）', '海辺のカフカ 上巻', 'full', false],
   ['海辺のカフカ（上）', '海辺のカフカ（下）', null, false],
-  ['Война и мир (том 2)', 'Война и мир. Книга 2', 'full', false],
+  ['Война и мир (том 2)', 'Война и мир. Том второй', 'full', false],
+  ['Potop (tom II)', 'Potop, tom 2', 'full', false],
+  ['Faust - Zweiter Teil', 'Faust', null, true],
+  ['坂の上の雲（二）', '坂の上の雲', null, true],
+  ['平凡的世界（第三部）', '平凡的世界 3', 'full', false],
 ])('%s against %s', (a, b, relation, conflict) => {
   expect([sameTitle({ title: a }, { title: b }), titleNumbersConflict(a, b)]).toEqual([relation, conflict])
 })
