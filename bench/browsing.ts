@@ -147,7 +147,7 @@ export const browsing: Area = async function* ({ browser }) {
   const orders = [
     ['Title', '^Northern'],
     ['Author', 'Ada Abbott'],
-    ['Author', 'Élise'],
+    ['Author', 'Karin'],
   ] as const
   yield row('a changed order', 200, [...orders], ([name, label]) =>
     time(() => choice(name).click(), showsRow, [FIRST_ROW, label] as const),
