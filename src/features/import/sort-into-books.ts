@@ -4,6 +4,7 @@ import { extensionOf, isAudioFile } from '#app/lib/file-extensions.ts'
 import {
   chapterKey,
   inEnglish,
+  isFrontOrBackMatter,
   NUMBER_IN_WORDS,
   numberOf,
   wordsToNumber,
@@ -166,9 +167,9 @@ function isOnlyVolume(name: string): boolean {
   const number = volumeInWords.exec(name)?.slice(1).join('') ?? ''
   return ONLY_VOLUME.test(withHanNumbers(name)) || !!(numberOf(number) || wordsToNumber(number))
 }
-/** The folder "Book 2" in "Long Tale" is called "Long Tale, Book 2". */
-function titleOfFolder(folder: string): string {
-  const [own = '', above] = folder.split('/').toReversed()
+/** The folder "Book 2" in "Long Tale" is called "Long Tale, Book 2", as are the tracks "Book 2 - 01" and "Book 2 - 02". */
+function titleAt(path: string): string {
+  const [own = '', above] = path.split('/').toReversed()
   return above && isOnlyVolume(own) ? `${above}, ${own}` : own
 }
 /** Chapters are shorter than this. */
@@ -184,7 +185,7 @@ function bookInName(name: string, { seconds, hasChapters }: TrackTags): string {
   const whole = withoutPart(name)
   if (hasChapters && whole === name) return comparableText(name)
   if (seconds > WHOLE_BOOK_SECONDS) return titleIn(whole)
-  if (/^#\d{1,3}$/.test(chapterKey(whole) ?? '')) return ''
+  if (/^#\d{1,3}$/.test(chapterKey(whole) ?? '') || isFrontOrBackMatter(whole)) return ''
   return titleIn(inEnglish(whole.split(SHORT_NUMBER, 1)[0]!))
 }
 
@@ -216,7 +217,7 @@ export function divideIntoBooks<T extends WithPath>(
       track,
       title,
       album: comparableText(title),
-      named: bookInName(name, tags),
+      named: bookInName(withDigits(name), tags),
       numbered: numberedTitleIn(name),
       isShort: tags.seconds <= WHOLE_BOOK_SECONDS && !tags.hasChapters,
     }
@@ -243,11 +244,12 @@ export function divideIntoBooks<T extends WithPath>(
     return albums.size === 1 ? [...albums][0]! : `without album: ${named}`
   }
   const books = [...Map.groupBy(described, albumOf).values()]
+  const nameAmong = (book: typeof described) => {
+    const common = (books.length > 1 || !isWholeFolder) && commonName(book.map(({ track }) => nameOf(track)))
+    return titleAt(common ? `${folder}/${common}` : folder)
+  }
   return books.map((book) => ({
-    name:
-      book.find(({ album }) => album)?.title ||
-      ((books.length > 1 || !isWholeFolder) && commonName(book.map(({ track }) => nameOf(track)))) ||
-      titleOfFolder(folder),
+    name: book.find(({ album }) => album)?.title || nameAmong(book),
     // A file whose name says nothing is called after its folder
     isSingle: book.length === 1 && (!folder || book[0]!.named !== ''),
     tracks: book.map(({ track }) => ({ ...track, path: track.path.slice(folder.lastIndexOf('/') + 1) })),
