@@ -548,6 +548,15 @@ test('an auto-download list fetches a readaloud alone and, under a limit, only w
   expect(await planned()).toEqual([])
   await store.dispatch(deleteBook.initiate({ bookUuid: 'small', format: 'ebook' }))
   await expect.poll(planned).toMatchObject([{ bookUuid: 'next', format: 'ebook' }])
+
+  // The limit had removed this one before
+  await updatePreference('downloadLimit', { bytes: 9000 })
+  await download('large', { format: 'readaloud' })
+  await expect.poll(() => statusOf('large', 'readaloud')).toBe('DOWNLOADED')
+  await store.dispatch(deleteBook.initiate({ bookUuid: 'large', format: 'readaloud' }))
+  await expect
+    .poll(async () => (await planBudget(store, 9000)).download)
+    .toMatchObject([{ bookUuid: 'next', format: 'ebook' }])
 })
 
 test('a streamed book fetches the chosen formats once it plays', async () => {
