@@ -235,7 +235,12 @@ test(
       await button(page, 'Copy text').waitFor()
     }
     await openAndSelect()
-    expect(await button(page, 'Play from here').count()).toBe(0)
+    await button(page, 'Play from here').click()
+    await seen(page, /speaks this book’s language. Settings → Narration has more/).waitFor()
+    await page.goto(`${host.origin}/home/book/${uuid}`)
+    await button(page, 'More options').click()
+    await page.getByRole('menuitem', { name: 'Generate Audio' }).click()
+    await seen(page, 'No voice for this book').waitFor()
 
     await page.goto(`${host.origin}/home/settings/narration`)
     await page.getByRole('radio', { name: 'Supertonic' }).click()

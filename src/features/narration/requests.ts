@@ -7,7 +7,6 @@ import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { getReadaloudByBookUuid } from '#app/features/readalouds/queries.ts'
 import { isSerialBook } from '#app/features/serials/progress.ts'
 import { credibleLanguage, voicesFor, voicesForLetters } from '#app/lib/speech/narration-plan.ts'
-import { scriptName } from '#app/lib/speech/scripts.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { isRecordable, readyVoices, readyVoicesFrom, ttsListVoices } from '#app/platform/speech/synthesis.ts'
 import type { TtsVoice } from '#app/platform/speech/voices.ts'
@@ -43,8 +42,7 @@ async function resolveNarrationVoice(
   const isMissing = !voice && voicesFor(language, voicesForLetters(text, listed.filter(isChosen))).length > 0
   if (!isMissing) {
     const recordable = [voice ?? [], ready].flat().filter(isRecordable)
-    const readers = voicesForLetters(text, recordable)
-    const [speaker = readers[0]] = voicesFor(language, readers)
+    const [speaker] = voicesFor(language, voicesForLetters(text, recordable))
     if (speaker) {
       const cannotRecord = voice && isChosen(voice) && !isRecordable(voice)
       const note = cannotRecord
@@ -55,7 +53,7 @@ async function resolveNarrationVoice(
     if (recordable.length) {
       void showAlert(
         'No voice for this book',
-        `Its text is in ${scriptName(text)}, which no narration voice on this device can read. Settings → Narration has voices for more languages.`,
+        'No voice on this device can record in this book’s language. Settings → Narration has voices for more languages.',
       )
       return null
     }

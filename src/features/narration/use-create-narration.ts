@@ -1,16 +1,11 @@
 import { useMemo } from 'react'
 import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import {
-  createNarrationState,
-  narrationTargetBookUuid,
-  pickEntryNarrationJob,
-} from '#app/features/book-menu/narration-action.ts'
+import { createNarrationState, pickEntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
 import { useListNarrationJobBooksQuery } from '#app/features/library/index-endpoints.ts'
 import { HAS_NARRATION } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { startNarrationGeneration } from './requests.ts'
-import { useSpeakable } from './use-speakable.ts'
 
 /** Returns an entry's narration job, whether "Generate Audio" is available, and that action. */
 export function useCreateNarration(entry: EntryBook | null | undefined) {
@@ -18,13 +13,11 @@ export function useCreateNarration(entry: EntryBook | null | undefined) {
   const { data: booksWithJobs } = useListNarrationJobBooksQuery(undefined, {
     skip: (entry?.sources.length ?? 0) < 2,
   })
-  const narrated = entry && narrationTargetBookUuid(entry)
-  const speakable = useSpeakable(narrated ?? entry?.uuid, entry?.ebook?.downloadStatus)
   return useMemo(() => {
     const job = pickEntryNarrationJob(entry, booksWithJobs)
     const state = createNarrationState({
       enabled: TTS_GENERATION_ENABLED,
-      platformSupported: HAS_NARRATION && speakable?.recorded !== false,
+      platformSupported: HAS_NARRATION,
       book: entry && { ...entry, narrationJob: job },
     })
     // A failed job is repeated for the copy that has it
@@ -33,5 +26,5 @@ export function useCreateNarration(entry: EntryBook | null | undefined) {
         void startNarrationGeneration(job?.bookUuid ?? state.targetBookUuid, dispatch)
     }
     return { job, state, run }
-  }, [entry, booksWithJobs, speakable, dispatch])
+  }, [entry, booksWithJobs, dispatch])
 }

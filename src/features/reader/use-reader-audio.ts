@@ -6,7 +6,6 @@ import { pickHolder } from '#app/features/library/format-rows.ts'
 import { pickAudiobookForText } from '#app/features/library/open-targets.ts'
 import { lacksNarration } from '#app/features/narration/queries.ts'
 import { playFromHereRequested, selectSpeakHighlight } from '#app/features/narration/speak/slice.ts'
-import { useSpeakable } from '#app/features/narration/use-speakable.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { playTargetsFor } from '#app/features/readalong/linked-seek-rules.ts'
 import { selectLinkedReadalongHighlight } from '#app/features/readalong/slice.ts'
@@ -94,15 +93,13 @@ export function useReaderAudio({
     )
   }
 
-  const speakable = useSpeakable(bookUuid, book.ebook?.downloadStatus)
-  const speaks = (!hasRecording || isUnfinished) && HAS_NARRATION && speakable?.aloud !== false
+  const speaks = (!hasRecording || isUnfinished) && HAS_NARRATION
   const generateFromHere = async ({ href }: Locator) =>
     (await import('#app/features/narration/requests.ts')).startReadaloudStream(bookUuid, href, dispatch)
   // A readaloud of a server, also one that isn't downloaded, must not be replaced by a generated one
   const generates =
     TTS_GENERATION_ENABLED &&
     speaks &&
-    speakable?.recorded !== false &&
     !isSerial(book) &&
     (!book.readaloud || isUnfinished) &&
     book.narrationJob?.status !== 'GENERATING'

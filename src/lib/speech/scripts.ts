@@ -27,14 +27,6 @@ export function isInLettersOf(language: string, text: string): boolean {
   return !script || !/\p{L}/u.test(text) || shareIn(script, text) > 0.5
 }
 
-const SCRIPTS = ['Latn', 'Cyrl', 'Grek', 'Hans', 'Jpan', 'Kore', 'Arab', 'Hebr', 'Deva', 'Thai']
-const names = new Intl.DisplayNames('en', { type: 'script' })
-/** Returns the name of the text's script: "Cyrillic". */
-export function scriptName(text: string): string {
-  const script = SCRIPTS.find((one) => shareIn(one, text) > 0.5)
-  return script === 'Hans' ? 'Chinese' : ((script && names.of(script)) ?? 'other letters')
-}
-
 const ENGLISH_WORDS =
   /\b(?:the|and|that|you|with|his|she|this|they|have|from|it|him|my|what|your|there|were|would|which|who|but|then|our|not|some|been)\b/gi
 /** Shorter texts can do without these words. */
