@@ -256,7 +256,7 @@ test('on a new computer a restored book that was imported asks for its file, and
   await seen(old.page, /on this computer/).waitFor()
   const [backup] = globSync(join(old.host.data, '**/backup-*.zip'))
 
-  const next = await startComputer()
+  const next = await startComputer('--new-cloud', join(scratch, 'unused'))
   await dropFiles(next.page, [{ name: 'backup.zip', buffer: readFileSync(backup!) }])
   await next.page.waitForURL(/backup-detail/)
   await next.press('Restore')
@@ -274,6 +274,8 @@ test('on a new computer a restored book that was imported asks for its file, and
   await next.press('Start Reading')
   await soon(next.pageNumber).toBe(1)
   expect(await pagesBehind()).toBe(before + 1)
+  await next.press('Reading settings')
+  await seen(next.page, /progress stays on this device/).waitFor()
 })
 
 function prologueExport(): TestFile {

@@ -3,11 +3,12 @@ import type { SyncNowResult } from './sync-engine.ts'
 
 export type CloudSyncStatus = 'moved' | 'up-to-date' | 'no-identity' | 'off' | 'failed'
 
+export const NOT_FROM_SERVER = "This book isn't from a server, so its progress stays on this device"
 const CLOUD_MESSAGES: Record<CloudSyncStatus, string | null> = {
   // The sync notice reports a move
   moved: null,
   'up-to-date': 'Progress is up to date in iCloud',
-  'no-identity': "This book isn't from a server, so its progress stays on this device",
+  'no-identity': NOT_FROM_SERVER,
   off: 'Turn on Sync across my devices in Settings › Sync & Network',
   failed: "Couldn't reach iCloud. Try again in a moment.",
 }

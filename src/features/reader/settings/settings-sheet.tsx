@@ -1,8 +1,9 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { bookKeyOf } from '#app/database/links/book-keys.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { NarrationTab } from '#app/features/narration/screens/reader-tab.tsx'
-import { syncSourcesText } from '#app/features/positions/server-sync/sync-messages.ts'
+import { NOT_FROM_SERVER, syncSourcesText } from '#app/features/positions/server-sync/sync-messages.ts'
 import { useSyncProgressNow } from '#app/features/positions/server-sync/sync-now.ts'
 import { useVoduroBook } from '#app/features/reader/book-context.ts'
 import {
@@ -100,10 +101,17 @@ function useVoduroSettingsTabs({
 
 function SyncProgressSection({ bookUuid, onRequestClose }: Closable & { bookUuid: string }) {
   const dispatch = useAppDispatch()
+  const { book } = useVoduroBook()
   const { available, icloud, servers, unavailableReason, syncNow } = useSyncProgressNow(bookUuid, {
     withServers: true,
   })
   if (!available && !unavailableReason) return null
+  if (book && ![book, ...book.sources].some(bookKeyOf))
+    return (
+      <SettingsSection label="Progress">
+        <SheetCardFootnote>{NOT_FROM_SERVER}.</SheetCardFootnote>
+      </SettingsSection>
+    )
   const { hint, footnote } = syncSourcesText(servers, icloud)
   const sync = async () => {
     // The outcome is a toast, which the sheet would cover
