@@ -128,6 +128,11 @@ test.each<[what: string, files: Record<string, Tags>, books: string[]]>([
     ['Emma: c.mp3 d.mp3', 'Momo: a.mp3 b.mp3'],
   ],
   [
+    'albums whose parts are counted in words',
+    albums({ 'a.mp3': 'Kim, Part Nine', 'b.mp3': 'Kim, Part Eleven', 'c.mp3': 'Kim, Part Twenty-One' }),
+    ['Kim: a.mp3 b.mp3 c.mp3'],
+  ],
+  [
     'albums that are volumes',
     albums({ 'a.mp3': 'Salt, Book 1 of 3', 'b.mp3': 'Salt, Book 2 of 3' }),
     ['a.mp3', 'b.mp3'],
