@@ -28,6 +28,8 @@ test.each([
     ],
     hasCover: cover !== null,
     isLocked: false,
+    track: null,
+    disc: null,
   })
   expect(await files.exists(image)).toBe(cover !== null)
 })
