@@ -394,8 +394,13 @@ test('auto-delete leaves what is open, and what no server can give again until t
     'DOWNLOADED',
   ])
   await updatePreference('autoDeleteOnlyCopies', true)
-  await finish('imported')
+  await addBook('unlisted', { ebook: 'DOWNLOADED', removedFromServerAt: '2026-01-01 00:00:00' })
+  for (const uuid of ['narrated', 'unlisted', 'imported']) await finish(uuid)
   await expect.poll(() => getBook('imported')).toBeNull()
+  expect([await statusOf('narrated', 'readaloud'), await statusOf('unlisted')]).toEqual([
+    'DOWNLOADED',
+    'DOWNLOADED',
+  ])
   const { locator } = await db.selectFrom('position').select('locator').executeTakeFirstOrThrow()
   const mark = { uuid: 'mark', bookUuid: 'marked', color: 'yellow', locator: JSON.stringify(locator) }
   await db.insertInto('highlight').values(mark).execute()
