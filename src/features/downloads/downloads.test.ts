@@ -393,6 +393,15 @@ test('auto-delete leaves what is open, and what no server can give again until t
     'DOWNLOADED',
     'DOWNLOADED',
   ])
+  // Agreeing for a list covers only what is on it
+  await updatePreference('autoDeleteListedImports', true)
+  await addBooks({ listed: { ebook: 'DOWNLOADED' } })
+  const listUuid = await createList('Once', { autoDelete: true })
+  await finish('imported')
+  await store.dispatch(listEndpoints.endpoints.addBookToList.initiate({ bookUuid: 'listed', listUuid }))
+  await expect.poll(() => getBook('listed')).toBeNull()
+  expect(await statusOf('imported')).toBe('DOWNLOADED')
+
   await updatePreference('autoDeleteOnlyCopies', true)
   await addBook('unlisted', { ebook: 'DOWNLOADED', removedFromServerAt: '2026-01-01 00:00:00' })
   for (const uuid of ['narrated', 'unlisted', 'imported']) await finish(uuid)

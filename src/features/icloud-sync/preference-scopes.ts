@@ -108,6 +108,7 @@ const PREFERENCE_SCOPES: Record<PreferenceName | 'lastRestoreId' | 'orphanedPosi
   patchNotes: 'device',
   dynamicColor: 'device',
   autoDeleteOnlyCopies: 'device',
+  autoDeleteListedImports: 'device',
   icloudRestoredKeys: 'device',
   icloudLinkedKeys: 'device',
   formerServers: 'device',

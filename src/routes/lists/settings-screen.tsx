@@ -83,7 +83,10 @@ function ListSettings({ list }: { list: ReadingListRow }) {
     return (!on || (await confirmRemoveFinished(finished))) && update({ autoRemoveCompleted: on })
   }
   async function setAutoDelete(on: boolean) {
-    return (!on || (await confirmEnableAutoDelete(localCount > 0, () => {}))) && update({ autoDelete: on })
+    return (
+      (!on || (await confirmEnableAutoDelete(localCount > 0, 'autoDeleteListedImports', () => {}))) &&
+      update({ autoDelete: on })
+    )
   }
   async function remove() {
     if (!(await confirmDeleteList(list.name, byList[uuid] && providerName))) return

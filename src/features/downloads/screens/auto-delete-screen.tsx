@@ -43,7 +43,9 @@ export function AutoDeleteSettings() {
               value={autoDelete.completedBooks}
               onValueChange={(on) =>
                 on
-                  ? confirmEnableAutoDelete(sideloaded > 0, () => write({ completedBooks: true }))
+                  ? confirmEnableAutoDelete(sideloaded > 0, 'autoDeleteOnlyCopies', () =>
+                      write({ completedBooks: true }),
+                    )
                   : write({ completedBooks: false })
               }
             />

@@ -6,9 +6,13 @@ const MESSAGE =
 const SIDELOADED =
   "Sideloaded books aren't backed up by a server, auto-deleting them removes them for good unless you've saved a copy elsewhere."
 
-/** Resolves to false when the user declines. Return that to the switch, which then flips back. */
+/**
+ * Resolves to false when the user declines. Return that to the switch, which then flips back. Who agrees for a list hasn't
+ * agreed for all finished books.
+ */
 export async function confirmEnableAutoDelete(
   hasSideloadedBooks: boolean,
+  agreement: 'autoDeleteOnlyCopies' | 'autoDeleteListedImports',
   onConfirm: () => unknown,
 ): Promise<boolean> {
   const confirmed = await showConfirmation(
@@ -17,7 +21,7 @@ export async function confirmEnableAutoDelete(
     'Turn On',
   )
   if (!confirmed) return false
-  if (hasSideloadedBooks) await updatePreference('autoDeleteOnlyCopies', true)
+  if (hasSideloadedBooks) await updatePreference(agreement, true)
   await onConfirm()
   return true
 }
