@@ -1,3 +1,4 @@
+import { scrollRowToShow } from './lists/scroller.ts'
 import { dialogInFront } from './sheets/dialog-in-front.ts'
 
 const CONTROLS = 'a[href], button:enabled, input:enabled, textarea:enabled, [tabindex="0"]'
@@ -124,6 +125,7 @@ export function keepFocus(): () => void {
   function onFocusIn({ target }: FocusEvent) {
     last = target as Element
     noteSurroundings(last)
+    if (last.matches(':focus-visible')) scrollRowToShow(last)
     if (last !== busy?.neighbour && !last.closest('[aria-modal]')) busy = undefined
     follow()
   }

@@ -17,6 +17,21 @@ export function scrollToShow(element: Element): void {
   scroller.scrollBy(0, Math.min(below, shown.top - frame.top))
 }
 
+/** Room for the outline of what has the focus. */
+const OUTLINE = 6
+
+/** Scrolls a row sideways until this control in it is whole. Chromium leaves one there that is partly in sight. */
+export function scrollRowToShow(control: Element): void {
+  let row = control.parentElement
+  while (row && !(row.scrollWidth > row.clientWidth && /auto|scroll/.test(getComputedStyle(row).overflowX)))
+    row = row.parentElement
+  if (!row) return
+  const [shown, frame] = [control.getBoundingClientRect(), row.getBoundingClientRect()]
+  const before = Math.min(0, shown.left - OUTLINE - frame.left)
+  const after = Math.max(0, shown.right + OUTLINE - frame.right)
+  if (before || after) row.scrollBy(before || after, 0)
+}
+
 const EDGE = 80
 const MOST_PER_SECOND = 1500
 

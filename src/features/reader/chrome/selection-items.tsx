@@ -31,7 +31,7 @@ export function SelectionItem({ label, caption, icon, onPress, tapLabel, testID 
       sentry-label={tapLabel}
       testID={testID}
       onPress={onPress}
-      className="hover:bg-foreground/5 items-center justify-center gap-0.5 rounded-lg active:opacity-60"
+      className="hover:bg-foreground/5 items-center justify-center gap-0.5 rounded-lg -outline-offset-2 active:opacity-60"
       style={{ width: SELECTION_MENU_ITEM_SIZE, height: SELECTION_MENU_ITEM_SIZE }}
     >
       {icon}

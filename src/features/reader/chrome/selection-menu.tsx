@@ -143,8 +143,9 @@ export function SelectionMenu({
         id={SELECTION_MENU_ID}
         role="toolbar"
         accessibilityLabel="Selection"
-        className="bg-popover absolute z-50 flex-row rounded-lg shadow-[0_2px_16px_rgb(0_0_0/0.28)]"
-        style={position}
+        // Scrolls in a window that is too narrow for all items
+        className="bg-popover absolute z-50 [scrollbar-width:none] flex-row overflow-x-auto overflow-y-hidden rounded-lg shadow-[0_2px_16px_rgb(0_0_0/0.28)]"
+        style={{ ...position, maxWidth: window.width - insets.right - position.left }}
       >
         <HighlightColorPicker
           value={highlight?.color}
