@@ -7,9 +7,12 @@ import { type RawBuilder, sql } from 'kysely'
 export const sortKeyOf = (text: RawBuilder<string | null>): RawBuilder<string | null> =>
   sql`iif(octet_length(${text}) = length(${text}), lower(${text}), sort_key(${text}))`
 
-/** Equal for a person's names that sources write differently. Names in ASCII only lack case and blanks. */
+/**
+ * Equal for a person's names that sources write differently: their `comparableName`. Names of only the letters a to z
+ * need no more than lower case and single blanks, which is much faster in the database.
+ */
 export const personKeyOf = (name: RawBuilder<string>): RawBuilder<string> =>
-  sql`iif(octet_length(${name}) = length(${name}), ${withoutBlanks(name)}, comparable_name(${name}))`
+  sql`iif(${name} glob '*[^A-Za-z ]*', comparable_name(${name}), ${withoutBlanks(name)})`
 /** The same for tags. */
 export const tagKeyOf = (name: RawBuilder<string>): RawBuilder<string> =>
   sql`iif(octet_length(${name}) = length(${name}), ${withoutBlanks(name)}, sort_key(${name}))`

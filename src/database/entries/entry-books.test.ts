@@ -26,12 +26,15 @@ const pages = (numberOfPages: number) => JSON.stringify({ metadata: { numberOfPa
 
 test('a name that two copies write differently is shown once, in every script', async () => {
   await addBooks({
-    book: { authors: ['Лев Толстой', 'Ilgaz Çelik'], tags: ['Фантастика'] },
-    copy: { authors: ['Толстой Лев', 'ILGAZ ÇELİK'], tags: ['фантастика'] },
+    book: { authors: ['Лев Толстой', 'Ilgaz Çelik', 'Jose Diaz', 'J. R. Lee'], tags: ['Фантастика'] },
+    copy: { authors: ['Толстой Лев', 'ILGAZ ÇELİK', 'Díaz, José', 'Lee, J.R.'], tags: ['фантастика'] },
   })
   await linkBooks('book', 'copy')
   const { authors, tags } = (await getEntryBook('book'))!
-  expect([names(authors), names(tags)]).toEqual([['Ilgaz Çelik', 'Лев Толстой'], ['Фантастика']])
+  expect([names(authors), names(tags)]).toEqual([
+    ['Ilgaz Çelik', 'J. R. Lee', 'Jose Diaz', 'Лев Толстой'],
+    ['Фантастика'],
+  ])
 })
 
 test('a book takes what it lacks from its copies', async () => {
