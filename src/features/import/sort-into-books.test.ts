@@ -66,6 +66,11 @@ test.each<[what: string, files: Record<string, Tags>, books: string[]]>([
     untagged('第一章 春.mp3', '第二章 夏.mp3', 'あとがき.mp3'),
     [': あとがき.mp3 第一章 春.mp3 第二章 夏.mp3'],
   ],
+  [
+    'chapters that begin with the same letter as the credits',
+    untagged('Chapter 1.mp3', 'Chapter 2.mp3', 'Closing Credits.mp3'),
+    [': Chapter 1.mp3 Chapter 2.mp3 Closing Credits.mp3'],
+  ],
   ['episodes', untagged('الحلقة 1.mp3', 'الحلقة 2.mp3'), [': الحلقة 1.mp3 الحلقة 2.mp3']],
   [
     'numbered books of many hours',

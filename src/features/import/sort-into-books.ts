@@ -263,7 +263,9 @@ function commonName(names: readonly string[]): string {
   const [first = '', ...others] = names.map(withoutExtension)
   let length = 0
   while (length < first.length && others.every((other) => other[length] === first[length])) length++
-  const common = first.slice(0, length)
+  // "C" says nothing about "Chapter 1" and "Credits"
+  const endsInWord = [first, ...others].some((name) => /^[\p{Lu}\p{Ll}]/u.test(name.slice(length)))
+  const common = first.slice(0, length).replace(endsInWord ? /[\p{Lu}\p{Ll}]+$/u : '', '')
   const title = / - (?:ch(?:apter)?)?[\s.]*\d*$/i.test(common)
     ? common.slice(0, common.lastIndexOf(' - '))
     : common
