@@ -40,7 +40,7 @@ function ImportingFile({ url }: { url: string }) {
   const isAdding = progress?.stage === 'parse' || progress?.stage === 'db'
   return (
     <View aria-live="polite" className="bg-background flex-1 items-center justify-center gap-4 p-8">
-      {isAdding && <ActivityIndicator size="large" />}
+      {isAdding && <ActivityIndicator aria-hidden size="large" />}
       <Text variant="h4">{isAdding ? 'Adding to your library…' : `Importing… ${percent}%`}</Text>
       {!isAdding && (
         <View className="w-full max-w-80">

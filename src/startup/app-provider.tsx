@@ -90,7 +90,7 @@ const StartingScreen = ({ slow }: { slow: boolean }) => {
     <View className="flex-1 items-center justify-center gap-4 p-6">
       {/* An ordinary start is over before anyone wonders */}
       <View className="transition-opacity delay-500 duration-300 starting:opacity-0">
-        <ActivityIndicator size="small" color={foreground} />
+        <ActivityIndicator accessibilityLabel="Loading" size="small" color={foreground} />
       </View>
       {slow && (
         <Text role="status" className="text-center text-sm">

@@ -76,7 +76,7 @@ export const CustomizationEmptyCard = ({ message, action }: { message: string; a
 
 export const CustomizationLoadingScreen = ({ title, message }: { title: string; message: string }) => (
   <CustomizationModalScreen title={title}>
-    <CustomizationEmptyCard message={message} action={<ActivityIndicator />} />
+    <CustomizationEmptyCard message={message} action={<ActivityIndicator aria-hidden />} />
   </CustomizationModalScreen>
 )
 

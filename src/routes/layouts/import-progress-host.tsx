@@ -39,7 +39,7 @@ export function ImportProgressHost() {
         className="max-w-105 flex-row items-center gap-3 rounded-full px-5 py-3"
         style={{ borderRadius: 9999 }}
       >
-        <ActivityIndicator size="small" />
+        <ActivityIndicator aria-hidden size="small" />
         <Text
           numberOfLines={1}
           accessibilityRole="progressbar"

@@ -29,7 +29,12 @@ export function LoadingView({ label }: { label?: string }) {
   return (
     <View className="bg-background absolute inset-0 z-1000 items-center justify-center px-6">
       <SettingsCard tone="raised" className="w-full max-w-80 items-center gap-3 px-6 py-6">
-        <ActivityIndicator size="small" color={foreground} />
+        <ActivityIndicator
+          size="small"
+          color={foreground}
+          aria-hidden={!!label}
+          accessibilityLabel="Loading"
+        />
         {!!label && (
           <Text variant="muted" accessibilityLiveRegion="polite" className="text-center text-sm">
             {label}

@@ -18,7 +18,7 @@ function Stages({ stage: current, detail, fraction }: RestoreProgress) {
         <View key={stage} className="flex-row gap-3">
           <View className="size-5 items-center justify-center">
             {at === reached ? (
-              <ActivityIndicator size="small" />
+              <ActivityIndicator aria-hidden size="small" />
             ) : (
               <Icon
                 size={18}

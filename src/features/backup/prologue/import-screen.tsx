@@ -39,7 +39,7 @@ const Counts = ({ completedCount, readingCount, tbrCount }: HistoryCounts) =>
 
 const Working = ({ title, note, children }: { title: string; note: string; children?: ReactNode }) => (
   <View aria-live="polite" className="bg-background flex-1 items-center justify-center gap-3 p-8">
-    <ActivityIndicator size="large" />
+    <ActivityIndicator aria-hidden size="large" />
     <Text>{title}</Text>
     {children}
     <Note>{note}</Note>

@@ -104,7 +104,7 @@ function FormBody({ controller, form }: FormBodyProps) {
           <ListRow
             title={`Looking on ${controller.fillingFrom}…`}
             titleClassName="text-muted-foreground"
-            leading={<ActivityIndicator />}
+            leading={<ActivityIndicator aria-hidden />}
           />
         </ListSection>
       )}

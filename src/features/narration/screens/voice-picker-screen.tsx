@@ -63,7 +63,7 @@ export function NarrationVoiceScreen() {
       <SettingsDescription>
         {voices ? describeChoice(selected, pending) : 'Loading voices…'}
       </SettingsDescription>
-      {!voices && <ActivityIndicator className="mt-4" />}
+      {!voices && <ActivityIndicator aria-hidden className="mt-4" />}
       {!!voices?.length && (
         <SettingsListCard>
           {voices.map((voice, index) => (

@@ -44,7 +44,7 @@ const STAGES = {
 const DONE_ICON = 'checkmark.circle.fill'
 
 const WaitingRow = ({ text }: { text: string }) => (
-  <ListRow title={text} allowMultilineTitle leading={<ActivityIndicator />} />
+  <ListRow title={text} allowMultilineTitle leading={<ActivityIndicator aria-hidden />} />
 )
 
 function UploadSection({ stats }: { stats: MergeUploadStats | null }) {

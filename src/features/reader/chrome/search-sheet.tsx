@@ -133,7 +133,12 @@ export function SearchSheet({
         <Icon name="chevron.right" size={16} className="text-muted-foreground" />
       </Pressable>
       {isSearching && (
-        <ActivityIndicator size="small" className="py-4" colorClassName="accent-muted-foreground" />
+        <ActivityIndicator
+          accessibilityLabel="Searching"
+          size="small"
+          className="py-4"
+          colorClassName="accent-muted-foreground"
+        />
       )}
       {!isSearching && results.length > 0 && (
         <SearchResults

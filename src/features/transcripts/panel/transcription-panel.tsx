@@ -129,7 +129,7 @@ export function ListenTranscriptionPanel({ audioBookUuid }: { audioBookUuid: str
   if (track && sentences.length && isHere) return <SentenceList track={track} sentences={sentences} />
   return (
     <View className="flex-1 items-center justify-center gap-3 px-8">
-      {!stopped && <ActivityIndicator color={palette.textSoft} />}
+      {!stopped && <ActivityIndicator aria-hidden color={palette.textSoft} />}
       <Text className="text-center text-sm" style={{ color: palette.textSoft }}>
         {stopped ? message : working}
       </Text>

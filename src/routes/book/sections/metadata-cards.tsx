@@ -145,7 +145,7 @@ function DownloadCard({ status, progress, formats = [], serverUnreachable }: Dow
   if (status === 'DOWNLOADING')
     return (
       <Card label={DOWNLOAD_STATUS_WORDS.downloading}>
-        <ActivityIndicator size="small" colorClassName="accent-primary" />
+        <ActivityIndicator aria-hidden size="small" colorClassName="accent-primary" />
         <BigValue>{`${progress}%`}</BigValue>
       </Card>
     )

@@ -27,7 +27,7 @@ export function NarrationJobCard({ job, onRetry }: { job: EntryNarrationJob; onR
         testID="create-narration-progress"
         className="mb-4 flex-row items-center gap-3 py-2.5 ps-4 pe-2"
       >
-        <ActivityIndicator colorClassName="accent-primary" />
+        <ActivityIndicator aria-hidden colorClassName="accent-primary" />
         <View className="min-w-0 flex-1">
           <Text className="text-sm font-semibold">Generating audio</Text>
           <Text variant="muted" className="text-xs">

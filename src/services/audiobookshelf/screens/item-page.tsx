@@ -34,7 +34,7 @@ function DownloadBox({ serverUuid, item, auth }: Props) {
   if (status === 'DOWNLOADING' || status === 'QUEUED')
     return (
       <View className="flex-row items-center gap-2">
-        <ActivityIndicator />
+        <ActivityIndicator aria-hidden />
         <Text>{status === 'QUEUED' ? 'Queued...' : 'Downloading...'}</Text>
       </View>
     )

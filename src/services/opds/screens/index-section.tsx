@@ -41,7 +41,7 @@ function IndexStatus({ index, onReindex }: { index: OpdsLibraryIndex; onReindex:
   if (status === 'INDEXING')
     return (
       <View className="flex-row items-center gap-2">
-        <ActivityIndicator size="small" />
+        <ActivityIndicator aria-hidden size="small" />
         <Text className="text-sm">Indexing… {entriesIndexed} books</Text>
       </View>
     )

@@ -162,7 +162,7 @@ export function PatreonCatalogScreen() {
       ) : (
         <SettingsScreen refreshControl={<SyncRefreshControl {...pull} />}>
           <ListSection header="Campaigns">
-            {!campaigns && !problem && <ActivityIndicator className="p-5" />}
+            {!campaigns && !problem && <ActivityIndicator accessibilityLabel="Loading" className="p-5" />}
             {!campaigns && problem && <ProblemRow problem={problem} />}
             {campaigns?.length === 0 && (
               <EmptyText>No campaigns found. Make sure you have active Patreon memberships.</EmptyText>
@@ -177,7 +177,7 @@ export function PatreonCatalogScreen() {
               subtitle="Creates a book for each campaign you follow"
               icon="arrow.triangle.2.circlepath"
               chevron={false}
-              trailing={isSyncing && <ActivityIndicator />}
+              trailing={isSyncing && <ActivityIndicator accessibilityLabel="Syncing" />}
               onPress={() => void sync({ serverUuid })}
             />
           </ListSection>

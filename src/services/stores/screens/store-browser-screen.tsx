@@ -130,7 +130,7 @@ export function StoreBrowserScreen() {
         <View aria-live="polite" className="absolute inset-x-3 top-2">
           {progress && (
             <GlassCard tone="floating" className="min-h-14 flex-row items-center gap-3 px-4 py-2">
-              <ActivityIndicator size="small" />
+              <ActivityIndicator aria-hidden size="small" />
               <Text className="flex-1 text-sm">{progressText(progress)}</Text>
               {progress.stage === 'downloading' && (
                 <Button variant="secondary" size="sm" onPress={cancel}>

@@ -125,7 +125,7 @@ export function BookOrbitRequestSearchScreen() {
         />
         {isSearching && works.length > 0 && (
           <View className="flex-row items-center gap-2">
-            <ActivityIndicator size="small" />
+            <ActivityIndicator aria-hidden size="small" />
             <Text variant="muted">More results are coming in…</Text>
           </View>
         )}
@@ -143,7 +143,7 @@ export function BookOrbitRequestSearchScreen() {
         />
       ) : (
         <View className="items-center gap-3 px-8 py-12">
-          {isSearching && <ActivityIndicator />}
+          {isSearching && <ActivityIndicator aria-hidden />}
           <Text variant="muted" className="text-center">
             {emptyText(submitted.query, isSearching, error)}
           </Text>
