@@ -139,7 +139,11 @@ export function LogScreen() {
       <LegendList
         {...BOOK_LIST_FLASH_PROPS}
         key={name}
-        style={LIST_STYLE}
+        // The arrow keys scroll only what has the focus, and no line takes it
+        tabIndex={0}
+        role="region"
+        aria-label={name}
+        style={{ ...LIST_STYLE, outlineOffset: -2 }}
         data={lines}
         keyExtractor={(_, index) => String(index)}
         estimatedItemSize={36}
