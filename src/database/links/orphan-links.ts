@@ -5,7 +5,7 @@ import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { linkKeySql } from './book-keys.ts'
-import { electMissingPrimaries, electPrimary } from './primary-election.ts'
+import { electPrimary, reelectPrimaries } from './primary-election.ts'
 
 /*
  * Keeps the links of deleted books, in case they come back. The links are read before the deletion and stored again
@@ -34,7 +34,7 @@ export async function restoreOrphanLinks(links: readonly TableRow<'bookLink'>[])
  * books are back as one entry again. Returns how many links and groups changed.
  */
 export async function reattachOrphanedLinks(): Promise<number> {
-  return (await assignOrphans()) + (await electMissingPrimaries())
+  return (await assignOrphans()) + (await reelectPrimaries())
 }
 
 async function assignOrphans(): Promise<number> {

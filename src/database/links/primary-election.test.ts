@@ -7,11 +7,11 @@ import type { BookFormat, DownloadStatus, NewTableRow } from '#app/database/sche
 import { setServerLibraryEnabled } from '#app/database/servers/libraries.ts'
 import { openLibrary } from '../../../test/library.ts'
 import {
-  electMissingPrimaries,
   electPrimary,
   listGroupPrimaries,
   reelectGroupOfBook,
   reelectGroupsTouchingServer,
+  reelectPrimaries,
   selfHealGroups,
 } from './primary-election.ts'
 
@@ -106,16 +106,19 @@ test('an entry outlives the copy that stood for it', async () => {
   expect(await listGroupPrimaries()).toEqual(new Map([['group', 'c']]))
 })
 
-test('the pinned copy stands for its entry again when it is back', async () => {
-  await link('group', { a: {}, b: { ebook: 'NONE' } }, 'a')
+test.each([
+  ['pinned copy', {}, 'a'],
+  ['copy with the most formats', { ebook: 'NONE', audiobook: 'NONE' }, undefined],
+] as const)('the %s stands for its entry again when it is back', async (_, formats, pinned) => {
+  await link('group', { a: formats, b: { ebook: 'NONE' } }, pinned)
   await electPrimary('group')
   await withoutForeignKeys((transaction) => transaction.deleteFrom('book').where('uuid', '=', 'a').execute())
   await selfHealGroups()
   const primary = () => db.selectFrom('bookGroup').select('primaryBookUuid').executeTakeFirst()
-  expect([await electMissingPrimaries(), await primary()]).toEqual([0, { primaryBookUuid: 'b' }])
+  expect([await reelectPrimaries(), await primary()]).toEqual([0, { primaryBookUuid: 'b' }])
   await insertRows(db, 'book', [{ uuid: 'a', title: 'Emma' }])
-  expect([await electMissingPrimaries(), await primary()]).toEqual([1, { primaryBookUuid: 'a' }])
-  expect(await electMissingPrimaries()).toBe(0)
+  expect([await reelectPrimaries(), await primary()]).toEqual([1, { primaryBookUuid: 'a' }])
+  expect(await reelectPrimaries()).toBe(0)
 })
 
 test('groups end when they join nothing, and keep a link whose book may come back', async () => {

@@ -74,13 +74,12 @@ export async function replaceDeletedPrimaries(handle: Kysely<Database>): Promise
 }
 
 /**
- * For groups that had lost all of their books, or the one that the user has pinned, and have them again. Returns their
- * number.
+ * For groups whose books are back, with their former links: a returning copy may come first again. Returns how many entries
+ * have another primary now.
  */
-export async function electMissingPrimaries(): Promise<number> {
+export async function reelectPrimaries(): Promise<number> {
   const { numUpdatedRows } = await elect(
-    sql`iif(primary_book_uuid is null, ${elected} is not null,
-      primary_book_uuid is not pinned_primary_book_uuid and ${elected} is pinned_primary_book_uuid)`,
+    sql`primary_book_uuid is not ifnull(${elected}, primary_book_uuid)`,
   ).executeTakeFirst()
   return Number(numUpdatedRows)
 }
