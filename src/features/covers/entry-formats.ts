@@ -3,6 +3,7 @@ import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { pickCopy } from '#app/database/servers/preferred-formats.ts'
 import { speaksStoryteller } from '#app/database/servers/provider-facts.ts'
+import { availableCopies } from '#app/features/library/downloaded-formats.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 
 /** The columns that covers need, of a book and each of its copies. */
@@ -46,7 +47,7 @@ export type EntryFormats = {
 /** Returns the copy that provides a format: the user's choice, else that of the servers, else the entry's own book. */
 function holderOf(entry: CoverBook, format: BookFormat): EntrySource | null {
   const holders = (entry.sources ?? []).filter((source) => source[`${format}DownloadStatus`])
-  return pickCopy(holders, format, entry.uuid)
+  return pickCopy(availableCopies(holders, format), format, entry.uuid)
 }
 
 /** Returns the formats that an entry has in all of its copies, and the copies that provide them. */

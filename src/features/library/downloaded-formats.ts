@@ -28,6 +28,20 @@ export const isDeviceOnlyBook = ({
 }: Pick<EntryBook, 'serverUuid' | 'isRoyalRoad'>): boolean => !serverUuid && !isRoyalRoad
 
 /**
+ * Returns the copies from which a format can be taken, of those that name it. A copy that left its server still names
+ * what wasn't downloaded from there, which counts only if no other copy has it.
+ */
+export function availableCopies<Copy extends CopyStatuses & Parameters<typeof isDeviceOnlyBook>[0]>(
+  copies: readonly Copy[],
+  format: BookFormat,
+): readonly Copy[] {
+  const available = copies.filter(
+    (copy) => copy[`${format}DownloadStatus`] === 'DOWNLOADED' || !isDeviceOnlyBook(copy),
+  )
+  return available.length ? available : copies
+}
+
+/**
  * Returns what goes when the user removes a format of a copy: its files, which can be downloaded again, or what is only
  * here. That is the format alone while the linked copy has another one on the device, else the whole copy.
  */

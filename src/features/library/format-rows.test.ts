@@ -72,27 +72,31 @@ test('the row of a streamed format names the copy that Listen plays, also after 
   }
 })
 
-test('a format that a copy left behind on its former server is taken from another copy, even if it was chosen', async () => {
-  const entry = await addEntry(
-    { on: 'Den', audiobook: 'DOWNLOADED' },
-    { ebook: 'DOWNLOADED', audiobook: 'NONE' },
-  )
-  const [den] = entry.sources.filter((copy) => copy.serverUuid)
-  const sources = entry.sources.map((copy) => ({
-    ...copy,
-    preferredFormats: copy === den ? null : 'audiobook',
-  }))
-  for (const { bookUuid: uuid } of sources) {
-    const book = { ...(await getEntryBook(uuid))!, sources }
-    const wanted = { bookUuid: den!.bookUuid, format: 'audiobook' }
-    expect(homeOpenTargets(book).listen).toEqual(wanted)
-    expect(formatRowsOfEntry(book).find(({ format }) => format === 'audiobook')?.holderUuid).toBe(
-      den!.bookUuid,
+test.each([
+  ['downloaded', 'audiobook'],
+  ['streamed', null],
+] as const)(
+  'a format that a copy left behind on its former server is taken from another copy, %s',
+  async (den, preferredFormats) => {
+    const entry = await addEntry(
+      { on: 'Den', audiobook: den === 'downloaded' ? 'DOWNLOADED' : 'NONE' },
+      { ebook: 'DOWNLOADED', audiobook: 'NONE' },
     )
-  }
-  const alone = sources.filter((copy) => copy !== den)
-  expect(pickHolder(alone, 'audiobook', alone[0]!.bookUuid)).toBe(alone[0])
-})
+    const { bookUuid } = entry.sources.find((copy) => copy.serverUuid)!
+    const sources = entry.sources.map((copy) => ({
+      ...copy,
+      preferredFormats: copy.bookUuid === bookUuid ? null : preferredFormats,
+    }))
+    for (const { bookUuid: uuid } of sources) {
+      const book = { ...(await getEntryBook(uuid))!, sources }
+      expect(homeOpenTargets(book).listen).toEqual({ bookUuid, format: 'audiobook' })
+      const row = formatRowsOfEntry(book).find(({ format }) => format === 'audiobook')
+      expect(row?.holderUuid).toBe(bookUuid)
+    }
+    const alone = sources.filter((copy) => copy.bookUuid !== bookUuid)
+    expect(pickHolder(alone, 'audiobook', alone[0]!.bookUuid)).toBe(alone[0])
+  },
+)
 
 test("a linked copy's progress shows on the entry's cached page and leaves its own format alone", async () => {
   const { uuid, sources } = await addEntry(

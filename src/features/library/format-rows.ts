@@ -5,7 +5,7 @@ import { chosenHolderUuid, preferredHolderUuid } from '#app/database/servers/pre
 import { providerStreams } from '#app/database/servers/provider-facts.ts'
 import { type CreationJob, creationRowView, type CreationView } from './creation-view.ts'
 import { DOWNLOAD_STATUS_WORDS, downloadFailureReason, downloadStatusLabel } from './download-status.ts'
-import { isDeviceOnlyBook } from './downloaded-formats.ts'
+import { availableCopies } from './downloaded-formats.ts'
 import {
   bitrateOf,
   fileTypeOf,
@@ -76,19 +76,14 @@ const joinDetails = (...details: (string | null)[]) => details.filter(Boolean).j
 export const offersServerReadaloud = (copy: EntrySource): boolean =>
   copy.readaloudGenerated === 'true' && copy.readaloudServerStatus === 'ALIGNED' && !!copy.serverUuid
 
-/**
- * A readaloud counts only once it is aligned. Until then, the row of its creation shows it. A copy that left its server
- * still names what wasn't downloaded from there, which counts only if no other copy has it.
- */
-function copiesWith(sources: readonly EntrySource[], format: BookFormat): EntrySource[] {
-  const copies = sources.filter(
-    (copy) => statusOf(copy, format) && (format !== 'readaloud' || copy.readaloudStatus === 'ALIGNED'),
+/** A readaloud counts only once it is aligned. Until then, the row of its creation shows it. */
+const copiesWith = (sources: readonly EntrySource[], format: BookFormat) =>
+  availableCopies(
+    sources.filter(
+      (copy) => statusOf(copy, format) && (format !== 'readaloud' || copy.readaloudStatus === 'ALIGNED'),
+    ),
+    format,
   )
-  const available = copies.filter(
-    (copy) => statusOf(copy, format) === 'DOWNLOADED' || !isDeviceOnlyBook(copy),
-  )
-  return available.length ? available : copies
-}
 
 /** Returns the copy from which the user or a server's setting takes the format, if there is one. */
 export const preferredCopyUuid = (sources: readonly EntrySource[], format: BookFormat): string | null =>
