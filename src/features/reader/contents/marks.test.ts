@@ -113,5 +113,6 @@ test('a linked copy with text has the marks of the other one, and those in audio
     expect(new Set(highlights.map(({ subtitle }) => subtitle))).toEqual(new Set(['the pier', 'the tide']))
   }
   setLinkingMode(false)
-  expect(await marksOf('narrated')).toEqual(['same pier'])
+  // An earlier read may still be running, and is then the answer
+  await expect.poll(() => marksOf('narrated')).toEqual(['same pier'])
 })

@@ -10,6 +10,7 @@ import { downloadFailureReason } from '#app/features/library/download-status.ts'
 import { createHighlight, getBookHighlights } from '#app/features/reader/contents/annotations.ts'
 import { annotationEndpoints } from '#app/features/reader/contents/endpoints.ts'
 import { signInAgain } from '#app/features/sources/add-server.ts'
+import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { provider } from '#app/services/bookorbit/provider.ts'
 import { findBookOrbitMatches } from '#app/services/bookorbit/requests/fulfilment.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
@@ -138,6 +139,7 @@ test.each([
 
 test('a running sync keeps neither a library that is switched on nor a full refresh from being read', async () => {
   async function duringSync(request: () => unknown) {
+    await runningSyncEnded(serverUuid)
     const gate = Promise.withResolvers<void>()
     peer.fail('POST /api/v1/libraries/1/books', { times: 1, until: gate.promise })
     peer.requests.length = 0
