@@ -32,9 +32,14 @@ export const entryAddedAt = (): RawBuilder<string> =>
     sql`book.created_at`,
   )
 
-/** The text's first character, as a number: that way 10,000 rows are made and sent a tenth faster. */
+/**
+ * The text's first character, as a number: that way 10,000 rows are made and sent a tenth faster. Most begin with a plain
+ * letter, and needn't be searched for marks.
+ */
 const initialOf = (text: RawBuilder<string | null>) =>
-  sql<number | null>`unicode(ltrim(${text}, ${OPENING_MARKS}))`.as('initial')
+  sql<number | null>`unicode(iif(${text} between 'A' and '{', ${text}, ltrim(${text}, ${OPENING_MARKS})))`.as(
+    'initial',
+  )
 const letterOf = memoize((initial: number | null) =>
   letterForName(initial ? String.fromCodePoint(initial) : ''),
 )
