@@ -65,8 +65,9 @@ test('copies share a highlight only at the same place, and it goes from all of t
   expect(await highlights('first')).toEqual(['deck', 'cabin'])
   expect(await highlights('second')).toEqual(['deck in the other edition', 'cabin'])
   await store.dispatch(deleteHighlight.initiate({ uuid: 'deck' })).unwrap()
-  expect(await highlights('first')).toEqual(['cabin'])
-  expect(await highlights('second')).toEqual(['cabin'])
+  // A read that began before the deletion may still be running, and is then the answer
+  await expect.poll(() => highlights('first')).toEqual(['cabin'])
+  await expect.poll(() => highlights('second')).toEqual(['cabin'])
 })
 
 test('a linked copy with text has the marks of the other one, and those in audio stay with their recording', async () => {
@@ -113,6 +114,5 @@ test('a linked copy with text has the marks of the other one, and those in audio
     expect(new Set(highlights.map(({ subtitle }) => subtitle))).toEqual(new Set(['the pier', 'the tide']))
   }
   setLinkingMode(false)
-  // An earlier read may still be running, and is then the answer
   await expect.poll(() => marksOf('narrated')).toEqual(['same pier'])
 })
