@@ -51,7 +51,7 @@ export const bookStyles = (css: string): string =>
     .replace(/page-break-inside\s*:/gi, 'break-inside:')
     .replace(
       /(?:page-)?break-(before|after)\s*:\s*(?:always|page|left|right|recto|verso)\b(\s*!important)?/gi,
-      // Firefox doesn't know the second, but `markBreaks` needs to find out that there is one
+      // Firefox only knows the first, by which `addBreaks` finds the breaks that it has to make itself
       'break-$1: page$2; break-$1: column$2',
     )
     .replace(/page-break-(before|after)\s*:/gi, 'break-$1:')
