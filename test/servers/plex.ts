@@ -97,6 +97,7 @@ export async function startPlex() {
   const memberTokens = new Map<string, string>()
   const serverTokens = createTokens('server')
   const albums = new Map<string, Album>()
+  const sections = structuredClone(SECTIONS)
   const pins: { id: number; code: string; clientIdentifier: string; authToken: string | null }[] = []
   /** The addresses that the account lists for the server. */
   const addresses: string[] = []
@@ -111,7 +112,8 @@ export async function startPlex() {
   const account = guardedBy(accountTokens)
   const media = guardedBy(serverTokens)
 
-  function listSection({ params, query }: TestRequest) {
+  function listSection({ params, query }: TestRequest): Reply {
+    if (!sections.some(({ key }) => key === params.key)) return { status: 404 }
     const artist = query.get('artist.id')
     const listed = [...albums.values()].filter(
       ({ section, parentTitle }) => section === params.key && (!artist || parentTitle === artist),
@@ -198,7 +200,7 @@ export async function startPlex() {
     ),
 
     'GET /identity': () => ({ body: `<MediaContainer machineIdentifier="${PLEX_MACHINE}"/>` }),
-    'GET /library/sections': media(() => container({ Directory: SECTIONS })),
+    'GET /library/sections': media(() => container({ Directory: sections })),
     'GET /library/sections/:key/all': media(listSection),
     'GET /library/sections/:key/:list': media(() => container({})),
     'GET /library/metadata/:key': media(describe),
@@ -230,6 +232,7 @@ export async function startPlex() {
   return {
     ...server,
     albums,
+    sections,
     pins,
     addresses,
     accountTokens,

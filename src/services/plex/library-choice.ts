@@ -15,7 +15,7 @@ import {
 import { setServerAccount } from '#app/features/sources/server-account.ts'
 import { allowLoginAt, readServerToken, saveServerToken } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { parsePlexConnections, type PlexDevice } from './account/records.ts'
+import { parsePlexConnections, type PlexDevice, type PlexDirectory } from './account/records.ts'
 import type { PlexAccount } from './account/slice.ts'
 
 /*
@@ -51,8 +51,26 @@ export const isPlexRow = ({ provider }: Pick<Server, 'provider'>): boolean => pr
 /** Whether the library was deleted on the server and made anew. Its books then keep their places. */
 const isFormerLibrary = (
   { plexSectionId, plexLibraryTitle }: Pick<TableRow<'server'>, 'plexSectionId' | 'plexLibraryTitle'>,
-  { sectionTitle, presentKeys }: PlexLibraryChoice,
+  { sectionTitle, presentKeys }: Pick<PlexLibraryChoice, 'sectionTitle' | 'presentKeys'>,
 ) => plexLibraryTitle === sectionTitle && !!plexSectionId && presentKeys?.includes(plexSectionId) === false
+
+/** Returns the library's key on the server, and stores it if the library was made anew. */
+export async function followLibraryKey(
+  server: Server,
+  sectionKey: string,
+  present: readonly PlexDirectory[],
+): Promise<string> {
+  const presentKeys = present.map(({ key }) => key)
+  const successor = present.find(({ title }) => isFormerLibrary(server, { sectionTitle: title, presentKeys }))
+  if (!successor) return sectionKey
+  const hasOwnRow = (await getServers()).some(
+    (row) =>
+      row.plexMachineIdentifier === server.plexMachineIdentifier && row.plexSectionId === successor.key,
+  )
+  if (hasOwnRow) return sectionKey
+  await updateServer(server.uuid, { plexSectionId: successor.key, ...NOTHING_SYNCED })
+  return successor.key
+}
 
 /**
  * Switches the chosen library on and all others off. Creates its row the first time. Without `account`, the library is

@@ -164,8 +164,18 @@ test('a library that was deleted on the server and made anew keeps its books', a
   expect(other.created).toBe(true)
   await deleteServer(other.serverUuid)
   expect(await choose('4', ['3', '4'])).toEqual({ serverUuid, created: false })
+  const library = peer.sections.find(({ key }) => key === '1')!
+  library.key = '4'
   await sync()
   expect((await readBook('anew')).uuid).toBe(uuid)
+
+  // Nobody chooses it in the app this time
+  peer.albums.clear()
+  peer.put({ ratingKey: 'again', title: 'tale', parentTitle: 'Ida Marsh', section: '5', tracks })
+  library.key = '5'
+  await sync()
+  expect((await readBook('again')).uuid).toBe(uuid)
+  library.key = '1'
 })
 
 test('each member of a Plex Home has their own places', async () => {

@@ -19,6 +19,7 @@ import { PLEX_METADATA_TYPES, PLEX_PAGINATION } from './account/protocol.ts'
 import { isMusicSection, type PlexMetadata } from './account/records.ts'
 import { plexAlbumCoverUrl, plexAudioFacts } from './albums.ts'
 import { type AlbumWrite, listHeldBooks, writeAlbums } from './book-import.ts'
+import { followLibraryKey } from './library-choice.ts'
 import { inPlayOrder } from './manifest.ts'
 
 export type PlexSyncResult = {
@@ -101,10 +102,13 @@ async function openLibrary(server: Server, refreshAddresses: () => Promise<void>
     const refreshed = await getServer(server.uuid)
     client = (await reachServer(refreshed)) ?? (await plexClientOf(refreshed))
   }
-  if (server.plexSectionId) return { client, sections: [server.plexSectionId] }
+  const present = (await client.getLibrarySections()).filter(isMusicSection)
+  const { plexSectionId } = server
   return {
     client,
-    sections: (await client.getLibrarySections()).filter(isMusicSection).map(({ key }) => key),
+    sections: plexSectionId
+      ? [await followLibraryKey(server, plexSectionId, present)]
+      : present.map(({ key }) => key),
   }
 }
 
@@ -119,7 +123,7 @@ export async function syncPlexLibrary(
 ): Promise<PlexSyncResult> {
   const library = await openLibrary(server, refreshAddresses)
   const { client } = library
-  const stamp = force ? null : server.plexLastSyncedAt
+  const stamp = force ? null : (await getServer(server.uuid)).plexLastSyncedAt
   const readHeld = async () =>
     new Map((await listHeldBooks(server.uuid)).map((book) => [book.serverBookUuid, book]))
   let held = await readHeld()
