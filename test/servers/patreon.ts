@@ -11,7 +11,7 @@ const html = (body: string): Reply => ({
 /** Starts a test server with Patreon's sign-in page and JSON API. A campaign's posts are stored oldest first. */
 export async function startPatreon() {
   const campaigns = new Map<string, Campaign>()
-  const account = { password: 'secret', session: 'session-1' }
+  const account = { password: 'secret', session: 'session-1', id: '1', name: 'Rea Der' }
   let postCount = 0
   const signedIn = (answer: (request: TestRequest) => object) => (request: TestRequest) =>
     request.headers.cookie === `session_id=${account.session}`
@@ -30,7 +30,7 @@ export async function startPatreon() {
           }
         : html('Wrong password'),
     'GET /api/current_user': signedIn(({ headers }) => ({
-      data: { type: 'user', id: '1', attributes: { full_name: 'Rea Der', email: 'rea@example.com' } },
+      data: { type: 'user', id: account.id, attributes: { full_name: account.name } },
       included: [...campaigns].flatMap(([id, { name, cents }]) => [
         { type: 'campaign', id, attributes: { name, url: `http://${headers.host}/c/${id}` } },
         {

@@ -3,7 +3,7 @@ import { deleteBook } from '#app/database/books/book-removal.ts'
 import { createBook, setBookAuthorsByNames, updateBook } from '#app/database/books/books.ts'
 import { getBookByPatreonPostId } from '#app/database/books/lookups.ts'
 import { getSourceMetadata } from '#app/database/books/metadata.ts'
-import { takeFormerBooks } from '#app/database/books/returning-books.ts'
+import { listFormerBooks, takeFormerBooks } from '#app/database/books/returning-books.ts'
 import { db } from '#app/database/handles.ts'
 import { setServerLastSyncedAt } from '#app/database/servers/servers.ts'
 import { withSourceLink } from '#app/features/serials/serial-kinds.ts'
@@ -45,6 +45,7 @@ async function adoptDetachedBook(serverUuid: string, patreonPostId: string): Pro
     .select('uuid')
     .where('patreonPostId', '=', patreonPostId)
     .where('serverUuid', 'is', null)
+    .where('uuid', 'not in', await listFormerBooks())
     .executeTakeFirst()
   if (!detached) return
   const second = await getBookByPatreonPostId(serverUuid, patreonPostId)

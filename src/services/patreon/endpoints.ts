@@ -2,7 +2,12 @@ import { patreonSite } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { upsertPrimaryServerConnection } from '#app/database/servers/connections.ts'
 import { ensureDefaultServerLibraries } from '#app/database/servers/libraries.ts'
-import { createServer, getServers, recordServerDeletion } from '#app/database/servers/servers.ts'
+import {
+  createServer,
+  getServers,
+  recordServerDeletion,
+  updateServer,
+} from '#app/database/servers/servers.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import {
   clearServerReauth,
@@ -10,6 +15,7 @@ import {
   markServerNeedsReauth,
   markServerSyncError,
 } from '#app/features/library/slice.ts'
+import { setServerAccount } from '#app/features/sources/server-account.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { sourceSynced } from '#app/store/actions.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
@@ -28,17 +34,17 @@ const CAPABILITIES = {
   export: false,
 }
 
+const serverNameFor = (username: string | null) => (username ? `Patreon (${username})` : 'Patreon')
 const findPatreonServer = async () => (await getServers()).find((server) => server.provider === provider)
 
-async function createPatreonServer(): Promise<string> {
-  const username = await getUsername()
+async function createPatreonServer(username: string | null) {
   const { uuid: serverUuid } = await createServer({
     uuid: randomUUID(),
     baseUrl: patreonSite(),
     provider,
     managed: 'false',
     capabilities: JSON.stringify(CAPABILITIES),
-    name: username ? `Patreon (${username})` : 'Patreon',
+    name: serverNameFor(username),
     username,
   })
   await upsertPrimaryServerConnection({ serverUuid, url: patreonSite() })
@@ -82,8 +88,14 @@ export const patreonEndpoints = localApi.injectEndpoints({
     loginPatreon: build.mutation<{ serverUuid: string }, { sessionCookie: string }>({
       queryFn: ({ sessionCookie }, { dispatch }) =>
         attempt(async () => {
-          if (!(await login(sessionCookie)).success) throw new Error('Patreon did not accept that session.')
-          const serverUuid = (await findPatreonServer())?.uuid ?? (await createPatreonServer())
+          const answer = await login(sessionCookie)
+          if (!answer.success) throw new Error('Patreon did not accept that session.')
+          const { id: accountId, username } = answer.user
+          const former = await findPatreonServer()
+          const serverUuid = former?.uuid ?? (await createPatreonServer(username))
+          await setServerAccount(serverUuid, username, { accountId })
+          if (former && former.name === serverNameFor(former.username))
+            await updateServer(serverUuid, { name: serverNameFor(username) })
           dispatch(clearServerReauth(serverUuid))
           return { serverUuid }
         }),

@@ -99,6 +99,21 @@ test('a refused session stops syncing until the next sign-in, which keeps the on
   expect(await getServers()).toMatchObject([{ uuid: serverUuid, name: 'Patreon (Rea Der)' }])
 })
 
+test("another person's account doesn't get the first one's places, nor its name", async () => {
+  campaign.publish('One')
+  const readAs = async (id: string, name: string) => {
+    Object.assign(site.account, { id, name, session: `session-of-${id}` })
+    await login()
+    expect(await getServers()).toMatchObject([{ uuid: serverUuid, name: `Patreon (${name})` }])
+    await syncCampaigns(serverUuid)
+    return getPatreonCampaignBookUuid(serverUuid, '7')
+  }
+  const reasBook = await download()
+  const idasBook = await readAs('2', 'Ida Lind')
+  expect(idasBook).not.toBe(reasBook)
+  expect(await readAs('1', 'Rea Der-Lind')).toBe(reasBook)
+})
+
 test("a serial that can't be updated says why on Patreon's page, until it can", async () => {
   campaign.publish('One')
   await download()

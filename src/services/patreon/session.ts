@@ -30,20 +30,25 @@ export const sessionHeaders = (cookie: string) => ({
   'User-Agent': PATREON_CONFIG.USER_AGENT,
 })
 
+type PatreonUser = { id: string; username: string | null }
+
 /** Stores the session if the site accepts it. Never rejects. After a refusal, the earlier session is kept. */
-export async function login(cookie: string): Promise<{ success: boolean }> {
+export async function login(
+  cookie: string,
+): Promise<{ success: true; user: PatreonUser } | { success: false }> {
   try {
     const response = await deviceFetch(
       `${PATREON_CONFIG.API_BASE_URL}/current_user?fields[user]=email,full_name,image_url`,
       { headers: sessionHeaders(cookie) },
     )
     if (!response.ok) return { success: false }
-    const { data }: { data: { attributes: { full_name?: string; email?: string } } } = await response.json()
-    const username = data.attributes.full_name || data.attributes.email
+    const { data }: { data: { id: string; attributes: { full_name?: string; email?: string } } } =
+      await response.json()
+    const username = data.attributes.full_name || data.attributes.email || null
     await secureStore.write(COOKIE_KEY, cookie)
     await secureStore.remove(EXPIRED_KEY)
     await (username ? secureStore.write(USERNAME_KEY, username) : secureStore.remove(USERNAME_KEY))
-    return { success: true }
+    return { success: true, user: { id: data.id, username } }
   } catch {
     return { success: false }
   }
