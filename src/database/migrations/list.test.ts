@@ -390,6 +390,17 @@ const cases: Case[] = [
     asked: 'select book_key from book_provider_link order by book_key',
     answer: [['b'], ['c']],
   },
+  {
+    step: '1864700000000_lost_readalouds',
+    what: 'a book whose server was removed no longer names the readaloud that only that had',
+    given: `insert into server (uuid, base_url) values ('s', 'http://s');
+      ${['here', 'left', 'made', 'restored'].map((uuid) => book(uuid, { server_book_uuid: uuid })).join(' ')}
+      update book set server_uuid = 's' where uuid = 'here';
+      insert into ebook (uuid, book_uuid, download_status) select uuid, uuid, 'DOWNLOADED' from book where uuid <> 'restored';
+      insert into readaloud (uuid, book_uuid, status, generated) select uuid, uuid, 'ALIGNED', iif(uuid = 'made', 'true', 'false') from book;`,
+    asked: 'select book_uuid from readaloud order by book_uuid',
+    answer: [['here'], ['made'], ['restored']],
+  },
 ]
 
 describe('what a library held is carried along', () => {

@@ -133,5 +133,6 @@ export const migrationNames = [
   '1864400000000_repeated_chapters',
   '1864500000000_series_keys',
   '1864600000000_matches_by_title',
+  '1864700000000_lost_readalouds',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]

@@ -27,6 +27,13 @@ async function leaveServer(
   values: TableRowChange<'book'> = {},
 ): Promise<void> {
   await noteFormerBooks(handle, bookUuids)
+  // Nobody can provide these any more. Of an ebook or audiobook, the user may have the file
+  await handle
+    .deleteFrom('readaloud')
+    .where('bookUuid', 'in', bookUuids)
+    .where('generated', '=', 'false')
+    .where('downloadStatus', '<>', 'DOWNLOADED')
+    .execute()
   await handle
     .updateTable('book')
     .set({ ...values, serverUuid: null })
