@@ -1,5 +1,7 @@
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
 import { pickCopy } from '#app/database/servers/preferred-formats.ts'
+import { pickHolder } from '#app/features/library/format-rows.ts'
 import type { ListenTabKey } from '#app/features/player/listen/listen-tabs.tsx'
 
 type Copy = Parameters<typeof pickCopy>[0][number] & { ebookDownloadStatus?: DownloadStatus | null }
@@ -31,10 +33,13 @@ export const listenTabParam = (tab: string | undefined): ListenTabKey | undefine
 export type EbookChoice = { bookUuid: string; downloading: boolean }
 
 /** Returns the copy whose ebook could be downloaded to read along, if none is on the device. */
-export function listenEbookToDownload(input: Parameters<typeof listenReadTarget>[0]): EbookChoice | null {
-  if (input.format !== 'audiobook' || listenReadTarget(input)) return null
-  const copies = copiesOf(input).filter((each) => each.ebookDownloadStatus)
-  const copy = pickCopy(copies, 'ebook', input.bookUuid)
+export function listenEbookToDownload({
+  uuid,
+  entryUuid = uuid,
+  sources,
+}: Pick<EntryBook, 'uuid' | 'sources'> & { entryUuid?: string }): EbookChoice | null {
+  if (sources.some((copy) => copy.ebookDownloadStatus === 'DOWNLOADED')) return null
+  const copy = pickHolder(sources, 'ebook', entryUuid)
   const status = copy?.ebookDownloadStatus
   return copy
     ? { bookUuid: copy.bookUuid, downloading: status === 'QUEUED' || status === 'DOWNLOADING' }

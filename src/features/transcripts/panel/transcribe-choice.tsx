@@ -16,19 +16,7 @@ export const transcribeOffered = (book: Pick<EntryBook, 'audiobook'>, hasReadAct
 
 export function useTranscribeEbookChoice(book: EntryBook, enabled: boolean) {
   const startDownload = useDownloadStarter()
-  const ebook = useMemo(
-    () =>
-      enabled
-        ? listenEbookToDownload({
-            format: 'audiobook',
-            bookUuid: book.uuid,
-            ebookDownloadStatus: book.ebook?.downloadStatus,
-            sources: book.sources,
-            syncingEbookUuid: null,
-          })
-        : null,
-    [book, enabled],
-  )
+  const ebook = useMemo(() => (enabled ? listenEbookToDownload(book) : null), [book, enabled])
   const download = useCallback(() => {
     if (ebook) void startDownload({ bookUuid: ebook.bookUuid, format: 'ebook', origin: 'needed' })
   }, [ebook, startDownload])
