@@ -1,6 +1,7 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { isRealPosition } from '#app/database/positions/entry-positions.ts'
 import type { Database } from '#app/database/schema.ts'
+import { passCastsOn } from '#app/database/storage/cast-files.ts'
 import { ownKeySql } from './book-keys.ts'
 import { linkingEnabled } from './linking-mode.ts'
 
@@ -93,4 +94,11 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
       unsent = excluded.unsent
     where not ${isRealPosition} or max(position.timestamp, coalesce(position.settled_at, 0))
       < max(excluded.timestamp, coalesce(excluded.settled_at, 0))`.execute(handle)
+
+  const heirs = await sql<{
+    from: string
+    to: string
+  }>`select removed as "from", successor as "to" from ${successors}
+    order by successor in (select book_uuid from ebook) desc, successor`.execute(handle)
+  await passCastsOn(heirs.rows)
 }

@@ -1,12 +1,12 @@
 import type { Kysely } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
-import { filesOfBook } from '#app/database/books/belongings.ts'
 import { getBookKeyRows } from '#app/database/books/lookups.ts'
 import { listFormerBooks, noteRestoredBooks } from '#app/database/books/returning-books.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { changePreference, invalidatePreferencesCache } from '#app/database/preferences.ts'
 import type { Database } from '#app/database/schema.ts'
+import { renameCast } from '#app/database/storage/cast-files.ts'
 import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-index.ts'
 import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { preferenceRecordName } from '#app/features/icloud-sync/preference-scopes.ts'
@@ -112,21 +112,14 @@ async function noteAbsentBooks({ bookKeys = {}, bookServers = {} }: Note): Promi
   await noteRestoredBooks(new Map(ofServers), bookServers)
 }
 
-async function renameFiles(renamed: NonNullable<Note['renamed']>): Promise<void> {
-  for (const [former, next] of renamed) {
-    const targets = filesOfBook(next)
-    for (const [at, from] of filesOfBook(former).entries())
-      if (await files.exists(from)) await files.moveAsync({ from, to: targets[at]! })
-  }
-}
-
 /** Runs the remaining steps. The restore itself has succeeded by now, so their failures are only logged. */
 async function settleAfterRestore(note: Note): Promise<void> {
   const { restoredUuids, before, preferenceNames, renamed = [], hasBooks, hasListBooks } = note
   const warn = (text: string) => (error: unknown) => logger.warn(text, error)
   invalidatePreferencesCache()
   await noteAbsentBooks(note).catch(warn("[backup] couldn't note the books that aren't here yet"))
-  await renameFiles(renamed).catch(warn("[backup] couldn't rename files of restored books"))
+  for (const [former, next] of renamed)
+    await renameCast(former, next).catch(warn("[backup] couldn't rename the cast of a restored book"))
   await import('#app/features/icloud-sync/records/after-restore.ts')
     .then(({ prepareSyncAfterRestore }) => prepareSyncAfterRestore(restoredUuids, before))
     .catch(warn("[backup] couldn't prepare the next iCloud sync"))

@@ -3,10 +3,10 @@ import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { isWifiRefusal } from '#app/core/network-policy.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
-import { filesOfBook } from '#app/database/books/belongings.ts'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
+import { castFileOf } from '#app/database/storage/cast-files.ts'
 import {
   forgetImportedFormat,
   removeBookDownloads,
@@ -97,8 +97,7 @@ async function remove({ bookUuid, format, deleteRecord }: Removal, dispatch: App
       ? removeWithFiles(
           () => deleteBook(bookUuid),
           async () => {
-            for (const file of filesOfBook(bookUuid))
-              await files.deleteAsync(file, { idempotent: true }).catch(() => {})
+            await files.deleteAsync(castFileOf(bookUuid), { idempotent: true }).catch(() => {})
             await deleteLocalBookFiles(bookUuid)
           },
         )

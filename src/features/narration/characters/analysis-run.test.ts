@@ -1,12 +1,16 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { db } from '#app/database/handles.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { castFileOf } from '#app/database/storage/cast-files.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { lecternNarration } from '#app/platform/speech/narration.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
-import { addBooks } from '../../../../test/small-library.ts'
+import { addBooks, linkBooks } from '../../../../test/small-library.ts'
 import { analysisRun, analyzedBefore, startAnalysis } from './analysis-run.ts'
-import { loadAnalysis } from './analysis-store.ts'
+import { loadAnalysis, removeAnalysis, saveAnalysis } from './analysis-store.ts'
 
 const generate = vi.hoisted(() => {
   const mock = vi.fn()
@@ -70,4 +74,27 @@ test('a book that waited is analysed next, and again when its server has replace
   expect(await loadAnalysis('second')).toBeNull()
   await startAnalysis('second')
   expect((await loadAnalysis('second'))?.speakers).toMatchObject([{ name: 'Olga' }])
+})
+
+test('linked copies share a cast, which stays when the copy goes for which it was made', async () => {
+  setLinkingMode(true)
+  for (const uuid of ['old edition', 'new edition']) await addBook(uuid)
+  await linkBooks('old edition', 'new edition')
+  const setBytes = (uuid: string, downloadedBytes: number) =>
+    db.updateTable('ebook').set({ downloadedBytes }).where('bookUuid', '=', uuid).execute()
+  await setBytes('old edition', 500)
+  await setBytes('new edition', 600)
+  generate.mockResolvedValue({ text: 'Q1 | Anna | female', refused: false })
+  await startAnalysis('old edition')
+  const { speakers, ...analysis } = (await loadAnalysis('new edition'))!
+  const voiceIds = { kokoro: 'af_heart' }
+  await saveAnalysis({ ...analysis, speakers: [{ ...speakers[0]!, voiceIds }], updatedAt: Date.now() })
+  expect((await loadAnalysis('old edition'))?.speakers).toMatchObject([{ name: 'Anna', voiceIds }])
+
+  const { deleteBook } = bookDownloadEndpoints.endpoints
+  await store.dispatch(deleteBook.initiate({ bookUuid: 'old edition', deleteRecord: true })).unwrap()
+  expect(await files.exists(castFileOf('old edition'))).toBe(false)
+  expect((await loadAnalysis('new edition'))?.speakers).toMatchObject([{ name: 'Anna', voiceIds }])
+  await removeAnalysis('new edition')
+  expect(await loadAnalysis('new edition')).toBeNull()
 })

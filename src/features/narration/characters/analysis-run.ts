@@ -110,9 +110,9 @@ async function analyzeChapter(analysis: SpeakerAnalysis, href: string, markup: s
 }
 
 /** Returns a copy to save, with the voices that the user has chosen since the run began. */
-function withPickedVoices(analysis: SpeakerAnalysis): SpeakerAnalysis {
+function withPickedVoices(analysis: SpeakerAnalysis, bookUuid: string): SpeakerAnalysis {
   const copy = structuredClone(analysis)
-  const saved = cachedAnalysis(analysis.bookUuid)?.speakers
+  const saved = cachedAnalysis(bookUuid)?.speakers
   for (const speaker of copy.speakers)
     speaker.voiceIds = saved?.find(({ key }) => key === speaker.key)?.voiceIds
   return copy
@@ -127,7 +127,13 @@ async function analyzeBook(bookUuid: string): Promise<void> {
   const chapters = narrationChapters(source.manifest)
   const chaptersTotal = chapters.length
   const saved = (await loadAnalysis(bookUuid)) ?? emptyAnalysis(bookUuid, chaptersTotal)
-  const analysis = { ...structuredClone(saved), chaptersTotal, ebookBytes: await readEbookBytes(bookUuid) }
+  const analysis = {
+    ...structuredClone(saved),
+    // That of a linked copy can have others
+    chapters: saved.chapters.filter((href) => chapters.some((chapter) => chapter.href === href)),
+    chaptersTotal,
+    ebookBytes: await readEbookBytes(saved.bookUuid),
+  }
   let isIncomplete = false
   for (const index of narrationChapterOrder(
     [...chapters.keys()],
@@ -148,7 +154,7 @@ async function analyzeBook(bookUuid: string): Promise<void> {
     if (latest.stopRequested) break
     analysis.chapters.push(href)
     analysis.updatedAt = Date.now()
-    await saveAnalysis(withPickedVoices(analysis))
+    await saveAnalysis(withPickedVoices(analysis, bookUuid))
   }
   if (isIncomplete && !latest.stopRequested) throw new Error(UNREADABLE_CHAPTERS)
   const status = latest.stopRequested ? 'stopped' : 'done'

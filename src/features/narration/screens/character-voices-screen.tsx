@@ -62,7 +62,7 @@ function useAnalysis(bookUuid: string): SpeakerAnalysis | null {
   useEffect(() => {
     const load = () => void loadAnalysis(bookUuid).then(setAnalysis)
     load()
-    return subscribeAnalysisStore((changed) => changed === bookUuid && load())
+    return subscribeAnalysisStore(load)
   }, [bookUuid])
   return analysis
 }
@@ -127,7 +127,7 @@ function CastSection({ bookUuid, analysis }: { bookUuid: string; analysis: Speak
   function chooseVoice(speaker: AnalysisSpeaker, voiceId: string | null) {
     const voiceIds = { ...omit(speaker.voiceIds ?? {}, [engine]), ...(voiceId && { [engine]: voiceId }) }
     const speakers = analysis.speakers.map((one) => (one === speaker ? { ...one, voiceIds } : one))
-    void saveAnalysis({ ...analysis, speakers })
+    void saveAnalysis({ ...analysis, speakers, updatedAt: Date.now() })
   }
   return (
     <CardSection label="Cast" note="Choose a character to give them their own voice.">

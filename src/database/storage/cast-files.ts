@@ -1,0 +1,35 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
+
+/*
+ * A book's cast, for reading aloud in several voices, is a file that is named after the copy for which it was made, and
+ * contains its uuid. Linked copies share it.
+ */
+
+const folder = `${dataDirectory}CharacterVoices/`
+export const castFileOf = (bookUuid: string): string => `${folder}${bookUuid}.json`
+
+/** For a book that gets another uuid. */
+export async function renameCast(former: string, next: string): Promise<void> {
+  const from = castFileOf(former)
+  if (!(await files.exists(from))) return
+  await files.writeText(castFileOf(next), (await files.readText(from)).replaceAll(former, next))
+  await files.deleteAsync(from)
+}
+
+/** Copies the casts of books that go to the first that is named as heir, unless this has its own. */
+export async function passCastsOn(heirs: readonly { from: string; to: string }[]): Promise<void> {
+  try {
+    const names = new Set(heirs.length ? await files.list(folder).catch(() => []) : [])
+    const isThere = (bookUuid: string) => names.has(`${bookUuid}.json`)
+    for (const [from, [first]] of Map.groupBy(heirs, (heir) => heir.from)) {
+      if (!isThere(from) || isThere(first!.to)) continue
+      // The size is that of the ebook that goes
+      const { ebookBytes: _, ...cast } = JSON.parse(await files.readText(castFileOf(from)))
+      await files.writeText(castFileOf(first!.to), JSON.stringify({ ...cast, bookUuid: first!.to }))
+    }
+  } catch (error) {
+    logger.warn('[voices] could not keep the cast of a deleted book', error)
+  }
+}
