@@ -3,6 +3,7 @@ import { db } from '#app/database/handles.ts'
 import { type BookLinkMember, getBookLinkState } from '#app/database/links/book-link-state.ts'
 import type { DownloadOrigin } from '#app/database/schema.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { getDownloadSources, serverIsOn } from '#app/database/storage/download-sources.ts'
 import { queueInPlaceOfCopy } from './queries.ts'
 
 /* Downloads a linked copy of a book from another server when its own server no longer has the file. */
@@ -25,7 +26,7 @@ export async function readLostDownload({ bookUuid, format }: DownloadTarget): Pr
   return { bookUuid, format, downloadOrigin: row?.downloadOrigin ?? null, members: groupUuid ? members : [] }
 }
 
-function siblingToDownload({ members, bookUuid, format }: LostDownload): string | null {
+async function siblingToDownload({ members, bookUuid, format }: LostDownload): Promise<string | null> {
   if (format === 'readaloud') return null
   const statusOf = (member: BookLinkMember) => member[`${format}DownloadStatus`] ?? 'NONE'
   const candidates = members.filter(
@@ -33,13 +34,16 @@ function siblingToDownload({ members, bookUuid, format }: LostDownload): string 
   )
   if (candidates.some((member) => ['DOWNLOADED', 'DOWNLOADING', 'QUEUED'].includes(statusOf(member))))
     return null
-  return candidates.find((member) => member.serverUuid && statusOf(member) === 'NONE')?.bookUuid ?? null
+  const idle = candidates.filter((member) => member.serverUuid && statusOf(member) === 'NONE')
+  const sources = await getDownloadSources(idle.map((member) => member.bookUuid))
+  // From a server that is switched off, it would never arrive
+  return idle.find((member) => serverIsOn(sources.get(member.bookUuid)!))?.bookUuid ?? null
 }
 
 /** Returns the copy that was queued. */
 export async function queueSiblingDownload(lost: LostDownload): Promise<string | null> {
   const { bookUuid, format, downloadOrigin } = lost
-  const sibling = siblingToDownload(lost)
+  const sibling = await siblingToDownload(lost)
   if (!sibling || !(await queueInPlaceOfCopy({ bookUuid: sibling, format }, downloadOrigin))) return null
   logger.info(
     `[linked-download] ${format} of ${bookUuid} is gone from its server; queued it from ${sibling}, another copy of the same book`,
