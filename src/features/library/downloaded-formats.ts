@@ -27,17 +27,21 @@ export const isDeviceOnlyBook = ({
   isRoyalRoad,
 }: Pick<EntryBook, 'serverUuid' | 'isRoyalRoad'>): boolean => !serverUuid && !isRoyalRoad
 
+type Copy = CopyStatuses & Parameters<typeof isDeviceOnlyBook>[0]
 /**
- * Returns the copies from which a format can be taken, of those that name it. A copy that left its server still names
- * what wasn't downloaded from there, which counts only if no other copy has it.
+ * Whether the format is on the device, or can be downloaded. A copy that left its server still names what wasn't
+ * downloaded from there.
  */
-export function availableCopies<Copy extends CopyStatuses & Parameters<typeof isDeviceOnlyBook>[0]>(
-  copies: readonly Copy[],
+export function canProvide(copy: Copy, format: BookFormat): boolean {
+  const status = copy[`${format}DownloadStatus`]
+  return status === 'DOWNLOADED' || (!!status && !isDeviceOnlyBook(copy))
+}
+/** Returns the copies that can provide a format, of those that name it; if none can, all of these. */
+export function availableCopies<Source extends Copy>(
+  copies: readonly Source[],
   format: BookFormat,
-): readonly Copy[] {
-  const available = copies.filter(
-    (copy) => copy[`${format}DownloadStatus`] === 'DOWNLOADED' || !isDeviceOnlyBook(copy),
-  )
+): readonly Source[] {
+  const available = copies.filter((copy) => canProvide(copy, format))
   return available.length ? available : copies
 }
 

@@ -2,6 +2,7 @@ import { maxBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { parsePreferred } from '#app/database/servers/preferred-formats.ts'
+import { canProvide } from '#app/features/library/downloaded-formats.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
 
 export const UPLOAD_FORMATS = ['ebook', 'audiobook'] as const
@@ -52,9 +53,7 @@ export function planReadaloudCreate(
   const uploads: PlannedUpload[] = []
   for (const format of UPLOAD_FORMATS) {
     if (alreadyOnServer.includes(format)) continue
-    const candidates = sources.filter(
-      (copy) => copy.serverUuid !== serverUuid && copy[`${format}DownloadStatus`],
-    )
+    const candidates = sources.filter((copy) => copy.serverUuid !== serverUuid && canProvide(copy, format))
     const holder = maxBy(candidates, (copy) => rank(copy, format))
     if (!holder) return { ok: false, reason: `No copy of the ${format} to upload.` }
     uploads.push({
