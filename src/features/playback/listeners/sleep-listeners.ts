@@ -1,6 +1,7 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import {
   audioPositionChanged,
   bookOpened,
@@ -25,19 +26,23 @@ async function pauseForSleep(dispatch: AppDispatch) {
   dispatch(sleepTimerCleared())
 }
 
+/** The timer goes on in a linked copy, such as the readaloud of the audiobook that was playing. */
+const isSameBook = async (from: string, to: string) => (await entryMemberUuidsOf(from)).includes(to)
+
 function startRetirementListeners() {
   startAppListening({
     predicate(_, now, before) {
       const [from, to] = [getCurrentTrack(before)?.bookUuid, getCurrentTrack(now)?.bookUuid]
       return Boolean(from && to && from !== to && getSleepTimer(now))
     },
-    effect(_, { dispatch }) {
-      dispatch(sleepTimerCleared())
+    async effect(_, { dispatch, getState, getOriginalState }) {
+      const [from, to] = [getOriginalState(), getState()].map((state) => getCurrentTrack(state)!.bookUuid)
+      if (!(await isSameBook(from!, to!))) dispatch(sleepTimerCleared())
     },
   })
   startAppListening({
     actionCreator: bookOpened,
-    effect({ payload: { bookUuid, format } }, listener) {
+    async effect({ payload: { bookUuid, format } }, listener) {
       const { sleepTimer, currentTrack } = listener.getOriginalState().playback
       const from = currentTrack?.bookUuid ?? null
       const open = {
@@ -46,7 +51,7 @@ function startRetirementListeners() {
         openedBookUuid: bookUuid,
         openedFormat: format,
       }
-      if (!shouldRetireSleepTimerOnOpen(open)) return
+      if (!shouldRetireSleepTimerOnOpen(open) || (await isSameBook(from!, bookUuid))) return
       logger.info('[sleepTimer] retiring the timer: a different audio book was opened', {
         from,
         to: bookUuid,
@@ -77,8 +82,8 @@ export function startSleepTimerListeners(): void {
     },
   })
 
-  /** The chapter in which the countdown last stood. */
-  let chapterMark: number | null = null
+  /** The chapter in which the countdown last stood, and its book: a linked copy can have others. */
+  let chapterMark: { index: number; bookUuid: string | undefined } | null = null
   startAppListening({
     matcher: isAnyOf(audioPositionChanged, sleepTimerChapterSet),
     async effect(action, listener) {
@@ -88,8 +93,10 @@ export function startSleepTimerListeners(): void {
       }
       const index = getCurrentChapterStateShared(listener.getState()).currentChapterIndex
       if (index < 0) return
-      const passed = sleepTimerChapterSet.match(action) ? 0 : index - (chapterMark ?? index)
-      chapterMark = index
+      const bookUuid = getCurrentTrack(listener.getState())?.bookUuid
+      const isCounted = !sleepTimerChapterSet.match(action) && chapterMark?.bookUuid === bookUuid
+      const passed = isCounted ? index - chapterMark!.index : 0
+      chapterMark = { index, bookUuid }
       for (let count = 0; count < passed; count++) listener.dispatch(sleepTimerChapterDecrement())
       const timer = getSleepTimer(listener.getState())
       if (timer?.type === 'chapter' && timer.chaptersRemaining <= 0) await pauseForSleep(listener.dispatch)

@@ -506,6 +506,20 @@ test('of opens in quick succession the last one gets the player, and retires the
   expect(playback()).toMatchObject({ sleepTimer: null, publicationOpenError: null })
 })
 
+test('the sleep timer goes on when another copy of the book plays', async () => {
+  for (const uuid of ['here', 'twin']) await addAudiobook(uuid)
+  await linkBooks('here', 'twin')
+  setLinkingMode(true)
+  await open('here')
+  dispatch(sleepTimerSet({ durationMs: 60_000 }))
+  await open('twin')
+  await expect.poll(async () => (await getPlaybackSnapshot()).currentTrack?.bookUuid).toBe('twin')
+  expect(playback().sleepTimer).not.toBeNull()
+  await open('a')
+  await expect.poll(() => playback().sleepTimer).toBeNull()
+  setLinkingMode(false)
+})
+
 test('a download with a missing file is reset, and what was loaded keeps its controls', async () => {
   await open('a')
   await addAudiobook('gone', readingOrder.slice(0, 1))
