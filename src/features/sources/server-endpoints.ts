@@ -37,7 +37,10 @@ type NewSourceServer = NewServer & {
   healthCheckUrl?: string | null
 }
 type ManagedServer = NewServer &
-  Pick<Server, 'provider' | 'name' | 'username' | 'managed'> & { capabilities?: ServerCapabilities | null }
+  Pick<Server, 'provider' | 'name' | 'username' | 'managed'> & {
+    capabilities?: ServerCapabilities | null
+    accountId?: string
+  }
 
 async function addServer({ baseUrl, ...row }: Omit<NewSourceServer, 'healthCheckUrl'>): Promise<Server> {
   const server = await createServer({ ...row, baseUrl: normalizeSourceUrl(baseUrl) })
@@ -74,11 +77,19 @@ export const serversEndpoints = localApi.injectEndpoints({
         }),
     }),
     upsertManagedServer: build.mutation<Server, ManagedServer>({
-      queryFn: ({ uuid, capabilities, ...columns }) =>
+      queryFn: ({ uuid, capabilities, accountId, ...columns }) =>
         attempt(async () => {
           const row = { ...columns, capabilities: capabilities ? JSON.stringify(capabilities) : null }
-          if (await findServer(uuid)) await updateServer(uuid, row)
-          else await createServer({ ...row, uuid })
+          if (await findServer(uuid)) {
+            // First, because a former account's books are found again by the address that the server had
+            await setServerAccount(uuid, row.username, { accountId })
+            await updateServer(uuid, row)
+          } else
+            await createServer({
+              ...row,
+              uuid,
+              userPermissions: accountId ? JSON.stringify({ accountId }) : null,
+            })
           if (row.provider === 'lectern_cloud')
             await syncManagedServerConnection({ serverUuid: uuid, baseUrl: row.baseUrl })
           return getServer(uuid)

@@ -24,6 +24,7 @@ import {
   clearLecternCloudDeleted,
   getBookhostToken,
   getDeviceUuid,
+  getLecternUserUuid,
   getRefreshToken,
   getValidAccessToken,
   saveBookhostRenewAt,
@@ -55,6 +56,7 @@ async function saveBookhost(dispatch: AppDispatch, grant: BookhostGrant): Promis
       managed: 'true',
       name: 'Lectern Cloud',
       username: grant.username,
+      accountId: (await getLecternUserUuid()) ?? undefined,
       capabilities: ALL_CAPABILITIES,
     }),
   )
