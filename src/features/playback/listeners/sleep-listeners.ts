@@ -35,9 +35,10 @@ function startRetirementListeners() {
       const [from, to] = [getCurrentTrack(before)?.bookUuid, getCurrentTrack(now)?.bookUuid]
       return Boolean(from && to && from !== to && getSleepTimer(now))
     },
-    async effect(_, { dispatch, getState, getOriginalState }) {
-      const [from, to] = [getOriginalState(), getState()].map((state) => getCurrentTrack(state)!.bookUuid)
-      if (!(await isSameBook(from!, to!))) dispatch(sleepTimerCleared())
+    async effect(_, listener) {
+      const from = getCurrentTrack(listener.getOriginalState())!.bookUuid
+      const to = getCurrentTrack(listener.getState())!.bookUuid
+      if (!(await isSameBook(from, to))) listener.dispatch(sleepTimerCleared())
     },
   })
   startAppListening({
