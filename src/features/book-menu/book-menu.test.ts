@@ -91,7 +91,7 @@ test('no audio is generated for a serial, whose next chapters it would lack', as
   expect([stateOf(book), stateOf({ ...book, isRoyalRoad: 1 })]).toEqual(['available', 'hidden'])
 })
 
-test('an unfinished recording can be continued from the page of each linked copy', async () => {
+test('a recording can be continued and deleted from the page of each linked copy', async () => {
   const { uuid, sources } = await addEntry(
     { ebook: 'DOWNLOADED' },
     { ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED' },
@@ -107,6 +107,7 @@ test('an unfinished recording can be continued from the page of each linked copy
   }
   expect(await stateWith({ unfinished: {} })).toMatchObject({ kind: 'available', targetBookUuid: holder })
   expect(await stateWith({})).toEqual({ kind: 'hidden' })
+  expect(titlesOf((await getEntryBook(uuid))!)).toContain('Delete Generated Audio')
 })
 
 function runnerOf(book: EntryBook, overrides: Partial<BookActionRunnerInputs> = {}) {

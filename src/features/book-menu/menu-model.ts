@@ -11,7 +11,7 @@ import type {
   BookMenuSectionKey,
   BookMenuSurface,
 } from './menu-types.ts'
-import { createNarrationState, createNarrationTitle } from './narration-action.ts'
+import { createNarrationState, createNarrationTitle, recordedCopy } from './narration-action.ts'
 
 type BookMenuEntry = { section: BookMenuSectionKey; surfaces: readonly BookMenuSurface[]; symbol: string } & (
   | {
@@ -139,8 +139,10 @@ const BOOK_MENU_ITEMS = {
     symbol: 'trash',
     isDestructive: true,
     // Until the server's readaloud has replaced it, that download can be cancelled
-    isVisible: ({ book }) =>
-      book?.readaloud?.generated === 'true' && !isDownloadActive(book.readaloud.downloadStatus),
+    isVisible({ book }) {
+      const copy = book && recordedCopy(book)
+      return !!copy && !isDownloadActive(copy.readaloudDownloadStatus)
+    },
   },
   'mark-finished': {
     kind: 'action',

@@ -1,4 +1,4 @@
-import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import { pickCopy } from '#app/database/servers/preferred-formats.ts'
 import { isSerial } from '#app/features/serials/serial-kinds.ts'
 
@@ -24,11 +24,16 @@ export const narrationTargetBookUuid = (book: Pick<EntryBook, 'uuid' | 'sources'
     book.uuid,
   )?.bookUuid ?? null
 
-/** Returns the copy whose recording lacks chapters: if possible the book itself. */
-function unfinishedNarrationUuid({ uuid, sources }: Pick<EntryBook, 'uuid' | 'sources'>): string | undefined {
-  const copies = sources.filter((copy) => copy.readaloudUnfinished)
-  return (copies.find((copy) => copy.bookUuid === uuid) ?? copies[0])?.bookUuid
-}
+const ownOrFirst = (
+  { uuid, sources }: Pick<EntryBook, 'uuid' | 'sources'>,
+  isMeant: (copy: EntrySource) => boolean,
+) => sources.find((copy) => copy.bookUuid === uuid && isMeant(copy)) ?? sources.find(isMeant)
+/** Returns the copy that has audio from this device: if possible the book itself. */
+export const recordedCopy = (book: Pick<EntryBook, 'uuid' | 'sources'>): EntrySource | undefined =>
+  ownOrFirst(book, (copy) => copy.readaloudGenerated === 'true')
+/** Returns the one whose audio lacks chapters. */
+const unfinishedNarrationUuid = (book: Pick<EntryBook, 'uuid' | 'sources'>): string | undefined =>
+  ownOrFirst(book, (copy) => !!copy.readaloudUnfinished)?.bookUuid
 
 export function createNarrationState({
   enabled,

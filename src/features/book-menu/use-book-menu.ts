@@ -28,6 +28,7 @@ import {
 } from './confirmations.ts'
 import { buildBookMenuModel } from './menu-model.ts'
 import type { BookMenuModel, BookMenuSurface } from './menu-types.ts'
+import { recordedCopy } from './narration-action.ts'
 import { useDownloadStarter } from './use-download-starter.ts'
 import { useVersionActions } from './version-actions.ts'
 
@@ -76,10 +77,12 @@ export const removeFormat = (
 ): Promise<void> =>
   removeDownload(dispatch, { bookUuid, format, deleteRecord: removalOf(book, bookUuid, format) === 'copy' })
 
-function builtInHandlers({ uuid, narrationJob, sources }: EntryBook, dispatch: AppDispatch): BuiltInHandlers {
+function builtInHandlers(book: EntryBook, dispatch: AppDispatch): BuiltInHandlers {
+  const { uuid, narrationJob, sources } = book
   const removeNarration = async () => {
-    if (await confirmDestructive(DELETE_NARRATION_CONFIRMATION))
-      await removeDownload(dispatch, { bookUuid: uuid, format: 'readaloud', deleteRecord: false })
+    const bookUuid = recordedCopy(book)?.bookUuid
+    if (bookUuid && (await confirmDestructive(DELETE_NARRATION_CONFIRMATION)))
+      await removeDownload(dispatch, { bookUuid, format: 'readaloud', deleteRecord: false })
   }
   const cancelNarration = async () => {
     if (!narrationJob) return

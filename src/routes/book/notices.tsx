@@ -1,6 +1,7 @@
 import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { EntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
+import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
 import { removedFromServer } from '#app/features/library/removed-from-server.ts'
 import { useCreateNarration } from '#app/features/narration/use-create-narration.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
@@ -28,7 +29,7 @@ export function BookNotices({
   const { tabPush } = useTabRouter()
   const { processing, onQueue } = useServerReadaloud(book, settled)
   const issue = useAppSelector(({ playback: { playbackIssue } }) =>
-    playbackIssue?.bookUuid === book.uuid ? playbackIssue : null,
+    playbackIssue && entryHoldsCopy(book, playbackIssue.bookUuid) ? playbackIssue : null,
   )
   const missingFrom = removedFromServer(book)
   return (
