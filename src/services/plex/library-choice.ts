@@ -54,12 +54,18 @@ const isFormerLibrary = (
   { sectionTitle, presentKeys }: Pick<PlexLibraryChoice, 'sectionTitle' | 'presentKeys'>,
 ) => plexLibraryTitle === sectionTitle && !!plexSectionId && presentKeys?.includes(plexSectionId) === false
 
-/** Returns the library's key on the server, and stores it if the library was made anew. */
-export async function followLibraryKey(
+/** Returns the library's key on the server. Stores its new title, or the new key if the library was made anew. */
+export async function followLibrary(
   server: Server,
   sectionKey: string,
   present: readonly PlexDirectory[],
 ): Promise<string> {
+  const library = present.find(({ key }) => key === sectionKey)
+  if (library) {
+    if (library.title !== server.plexLibraryTitle)
+      await updateServer(server.uuid, { plexLibraryTitle: library.title })
+    return sectionKey
+  }
   const presentKeys = present.map(({ key }) => key)
   const successor = present.find(({ title }) => isFormerLibrary(server, { sectionTitle: title, presentKeys }))
   if (!successor) return sectionKey
@@ -138,12 +144,13 @@ export async function setPlexPinnedConnection(machineIdentifier: string, uri: st
   await updateRowsOf(machineIdentifier).set({ pinnedConnectionUri: uri }).execute()
 }
 
-export async function backfillPlexServerNames(servers: readonly PlexDevice[]): Promise<void> {
+export async function storePlexServerNames(servers: readonly PlexDevice[]): Promise<void> {
   for (const { clientIdentifier, name } of servers)
-    await updateRowsOf(clientIdentifier)
-      .set({ plexServerName: name })
-      .where('plexServerName', 'is', null)
-      .execute()
+    if (name)
+      await updateRowsOf(clientIdentifier)
+        .set({ plexServerName: name })
+        .where('plexServerName', 'is not', name)
+        .execute()
 }
 
 /** Notes whose libraries these are where it isn't known. Earlier versions didn't store it. */

@@ -11,6 +11,7 @@ import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credential
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { needsSignIn } from '#app/features/library/download-status.ts'
 import { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
+import { openStream } from '#app/features/playback/open/manifests.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { sendUnsentPlaces } from '#app/features/positions/server-sync/sync-engine.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
@@ -169,13 +170,16 @@ test('a library that was deleted on the server and made anew keeps its books', a
   await sync()
   expect((await readBook('anew')).uuid).toBe(uuid)
 
-  // Nobody chooses it in the app this time
+  // Nobody chooses it in the app this time, and it was renamed before
+  library.title = 'Hörbücher'
+  await sync()
+  expect((await getServer(serverUuid)).plexLibraryTitle).toBe('Hörbücher')
   peer.albums.clear()
   peer.put({ ratingKey: 'again', title: 'tale', parentTitle: 'Ida Marsh', section: '5', tracks })
   library.key = '5'
   await sync()
   expect((await readBook('again')).uuid).toBe(uuid)
-  library.key = '1'
+  Object.assign(library, { key: '1', title: 'Audiobooks' })
 })
 
 test('each member of a Plex Home has their own places', async () => {
@@ -205,18 +209,25 @@ test('each member of a Plex Home has their own places', async () => {
 
 test('a server at a new address is found, also if there was no network at launch', async () => {
   await dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
-  const connections = JSON.stringify([{ uri: DEAD_ADDRESS }])
+  const moved = { baseUrl: DEAD_ADDRESS, plexConnections: JSON.stringify([{ uri: DEAD_ADDRESS }]) }
   const mend = peer.fail('/api/v2/user', { cutAfter: 0 })
   const saved = await secureStore.read('plex_auth_session')
   dispatch(logout())
   await expect.poll(() => secureStore.read('plex_auth_session')).toBeNull()
   await secureStore.write('plex_auth_session', saved!)
   await restorePlexSessionOnAppLaunch(dispatch)
-  await updateServer(serverUuid, { baseUrl: DEAD_ADDRESS, plexConnections: connections })
+  await updateServer(serverUuid, moved)
   await expect(sync()).rejects.toMatchObject({ error: expect.stringContaining('connect') })
   mend()
   expect(await sync()).toMatchObject({ synced: 1 })
   expect((await getServer(serverUuid)).baseUrl).toBe(peer.url)
+
+  // It moves again, and the next thing that the user does is to press Play
+  await updateServer(serverUuid, moved)
+  const request = { server: await getServer(serverUuid), book: await readBook(), format: 'audiobook' } as const
+  const stream = await openStream(request, dispatch)
+  if (stream.status !== 'ready') throw new Error(stream.status)
+  expect(stream.trackUri?.(stream.manifest.readingOrder![0]!.href)).toContain(peer.url)
 })
 
 test('a stream has its discs in order and its chapters, stores no token, and follows a replaced file', async () => {
@@ -314,10 +325,12 @@ test('a refused token asks for a sign-in, and the next discovery mends the libra
   await expect.poll(download).toMatchObject({ downloadStatus: 'ERROR' })
   expect(needsSignIn((await download()).downloadLastError)).toBe(true)
 
+  await updateServer(serverUuid, { plexServerName: 'Its former name' })
   await dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
   await dispatch(discoverServers()).unwrap()
   await expect.poll(() => store.getState().library.serversNeedingReauth, { timeout: 10_000 }).toEqual([])
   await expect.poll(download, { timeout: 10_000 }).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+  expect((await getServer(serverUuid)).plexServerName).toBe('Den')
   const cover = (await readBook()).audiobookCoverUrl!
   const headers = coverAuthHeaders(cover, await readCoverAuth(serverUuid))
   expect((await fetch(cover, { headers })).status).toBe(200)

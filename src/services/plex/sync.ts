@@ -19,7 +19,7 @@ import { PLEX_METADATA_TYPES, PLEX_PAGINATION } from './account/protocol.ts'
 import { isMusicSection, type PlexMetadata } from './account/records.ts'
 import { plexAlbumCoverUrl, plexAudioFacts } from './albums.ts'
 import { type AlbumWrite, listHeldBooks, writeAlbums } from './book-import.ts'
-import { followLibraryKey } from './library-choice.ts'
+import { followLibrary } from './library-choice.ts'
 import { inPlayOrder } from './manifest.ts'
 
 export type PlexSyncResult = {
@@ -107,7 +107,7 @@ async function openLibrary(server: Server, refreshAddresses: () => Promise<void>
   return {
     client,
     sections: plexSectionId
-      ? [await followLibraryKey(server, plexSectionId, present)]
+      ? [await followLibrary(server, plexSectionId, present)]
       : present.map(({ key }) => key),
   }
 }
