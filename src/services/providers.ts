@@ -90,6 +90,8 @@ export type Provider = {
    * Returns a valid token, for sources that renew theirs. The token of other sources is stored under `serverTokenKey`.
    */
   accessToken?: (serverUuid: string) => Promise<string>
+  /** Asks the user's account where a server is that answers at none of its addresses. Returns whether it has new ones. */
+  findNewAddresses?: (serverUuid: string, dispatch: AppDispatch) => Promise<boolean>
   /** Returns whether an error means that the user must sign in again. */
   needsSignIn?: (error: unknown) => boolean
 

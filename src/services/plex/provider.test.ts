@@ -224,7 +224,11 @@ test('a server at a new address is found, also if there was no network at launch
 
   // It moves again, and the next thing that the user does is to press Play
   await updateServer(serverUuid, moved)
-  const request = { server: await getServer(serverUuid), book: await readBook(), format: 'audiobook' } as const
+  const request = {
+    server: await getServer(serverUuid),
+    book: await readBook(),
+    format: 'audiobook',
+  } as const
   const stream = await openStream(request, dispatch)
   if (stream.status !== 'ready') throw new Error(stream.status)
   expect(stream.trackUri?.(stream.manifest.readingOrder![0]!.href)).toContain(peer.url)

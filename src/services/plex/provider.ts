@@ -1,9 +1,12 @@
+import { isEqual } from 'es-toolkit/predicate'
 import { setBookAuthorsByNames } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
+import { getServer } from '#app/database/servers/servers.ts'
 import { deleteDownloadedFiles } from '#app/database/storage/book-files.ts'
 import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
 import type { Provider } from '#app/services/providers.ts'
 import { findPlexClient, plexClientOf } from './account/client.ts'
+import { refreshPlexServers } from './account/session.ts'
 import { PlexAuthenticationError } from './account/transport.ts'
 import { plexAlbumFields } from './albums.ts'
 import { plexDownloader } from './download.ts'
@@ -17,6 +20,11 @@ export const provider: Provider = {
   metadata: plexMetadata,
   sync: runPlexSync,
   needsSignIn: (error) => error instanceof PlexAuthenticationError,
+  async findNewAddresses(serverUuid, dispatch) {
+    const before = await getServer(serverUuid)
+    await dispatch(refreshPlexServers(serverUuid))
+    return !isEqual((await getServer(serverUuid)).plexConnections, before.plexConnections)
+  },
   download: plexDownloader,
   progress: plexProgress,
   audioManifest: queryPlexChapters,

@@ -2,7 +2,10 @@ import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/native-player.ts'
 import { getOverlayClipsForBook } from '#app/database/books/opened-contents.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { getServer, type Server } from '#app/database/servers/servers.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
+import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -11,8 +14,8 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { ensurePublicationOpen, openLog, storedAudioManifest } from './open-context.ts'
 import { storeAudioManifest } from './queries.ts'
 
-/** Asks the book's source for something to stream. A source without `openStream` plays its stored manifest. */
-export async function openStream(request: StreamRequest, dispatch: AppDispatch): Promise<StreamOpening> {
+/** A source without `openStream` plays its stored manifest. */
+async function askSource(request: StreamRequest, dispatch: AppDispatch): Promise<StreamOpening> {
   const { server, book, format } = request
   const provider = await loadProvider(server.provider)
   const stored = storedAudioManifest(book, format)
@@ -22,6 +25,25 @@ export async function openStream(request: StreamRequest, dispatch: AppDispatch):
   }
   if (provider?.openStream) return provider.openStream(request, dispatch)
   return stored ? { status: 'ready', manifest: stored } : { status: 'unavailable' }
+}
+
+/** Checks all addresses of a server that didn't answer. Returns null if it isn't found at another one. */
+async function findMovedServer({ uuid: serverUuid, baseUrl }: Server, dispatch: AppDispatch) {
+  const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
+  await dispatch(checkServerConnectionsHealth.initiate({ serverUuid, forceActive: true }, { track: false }))
+  const server = await getServer(serverUuid)
+  return server.baseUrl === baseUrl ? null : server
+}
+
+/** Asks the book's source for something to stream, at another address of its server if necessary. */
+export async function openStream(request: StreamRequest, dispatch: AppDispatch): Promise<StreamOpening> {
+  const opening = askSource(request, dispatch)
+  const isUnreachable = await opening.then(
+    ({ status }) => status === 'unreachable',
+    (error: unknown) => failureCodeOf(error) === 'unreachable',
+  )
+  const server = isUnreachable && (await findMovedServer(request.server, dispatch))
+  return server ? askSource({ ...request, server }, dispatch) : opening
 }
 
 async function readManifestFromFiles(bookUuid: string, format: AudioFormat): Promise<AudiobookManifest> {
