@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { loadBudgetState } from '#app/database/storage/download-budget.ts'
+import { createBookmark, getEntryBookmarks } from '#app/features/reader/contents/annotations.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer } from '../../../test/small-library.ts'
 import {
@@ -105,18 +106,21 @@ test('an episode that the server fetched again under another id keeps its progre
   ])
 })
 
-test('an episode that its server has deleted is not offered, but keeps its mark; one that moved keeps the place', async () => {
+test('an episode that its server has deleted is not offered, but keeps its mark; one that moved keeps the places in it', async () => {
   await addBooks({ cleaned: { on: 'home', audiobook: 'NONE' } })
   await writePodcastShow('cleaned', show, 100)
   await replacePodcastEpisodes('cleaned', [episode('a'), episode('b')], 'one', 100)
   await setEpisodePlayed('cleaned', ['b'], true, 150)
   const place = { href: 'https://s/a?token=1', type: 'audio/mpeg', locations: { fragments: ['t=30'] } }
   await upsertBookPosition('cleaned', JSON.stringify(place), 150)
+  await createBookmark({ uuid: 'kept', bookUuid: 'cleaned', locator: JSON.stringify(place) })
 
   await replacePodcastEpisodes('cleaned', [episode('a', { audioUrl: 'https://s/inode-2' })], 'two', 200)
   expect((await getPlayableEpisodes('cleaned')).map(({ episodeId }) => episodeId)).toEqual(['a'])
   expect(await getPodcast('cleaned')).toMatchObject({ episodeCount: 1 })
-  expect((await getBookPosition('cleaned'))?.locator).toEqual({ ...place, href: 'https://s/inode-2' })
+  const moved = { ...place, href: 'https://s/inode-2' }
+  expect((await getBookPosition('cleaned'))?.locator).toEqual(moved)
+  expect(await getEntryBookmarks('cleaned')).toMatchObject([{ locator: moved }])
   await replacePodcastEpisodes('cleaned', [episode('a'), episode('b')], 'three', 300)
   expect(await getPlayableEpisodes('cleaned')).toMatchObject([{}, { episodeId: 'b', finishedAt: 150 }])
 })
