@@ -30,7 +30,7 @@ import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library
 import { drainOutbox, syncOutboxNow } from './drain.ts'
 import { saveFinish } from './finish.ts'
 import { ensureMappedList } from './mapped-lists.ts'
-import { clearBookMatch, confirmBookMatch, getMatchStatus, matchBook } from './matching.ts'
+import { clearBookMatch, confirmBookMatch, getMatchStatus, matchBook, searchBookMatches } from './matching.ts'
 import { countOutboxForBook, countPendingOutbox } from './outbox.ts'
 import { getProgressFromHardcover } from './progress.ts'
 import {
@@ -224,6 +224,25 @@ test('a change whose answer is lost on the way back creates one entry', async ()
   expect(await drainOutbox()).toMatchObject({ sent: 0 })
   expect(await syncOutboxNow()).toMatchObject({ sent: 1 })
   expect(state.mutations).toEqual(['insert_user_book', 'update_user_book'])
+})
+
+test('a match follows its entry to the book with which Hardcover merges it, and a new one sends what was refused', async () => {
+  const book = await addBook()
+  await enqueueStatusPush(book)
+  await drainOutbox()
+  state.entries[0]!['book_id'] = 2
+  await enqueueRatingPush(book, 5)
+  await drainOutbox()
+  expect(state.entries).toMatchObject([{ book_id: 2, rating: 5 }])
+  expect(await getBookProviderLink(book, HARDCOVER)).toMatchObject({ providerBookId: '2' })
+
+  await enqueueRatingPush(book, 3)
+  hardcover.fail(GRAPHQL, { times: 1, reply: json({ errors: [{ message: 'no such book' }] }) })
+  expect(await drainOutbox()).toMatchObject({ retry: 1 })
+  const found = await searchBookMatches(book)
+  if (found.kind !== 'candidates') throw new Error(found.kind)
+  await confirmBookMatch(book, found.candidates[0]!)
+  expect(await drainOutbox()).toMatchObject({ sent: 1 })
 })
 
 test('a rate limit, reached or near, leaves the other changes queued', async () => {

@@ -22,7 +22,7 @@ import {
   searchQueryFor,
 } from '#app/services/hardcover/matcher.ts'
 import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
-import { NEEDS_MATCH, releaseHeldChanges, withdrawChanges } from './outbox.ts'
+import { NEEDS_MATCH, releaseBackoff, releaseHeldChanges, withdrawChanges } from './outbox.ts'
 import { HARDCOVER } from './queries.ts'
 
 /* Finds and stores the Hardcover books of library books. A match applies to all linked copies. */
@@ -112,6 +112,8 @@ export async function confirmBookMatch(
   if (!entry) return null
   const link = await confirmMatch(entry.keys, candidate)
   await releaseWaitingChanges(entry)
+  // They may have been refused for the former match
+  await releaseBackoff(HARDCOVER, entry.keys)
   misses.delete(missKey(entry))
   return link
 }

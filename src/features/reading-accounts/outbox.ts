@@ -202,13 +202,14 @@ export async function releaseHeldChanges(
       .execute()
 }
 
-/** Makes every deferred or refused row due now. */
-export async function releaseBackoff(provider: string): Promise<void> {
+/** Makes every deferred or refused row due now, or those with these keys. */
+export async function releaseBackoff(provider: string, bookKeys?: readonly string[]): Promise<void> {
   const now = Date.now()
   await db
     .updateTable('providerOutbox')
     .set({ nextAttemptAt: now, blocked: null })
     .where('provider', '=', provider)
+    .$if(bookKeys !== undefined, (query) => query.where('bookKey', 'in', bookKeys!))
     .where('account', '=', accountInUse(provider))
     .where((is) =>
       is.or([

@@ -12,6 +12,7 @@ import { parseLocator } from '#app/lib/publication/locator.ts'
 import { locatorAtFraction } from '#app/lib/publication/projection.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { HARDCOVER_OFFLINE_TEXT, hardcoverErrorText } from '#app/services/hardcover/client.ts'
+import { findLinkedUserBook } from '#app/services/hardcover/links.ts'
 import { existingLink } from '#app/services/hardcover/matcher.ts'
 import {
   describeRemote,
@@ -21,7 +22,6 @@ import {
 } from '#app/services/hardcover/rules.ts'
 import { readingAccountTokens } from '#app/services/hardcover/sign-in.ts'
 import {
-  findUserBook,
   type HardcoverUserBookRead,
   latestUserBookRead,
   progressBasis,
@@ -66,8 +66,7 @@ async function fetchRemotePlace(bookUuid: string): Promise<RemotePlace | null> {
   if (!link) return null
   if (!canSyncNow((await getPreferences()).network).allowed) throw new Error(HARDCOVER_OFFLINE_TEXT)
   const token = await readingAccountTokens.getAccessToken(book.account.uuid)
-  const bookId = Number(link.providerBookId)
-  const { entry } = await findUserBook(token, bookId)
+  const { entry, bookId } = await findLinkedUserBook(token, link)
   const read = entry && (await latestUserBookRead(token, entry.id)).read
   if (!read || read.finishedAt) return null
   const editionId = read.editionId ?? entry.editionId ?? finiteOrNull(link.providerEditionId) ?? undefined

@@ -7,6 +7,7 @@ import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { type RateLimitInfo } from '#app/services/hardcover/client.ts'
 import {
   type BookProviderLink,
+  findLinkedUserBook,
   getBookProviderLink,
   loadMatchableEntry,
   type MatchableEntry,
@@ -25,7 +26,6 @@ import {
 } from '#app/services/hardcover/rules.ts'
 import {
   deleteUserBook,
-  findUserBook,
   insertUserBook,
   insertUserBookRead,
   latestUserBookRead,
@@ -41,10 +41,9 @@ import { HARDCOVER } from './queries.ts'
 type Payload = Record<string, unknown>
 /** `rateLimit` comes from the last request. */
 type SendResult = { outcome: 'sent' | 'blocked' | 'dropped'; rateLimit?: RateLimitInfo | null }
-type Target = Awaited<ReturnType<typeof findUserBook>> & {
+type Target = Awaited<ReturnType<typeof findLinkedUserBook>> & {
   token: string
   bookKey: string
-  bookId: number
   editionId?: number
 }
 
@@ -172,9 +171,8 @@ export async function sendChange(
   const link = await findLink(token, bookKey, entry)
   if (!link) return { outcome: 'blocked' }
 
-  const bookId = Number(link.providerBookId)
   const editionId = finiteOrNull(link.providerEditionId) ?? undefined
-  const target = { token, bookKey, bookId, editionId, ...(await findUserBook(token, bookId)) }
+  const target = { token, bookKey, editionId, ...(await findLinkedUserBook(token, link)) }
   const payload = decodeJsonObject(row.payload) ?? {}
   if (kind === 'progress') return { outcome: 'sent', rateLimit: await sendProgress(target, payload) }
   const fields = fieldsFor(kind, payload, target)

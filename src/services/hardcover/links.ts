@@ -5,6 +5,8 @@ import { getBookMatchFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { ownKeyOf } from '#app/database/links/book-keys.ts'
 import type { TableRow } from '#app/database/schema.ts'
+import { finiteOrNull } from '#app/lib/finite-or-null.ts'
+import { findUserBook } from './user-books.ts'
 
 /** Links a book with one of the provider's books. Without `confirmedAt`, the user has rejected the match. */
 export type BookProviderLink = TableRow<'bookProviderLink'>
@@ -55,6 +57,24 @@ export function upsertBookProviderLink(
     )
     .returningAll()
     .executeTakeFirstOrThrow()
+}
+
+/**
+ * Returns the user's entry for a matched book, if there is one. When the service has merged that book into another one,
+ * the match follows the entry.
+ */
+export async function findLinkedUserBook(token: string, link: BookProviderLink) {
+  const matchedId = Number(link.providerBookId)
+  const found = await findUserBook(token, matchedId, finiteOrNull(link.providerUserBookId))
+  const bookId = found.entry?.bookId ?? matchedId
+  if (bookId !== matchedId)
+    await db
+      .updateTable('bookProviderLink')
+      .set({ providerBookId: String(bookId), updatedAt: Date.now() })
+      .where('provider', '=', link.provider)
+      .where('providerBookId', '=', link.providerBookId)
+      .execute()
+  return { ...found, bookId }
 }
 
 /** Returns whether the book's entry in the user's account is known. The first sent change finds or creates it. */

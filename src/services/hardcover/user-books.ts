@@ -42,20 +42,23 @@ const toWire = (fields: Record<string, unknown>) => mapKeys(fields, (_, name) =>
 
 type Me<Entry = never> = { me?: { account_privacy_setting_id?: number | null; user_books?: Entry[] }[] }
 
-export async function findUserBook(token: string, bookId: number) {
+/** Returns the entry for the book, else the one with the given id: it moves along when two books are merged. */
+export async function findUserBook(token: string, bookId: number, entryId: number | null) {
   const { data, rateLimit } = await hardcoverQuery<
-    Me<EntryAnswer & { id: number; edition_id: number | null }>
+    Me<EntryAnswer & { id: number; book_id: number; edition_id: number | null }>
   >(
     token,
-    'query($book: Int!) { me { id account_privacy_setting_id user_books(where: { book_id: { _eq: $book } }, limit: 1) { id book_id edition_id status_id privacy_setting_id rating review_raw private_notes } } }',
-    { book: bookId },
+    'query($book: Int!, $id: Int!) { me { id account_privacy_setting_id user_books(where: { _or: [{ book_id: { _eq: $book } }, { id: { _eq: $id } }] }, limit: 2) { id book_id edition_id status_id privacy_setting_id rating review_raw private_notes } } }',
+    { book: bookId, id: entryId ?? 0 },
   )
   const me = data?.me?.[0]
-  const entry = me?.user_books?.[0]
+  const entries = me?.user_books ?? []
+  const entry = entries.find((each) => each.book_id === bookId) ?? entries[0]
   return {
     entry: entry
       ? {
           id: entry.id,
+          bookId: entry.book_id,
           editionId: entry.edition_id,
           statusId: entry.status_id,
           review: entry.review_raw,
