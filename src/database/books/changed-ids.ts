@@ -3,7 +3,7 @@ import { once } from 'es-toolkit/function'
 import { type Kysely, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { isNumber, ownKeyOf } from '#app/database/links/book-keys.ts'
+import { isCounted, ownKeyOf } from '#app/database/links/book-keys.ts'
 import { vetoPair } from '#app/database/links/link-plans.ts'
 import { insertVetoes } from '#app/database/links/link-vetoes.ts'
 import type { Database } from '#app/database/schema.ts'
@@ -43,9 +43,9 @@ async function readHeld(serverUuid: string, column: IdColumn): Promise<Map<strin
     .execute()
   return new Map(books.map((book) => [book.id, book]))
 }
-/** Whether a listed book may be another one than the known book with its id, which only happens with numbers. */
+/** Whether a listed book may be another one than the known book with its id, which only happens with counted ids. */
 const mayBeAnother = ({ id, title }: ListedBook, held: ReadonlyMap<string, HeldBook>): boolean =>
-  !held.has(id) || (isNumber(id) && held.get(id)!.title !== title)
+  !held.has(id) || (isCounted(id) && held.get(id)!.title !== title)
 
 /**
  * Returns a function that finds listed books which may be a present or former book of the server with another id: they
@@ -65,7 +65,7 @@ export async function openNamesakeSearch(serverUuid: string, column: IdColumn) {
     )
     const found = new Set(renamed.map(({ id }) => id))
     if (!unknown.length) return found
-    const handlesOf = (book: ListedBook) => [nameOf(book), ...(isNumber(book.id) ? [book.id] : [])]
+    const handlesOf = (book: ListedBook) => [nameOf(book), ...(isCounted(book.id) ? [book.id] : [])]
     const [names, former] = await Promise.all([
       readNames(),
       findFormerBooks(serverUuid, unknown.flatMap(handlesOf)),

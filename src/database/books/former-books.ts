@@ -3,7 +3,7 @@ import { isChosenCover } from '#app/core/files/storage-layout.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
-import { bookKeySql, isNumber } from '#app/database/links/book-keys.ts'
+import { bookKeySql, isCounted } from '#app/database/links/book-keys.ts'
 import type { BookFormat, BookMetadata, Database, NewTableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 
@@ -106,8 +106,9 @@ export async function findFormerBooks(
 
 export type ChangedId = { uuid: string; from: string; to: string }
 /**
- * Notes that the server lists former books under other ids, unless these have belonged to another one. Numbers don't
- * tell that: a server that was set up anew gives them to other books, so then all of its former numbers are forgotten.
+ * Notes that the server lists former books under other ids, unless these have belonged to another one. Counted ids
+ * don't tell that: a server that was set up anew gives them to other books, so then all of its former ones are
+ * forgotten.
  * Returns the books with new ids.
  */
 export async function noteChangedIds(
@@ -131,20 +132,23 @@ export async function noteChangedIds(
   const others = [...uuidById].flatMap(([to, uuid]) =>
     noted.get(to) === uuid ? [] : { uuid, from: formerIds.get(uuid) ?? to, to },
   )
-  const isRenumbered = others.some(({ to }) => isNumber(to) && noted.has(to))
+  const isRenumbered = others.some(({ to }) => isCounted(to) && noted.has(to))
   const changed = isRenumbered ? others : others.filter(({ to }) => !noted.has(to))
   await db.transaction().execute(async (transaction) => {
-    if (isRenumbered)
+    if (isRenumbered) {
+      const held = await transaction
+        .selectFrom('formerBook')
+        .select('remoteId')
+        .where('source', '=', serverUuid)
+        .execute()
+      const isKept = (id: string) => uuidById.has(id) && noted.get(id) === uuidById.get(id)
+      const forgotten = held.flatMap(({ remoteId: id }) => (isCounted(id) && !isKept(id) ? [id] : []))
       await transaction
         .deleteFrom('formerBook')
         .where('source', '=', serverUuid)
-        .where(sql<boolean>`remote_id not glob '*[^0-9]*'`)
-        .where(
-          'remoteId',
-          'not in',
-          valueList([...uuidById.keys()].filter((id) => noted.get(id) === uuidById.get(id))),
-        )
+        .where('remoteId', 'in', valueList(forgotten))
         .execute()
+    }
     await replaceNotes(
       transaction,
       changed.map(({ uuid, to }) => ({ remoteId: to, source: serverUuid, bookUuid: uuid })),

@@ -3,8 +3,14 @@ import { sql } from 'kysely'
 /** Identifies a book across devices, syncs and backups: the id that its source gave it. */
 export type BookKey = string
 
-/** Unlike other ids, a number can stand for another book on another server, or when its server is set up anew. */
+/** Unlike other ids, a number can stand for another book on another server. */
 export const isNumber = (id: string): boolean => /^\d+$/.test(id)
+
+/**
+ * Whether the server counts its books in this id, such as "7" or "http://catalog.example/book/7". When it is set up anew,
+ * it gives the id to another book.
+ */
+export const isCounted = (id: string): boolean => /(^|[/:=])\d+$/.test(id)
 
 type SourceIds = { serverBookUuid?: string | null; opdsEntryId?: string | null }
 

@@ -137,6 +137,29 @@ describe('indexing', () => {
     },
   )
 
+  test('a catalog that was set up anew counts its books anew, and each keeps its own', async () => {
+    const list = (...named: string[]) => {
+      const entries = named.map((title, at) =>
+        bookEntry(title)
+          .replace(`urn:book:${title}`, `http://catalog.example/book/${at + 1}`)
+          .replace('length="1000"', `length="${title.charCodeAt(0)}000"`),
+      )
+      for (const feed of ['titles', 'newest'])
+        peer.route(`GET /opds/${feed}`, () => xml(feedXml('All', entries.join(''))))
+    }
+    const uuids = async () => {
+      const books = db.selectFrom('book').select(['title', 'uuid']).orderBy('title')
+      const listed = await books.where('serverUuid', '=', catalog.serverUuid).execute()
+      return Object.fromEntries(listed.map(({ title, uuid }) => [title, uuid]))
+    }
+    list('Alder', 'Birch', 'Cedar')
+    await index()
+    const { Alder, Birch, Cedar } = await uuids()
+    list('Cedar', 'Alder', 'Fir')
+    await index()
+    expect(await uuids()).toEqual({ Alder, Cedar, Fir: expect.not.stringMatching(`${Birch}|${Cedar}`) })
+  })
+
   test('a personal catalog whose ids are addresses keeps its books, and its key out of their ids', async () => {
     const rootUrl = `${peer.url}/opds/9f1c2e7ab03d4c55`
     await updateServer(catalog.serverUuid, { baseUrl: rootUrl })

@@ -85,14 +85,16 @@ export async function runOpdsFullIndex(
     },
   })
   let gone: string[] = []
-  if (result.complete && !resume && (await store.findUnlisted(seen)).length) {
+  let isWhole = result.complete && !resume
+  if (isWhole && (await store.findUnlisted(seen)).length) {
     // A book that is removed during the crawl moves another onto a page that was read already, so all pages are read
     // again
-    const { complete } = await crawlOpdsLibraryFull({ ...crawl, onBatch })
-    if (complete) gone = await store.findUnlisted(seen)
+    isWhole = (await crawlOpdsLibraryFull({ ...crawl, onBatch })).complete
+    if (isWhole) gone = await store.findUnlisted(seen)
   }
   await store.release(gone)
-  if (gone.length) await store.remove(await store.findUnlisted(seen))
+  // Only now, because a book whose id has been given to another one has counted as listed
+  if (isWhole) await store.remove(await store.findUnlisted(seen))
   await store.setState({
     ...outcomeOf(result, resume?.failedPasses),
     entriesIndexed: count,
