@@ -1,6 +1,7 @@
 import { delay } from 'es-toolkit/promise'
 import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { retainPublication, nativePlayer } from '#app/core/native/native-player.ts'
+import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { setEntryPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -13,6 +14,7 @@ import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { store } from '#app/startup/store.ts'
 import {
   bookLocatorChanged,
+  ebookDownloadFinished,
   miniPlayerSliderChapterPositionChanged,
   navItemPressed,
   playPressed,
@@ -20,7 +22,7 @@ import {
 import { prepareUndoToast, undoToastDismissed } from '#app/store/undo-toast.ts'
 import { announce } from '#host/events.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { addBooks } from '../../../test/small-library.ts'
+import { addBooks, linkBooks } from '../../../test/small-library.ts'
 import { transcriptStopCopy } from './failures.ts'
 import { getAudiobookTranscript } from './queries.ts'
 import {
@@ -227,8 +229,8 @@ describe('a loaded audiobook', () => {
     await sync().toMatchObject({ ebookBookUuid: 'voiced' })
     setLinkingMode(true)
     onTestFinished(() => setLinkingMode(false))
-    const { linkBooks, setPreferredCopy, unlinkBook } = bookLinksEndpoints.endpoints
-    await store.dispatch(linkBooks.initiate({ bookUuids: ['voiced', 'chosen'] })).unwrap()
+    const { setPreferredCopy, unlinkBook, ...links } = bookLinksEndpoints.endpoints
+    await store.dispatch(links.linkBooks.initiate({ bookUuids: ['voiced', 'chosen'] })).unwrap()
     const choice = { bookUuid: 'voiced', format: 'ebook', chosenUuid: 'chosen' } as const
     await store.dispatch(setPreferredCopy.initiate(choice)).unwrap()
     await expect.poll(() => state().linkedReadalong).toMatchObject({ ebookBookUuid: 'chosen' })
@@ -237,6 +239,19 @@ describe('a loaded audiobook', () => {
     const { deleteBook } = bookDownloadEndpoints.endpoints
     await store.dispatch(deleteBook.initiate({ bookUuid: 'voiced', format: 'ebook' })).unwrap()
     await sync().toMatchObject({ status: 'idle', ebookBookUuid: null })
+  })
+
+  test('is aligned with the ebook of a linked copy that arrives while it is loaded', async () => {
+    const asked = vi.spyOn(speech, 'isSupported')
+    await load('without text')
+    await expect.poll(() => asked.mock.calls.length, { timeout: 5000 }).toBeGreaterThan(0)
+    await addBooks({ arriving: { ebook: 'NONE' } })
+    await linkBooks('without text', 'arriving')
+    setLinkingMode(true)
+    onTestFinished(() => setLinkingMode(false))
+    await db.updateTable('ebook').set({ downloadStatus: 'DOWNLOADED' }).execute()
+    store.dispatch(ebookDownloadFinished({ bookUuid: 'arriving' }))
+    await sync().toMatchObject({ ebookBookUuid: 'arriving' })
   })
 
   test('goes to the page that is turned to while it is paused, once that is found', async () => {

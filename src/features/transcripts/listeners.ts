@@ -4,6 +4,7 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { playerQueued } from '#app/features/playback/playback-slice.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
+import { ebookDownloadFinished } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { bookTranscriptRequested, transcriptClosed, transcriptOpened } from './slice.ts'
@@ -57,9 +58,15 @@ export function startTranscriptListeners(): void {
   const removesFollowedEbook = (action: Action, { linkedReadalong }: RootState) =>
     deleteBook.matchFulfilled(action) &&
     action.meta.arg.originalArgs.bookUuid === linkedReadalong.ebookBookUuid
+  // It may be that of the audiobook in the player, which no ebook follows yet
+  const bringsEbook = (action: Action, { linkedReadalong }: RootState) =>
+    ebookDownloadFinished.match(action) && linkedReadalong.status === 'idle'
   startAppListening({
     predicate: (action, state) =>
-      playerQueued.match(action) || linksChanged(action) || removesFollowedEbook(action, state),
+      playerQueued.match(action) ||
+      linksChanged(action) ||
+      removesFollowedEbook(action, state) ||
+      bringsEbook(action, state),
     async effect(action, api) {
       // The store's own list is empty for a moment after a removal
       const tracks = playerQueued.match(action) ? action.payload.tracks : await nativePlayer.getTracks()
