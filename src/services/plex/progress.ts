@@ -17,7 +17,8 @@ const totalDuration = (tracks: readonly { duration?: number }[]) =>
 /** Returns the position in the book. Plex stores one for each track, and the latest is the book's. */
 export function plexPlaceFromTracks(unordered: readonly PlexMetadata[]): SyncPlace | null {
   const tracks = inPlayOrder(unordered)
-  const last = maxBy(tracks, ({ lastViewedAt = 0 }) => lastViewedAt)
+  // Of tracks heard in the same second the last one, because an album that is marked as played has one time for all
+  const last = maxBy(tracks.toReversed(), ({ lastViewedAt = 0 }) => lastViewedAt)
   const total = totalDuration(tracks)
   if (!last?.lastViewedAt || total <= 0) return null
   const { duration = 0, viewOffset = 0, viewCount = 0 } = last

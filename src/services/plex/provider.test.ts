@@ -9,6 +9,7 @@ import { deleteServer, getServer, updateServer } from '#app/database/servers/ser
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { needsSignIn } from '#app/features/library/download-status.ts'
 import { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
 import { openStream } from '#app/features/playback/open/manifests.ts'
@@ -290,6 +291,23 @@ test('an album that the server has read again has new tracks, which are played a
   expect(peer.albums.get('tale')!.tracks.find(({ title }) => title === 'Opening')?.viewOffset).toBe(3000)
 })
 
+test('a book that is marked as unread begins at its start on Plex, too, after all of it was heard there', async () => {
+  await sync()
+  const { tracks } = peer.albums.get('tale')!
+  for (const track of tracks) Object.assign(track, { viewCount: 1, lastViewedAt: 9 })
+  const { uuid: bookUuid } = await readBook()
+  const mark = async (name: 'Completed' | 'Unread', totalProgression: number) => {
+    const { uuid: statusUuid } = await getStatusByName(name)
+    const locator = { href: 'a', type: 'audio/mpeg', locations: { totalProgression } }
+    const place = { locator, timestamp: Date.now() }
+    await dispatch(bookRecordEndpoints.endpoints.updateStatus.initiate({ bookUuid, statusUuid, place }))
+    await sendUnsentPlaces()
+  }
+  await mark('Completed', 1)
+  await mark('Unread', 0)
+  expect(plexPlaceFromTracks(tracks)).toMatchObject({ fraction: expect.closeTo(0), finished: false })
+})
+
 test('a slow chapter pull of the stream does not replace the manifest of a finished download', async () => {
   await sync()
   const { uuid: bookUuid } = await readBook()
@@ -394,6 +412,12 @@ test.each([
   ],
   [
     { lastViewedAt: 7, viewCount: 1 },
+    { lastViewedAt: 9, viewCount: 1 },
+    { fraction: 1, at: 9000, finished: true },
+  ],
+  // Marked as played
+  [
+    { lastViewedAt: 9, viewCount: 1 },
     { lastViewedAt: 9, viewCount: 1 },
     { fraction: 1, at: 9000, finished: true },
   ],

@@ -18,6 +18,9 @@ export type PlexAuth = { baseUrl: string; token: string }
 export type PlexPage = { offset?: number; limit?: number; sort?: string; type?: number; filter?: PlexQuery }
 export type PlexPlayState = 'playing' | 'paused' | 'stopped'
 
+/** For Plex, 0 is no place: a track that was heard before would count as heard to its end. */
+const trackTime = (ms: number) => Math.max(1, Math.round(ms))
+
 /** The client of one Plex media server at one address. It has no state. */
 export class PlexClient {
   readonly baseUrl: string
@@ -121,14 +124,15 @@ export class PlexClient {
   }
 
   async setTrackProgress(ratingKey: string, timeMs: number): Promise<void> {
-    const time = Math.max(0, Math.round(timeMs))
+    const time = trackTime(timeMs)
     const query = { key: ratingKey, identifier: PLEX_LIBRARY_IDENTIFIER, time, state: 'stopped' }
     await plexRequest(buildPlexUrl(PLEX_API_ENDPOINTS.PROGRESS(this.baseUrl), query), this.token)
   }
 
   /** Never repeated, because the next report is more current. */
-  async reportPlaybackProgress(ratingKey: string, state: PlexPlayState, time: number, duration: number) {
+  async reportPlaybackProgress(ratingKey: string, state: PlexPlayState, timeMs: number, duration: number) {
     const key = `/library/metadata/${ratingKey}`
+    const time = trackTime(timeMs)
     const query = { ratingKey, key, identifier: PLEX_LIBRARY_IDENTIFIER, state, time, duration }
     const response = await plexFetch(
       buildPlexUrl(PLEX_API_ENDPOINTS.TIMELINE(this.baseUrl), query),
