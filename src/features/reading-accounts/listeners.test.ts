@@ -1,6 +1,7 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import type { MediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getBookProviderLink } from '#app/services/hardcover/links.ts'
@@ -9,7 +10,7 @@ import { store } from '#app/startup/store.ts'
 import { voduroSessionEnded } from '#app/store/actions.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { startHardcover } from '../../../test/servers/hardcover.ts'
-import { addBooks, type SmallBook } from '../../../test/small-library.ts'
+import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library.ts'
 import { matchQuietlyOnOpen } from './prompts.ts'
 import { HARDCOVER, linkedHardcoverAccount, updateReadingAccountOptions } from './queries.ts'
 import { getTracking } from './tracking-preference.ts'
@@ -64,30 +65,38 @@ test('a match on opening is tried only when wanted, again after a failure, and n
 
 test('pausing audio and closing the reader queue the place of that book, and of no other', async () => {
   await updateReadingAccountOptions(account.uuid, { progressSync: true })
-  const unplayed = await addBook({ audiobook: 'NONE', progress: 0.5 })
-  const heard = await addBook({ audiobook: 'NONE', progress: 0.25 })
+  setLinkingMode(true)
+  const heard = await addBook({ audiobook: 'NONE', progress: 0.25, readAt: 9 })
+  const shownBeside = await addBook({ ebook: 'NONE', progress: 0.2 })
   const read = await addBook({ ebook: 'NONE', progress: 0.3 })
+  const unplayed = await addBook({ audiobook: 'NONE', progress: 0.5 })
+  const readBeside = await addBook({ ebook: 'NONE', progress: 0.6, readAt: 9 })
+  await linkBooks(heard, shownBeside)
+  await linkBooks(unplayed, readBeside)
   const readingOrder = [{ href: 'a', type: 'audio/mpeg', duration: 36_000 }]
   await db
     .updateTable('audiobook')
     .set({ manifest: JSON.stringify({ metadata: {}, readingOrder }) })
     .execute()
+  const closeReader = (bookUuid: string) => store.dispatch(voduroSessionEnded({ bookUuid, reason: 'closed' }))
 
   open(unplayed, 'audiobook')
   store.dispatch(isPlayingChanged({ isPlaying: false }))
-  store.dispatch(voduroSessionEnded({ bookUuid: unplayed, reason: 'closed' }))
+  closeReader(readBeside)
   open(heard, 'audiobook')
   store.dispatch(isPlayingChanged({ isPlaying: true }))
   store.dispatch(isPlayingChanged({ isPlaying: false }))
+  closeReader(shownBeside)
   // Another book is open by the time the position of the paused one is read
   open(read, 'ebook')
-  store.dispatch(voduroSessionEnded({ bookUuid: read, reason: 'closed' }))
+  closeReader(read)
 
   async function queued() {
     const rows = await db.selectFrom('providerOutbox').selectAll().where('kind', '=', 'progress').execute()
     return Object.fromEntries(rows.map(({ bookUuid, payload }) => [bookUuid, decodeJsonObject(payload)]))
   }
   await expect.poll(queued).toEqual({
+    [readBeside]: { progression: 0.6, seconds: null, medium: 'text' },
     [heard]: { progression: 0.25, seconds: 9000, medium: 'audio' },
     [read]: { progression: 0.3, seconds: null, medium: 'text' },
   })

@@ -93,22 +93,23 @@ function startFinishListeners() {
 }
 
 function startProgressListeners() {
-  let bookOpenAsText: string | null = null
+  /** The text of a readaloud is also in the reader while it is only heard. */
+  let heardReadaloud: string | null = null
   startAppListening({
     actionCreator: bookOpened,
     async effect({ payload: { bookUuid, format, surface } }, { dispatch }) {
-      bookOpenAsText = format === 'ebook' || (format === 'readaloud' && surface === 'read') ? bookUuid : null
+      heardReadaloud = format === 'readaloud' && surface === 'listen' ? bookUuid : null
       if (await hardcoverAccount())
         deferUntilSettled(async () => (await prompts())?.matchQuietlyOnOpen(bookUuid, dispatch), {
           minDelayMs: SETTLE_MS,
         })
     },
   })
+  // The text may be that of an ebook beside its audiobook, which is the book that was opened
   startAppListening({
     actionCreator: voduroSessionEnded,
-    async effect() {
-      const bookUuid = bookOpenAsText
-      if (bookUuid) await (await progress())?.sendSessionEnd(bookUuid, 'text')
+    async effect({ payload: { bookUuid } }) {
+      if (bookUuid !== heardReadaloud) await (await progress())?.sendReadingEnd(bookUuid)
     },
   })
   startAppListening({
