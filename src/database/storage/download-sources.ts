@@ -2,6 +2,7 @@ import { sql } from 'kysely'
 import { bookIsShow } from '#app/database/books/serials.ts'
 import { bookOrbitLibraryVisible } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
+import { bookKeySql } from '#app/database/links/book-keys.ts'
 import type { Flag } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 
@@ -9,6 +10,8 @@ import { valueList } from '#app/database/value-list.ts'
 export type DownloadSourceState = {
   /** Null for books of this device. */
   serverUuid: string | null
+  /** It never came from a server. */
+  isImported: boolean
   serverEnabled: Flag | null
   isPodcast: boolean
   /** Servers without libraries are switched as a whole. */
@@ -29,6 +32,7 @@ export async function getDownloadSources(
       'book.uuid',
       'book.serverUuid',
       'server.enabled as serverEnabled',
+      sql<number>`${bookKeySql} is null`.as('isImported'),
       bookIsShow().as('isPodcast'),
       sql<number>`(server.provider is 'bookorbit_manual' or exists (${libraries}))`.as('hasLibraries'),
       sql<number>`(exists (${libraries} and enabled = 'true') and ${bookOrbitLibraryVisible('book', false)})`.as(
@@ -42,6 +46,7 @@ export async function getDownloadSources(
       uuid,
       {
         ...state,
+        isImported: Boolean(state.isImported),
         isPodcast: Boolean(state.isPodcast),
         hasLibraries: Boolean(state.hasLibraries),
         hasLibraryOn: Boolean(state.hasLibraryOn),

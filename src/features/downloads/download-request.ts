@@ -31,6 +31,8 @@ export type DownloadRequest = {
 
 const IMPORT_WITHOUT_FILE =
   "This book was imported from a file, which isn't on this device. Choose the file again: your place and marks are kept."
+const FILE_OF_FORMER_SERVER =
+  'None of your servers has this file any more. If you have it, you can choose it: your place and marks are kept.'
 
 /** Returns null when the network settings allow downloads on the current connection. */
 export async function networkRefusal(): Promise<EndpointError | null> {
@@ -48,7 +50,7 @@ export async function downloadRefusal(
   if (source?.serverUuid === null)
     return source.isPodcast
       ? { error: 'No server has this show any more.', code: 'SOURCE_OFF' }
-      : { error: IMPORT_WITHOUT_FILE, code: 'FILE_NEEDED' }
+      : { error: source.isImported ? IMPORT_WITHOUT_FILE : FILE_OF_FORMER_SERVER, code: 'FILE_NEEDED' }
   const offline = await networkRefusal()
   if (offline) return offline
 

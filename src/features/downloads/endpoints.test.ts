@@ -101,6 +101,12 @@ test('a full limit refuses what the reader asks anew, and nothing else', async (
 test('an import without its file, a source that is off, and a connection that may not be used', async () => {
   await addBook('imported')
   expect(await codeOf({ bookUuid: 'imported', format: 'ebook' })).toBe('FILE_NEEDED')
+  // Its server was removed, but not what had been downloaded from there
+  await addBook('left', { serverBookUuid: 'left' }, { downloadStatus: 'DOWNLOADED' })
+  expect((await download({ bookUuid: 'left', format: 'audiobook' })).error).toEqual({
+    code: 'FILE_NEEDED',
+    error: expect.stringMatching(/^None of your servers has this file any more/),
+  })
   await addBook('book', { server: 'storyteller_manual' })
   await db.updateTable('server').set({ enabled: 'false' }).execute()
   const request = { bookUuid: 'book', format: 'ebook' } as const
