@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { UNREADABLE_ANSWER } from '#app/lib/answer-json.ts'
 import { downloadAsync, resumableDownload } from './downloads.ts'
 import { deviceFetch } from './network.ts'
 import { files } from './storage/files.ts'
@@ -68,6 +69,13 @@ describe('Requests', () => {
       { method: 'HEAD', body: '' },
     ])
     expect(asked[1]!.headers.cookie).toBeUndefined()
+  })
+
+  test('say in plain words that an answer is a web page and not data', async () => {
+    answers['/page'] = (_, response) => response.end('<!doctype html><title>Sign in</title>')
+    const answer = await deviceFetch(`${home}/page`)
+    for (const copy of [answer.clone(), answer])
+      await expect(copy.json()).rejects.toThrow(new SyntaxError(UNREADABLE_ANSWER))
   })
 
   test('take what the query APIs hand them', async () => {

@@ -3,6 +3,7 @@ import { markServerSignedOut } from '#app/database/servers/connections.ts'
 import { findServer, type Server } from '#app/database/servers/servers.ts'
 import { isLecternCloudServer } from '#app/database/servers/sources.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
+import { UNREADABLE_ANSWER } from '#app/lib/answer-json.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { readJsonArray } from '#app/lib/json-array.ts'
@@ -35,12 +36,7 @@ type Answer = { data: unknown; error?: undefined } | { error: ServerError; data?
 
 const TIMEOUT_MS = 30_000
 const SIGNED_OUT_REPORT_GAP_MS = 60_000
-const UNREADABLE: Answer = {
-  error: {
-    status: 'PARSING_ERROR',
-    error: "The server's answer could not be read. Check the server's address.",
-  },
-}
+const UNREADABLE: Answer = { error: { status: 'PARSING_ERROR', error: UNREADABLE_ANSWER } }
 
 const EXPECTED = {
   book: isStorytellerBook,

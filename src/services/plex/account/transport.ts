@@ -1,4 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { parseAnswer } from '#app/lib/answer-json.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { noteServerClock } from '#app/lib/server-clocks.ts'
 import { retryTransientNetworkError } from '#app/lib/transient-retry.ts'
@@ -52,7 +53,7 @@ async function requestOnce<Answer>(url: string, token: string, options: PlexRequ
     if (!response.ok)
       throw Object.assign(new Error(`Plex API error: ${statusLine(response)}`), { status: response.status })
     const text = await response.text()
-    const answer: Answer | undefined = text ? JSON.parse(text) : undefined
+    const answer: Answer | undefined = text ? parseAnswer(text) : undefined
     return answer
   } catch (error) {
     if (error instanceof PlexAuthenticationError) throw error
