@@ -21,6 +21,7 @@ import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
+import { json } from '../../../test/servers/base.ts'
 import { PLEX_MACHINE, PLEX_MEMBER_PIN, plexTrack, startPlex } from '../../../test/servers/plex.ts'
 import { addStreamTranscript } from '../../../test/stream-transcript.ts'
 import { machineTokenKey, upsertPlexResources } from './account/resources.ts'
@@ -33,6 +34,7 @@ import {
   switchPlexUser,
 } from './account/slice.ts'
 import { listHeldBooks } from './book-import.ts'
+import { plexEndpoints } from './endpoints.ts'
 import { listPreviousPlexBooks, setActivePlexLibrary } from './library-choice.ts'
 import { plexTrackFilename } from './manifest.ts'
 import { plexPlaceFromTracks, plexTargetAtFraction } from './progress.ts'
@@ -357,6 +359,21 @@ test('a refused token asks for a sign-in, and the next discovery mends the libra
   const headers = coverAuthHeaders(cover, await readCoverAuth(serverUuid))
   expect((await fetch(cover, { headers })).status).toBe(200)
   expect(await storedText()).not.toMatch(/first-token|server-token/)
+})
+
+test('a server that is shared again can be browsed at once, and one that refuses is asked only once', async () => {
+  await sync()
+  const { getPlexBrowseAlbums } = plexEndpoints.endpoints
+  const browse = () =>
+    dispatch(getPlexBrowseAlbums.initiate({ serverUuid, page: 0, limit: 60 }, { forceRefetch: true }))
+  await dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
+  peer.serverTokens.expire()
+  const share = peer.fail('GET /api/v2/resources', { reply: json([]) })
+  peer.requests.length = 0
+  expect((await browse()).error).toMatchObject({ error: expect.stringContaining('authentication failed') })
+  expect(peer.received('/library/sections/1/all')).toHaveLength(1)
+  share()
+  expect((await browse()).data).toMatchObject({ results: [{ id: 'tale' }] })
 })
 
 test('tokens that an earlier version left in the database move to the secure store', async () => {
