@@ -101,7 +101,7 @@ describe('indexing', () => {
     expect(await index()).toMatchObject({ status: 'READY', progress: 1, entriesIndexed: 5, nextUrl: null })
     peer.titles.push('Fir')
     peer.titles.shift()
-    await index({ full: false })
+    expect(await index({ full: false })).toMatchObject({ entriesIndexed: 6 })
     expect(await titles()).toBe('Alder Birch Cedar Damson Elm Fir')
     await index()
     expect(await titles()).toBe('Birch Cedar Damson Elm Fir')
@@ -223,7 +223,7 @@ describe('indexing', () => {
       lastError: expect.stringContaining('1 catalog pages'),
     })
     peer.route('GET /second', () => xml(feedXml('All', bookEntry('Fir'))))
-    expect(await index()).toMatchObject({ status: 'READY', nextUrl: null, entriesIndexed: 2 })
+    expect(await index()).toMatchObject({ status: 'READY', nextUrl: null, entriesIndexed: 6 })
 
     peer.route('GET /second', () => xml(first.slice(0, -20)))
     expect(await index()).toMatchObject({ status: 'READY', nextUrl: null })

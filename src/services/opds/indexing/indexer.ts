@@ -23,6 +23,8 @@ export type IndexStore = {
   findUnlisted: (remoteIds: ReadonlySet<string>) => Promise<string[]>
   remove: (bookUuids: string[]) => Promise<void>
   filterKnown: (remoteIds: string[]) => Promise<Set<string>>
+  /** Returns how many of the catalog's books are in the library. */
+  count: () => Promise<number>
   setState: (changes: OpdsIndexChange) => Promise<void>
 }
 
@@ -48,14 +50,12 @@ function outcomeOf(
 /** Writes every book of the catalog. Removes missing books only if this run has read all pages itself. */
 export async function runOpdsFullIndex(
   store: IndexStore,
-  {
-    priorEntriesIndexed = 0,
-    ...crawl
-  }: CrawlStart & { resume?: OpdsCrawlCheckpoint; priorEntriesIndexed?: number },
+  crawl: CrawlStart & { resume?: OpdsCrawlCheckpoint },
 ): Promise<void> {
   const { resume, signal } = crawl
   const seen = new Set<string>()
-  let count = resume ? priorEntriesIndexed : 0
+  // A continued run sees only some of the books
+  const countEntries = async () => (resume ? store.count() : seen.size)
   await store.setState({ status: 'INDEXING', lastError: null, ...(!resume && NO_PROGRESS) })
 
   async function writeEntries(entries: OpdsEntry[]) {
@@ -63,12 +63,9 @@ export async function runOpdsFullIndex(
     const books = uniqBy(indexableBooks(entries), ({ remoteId }) => remoteId).filter(
       ({ remoteId }) => !seen.has(remoteId),
     )
-    const ids = books.map(({ remoteId }) => remoteId)
-    for (const id of ids) seen.add(id)
-    const countedBefore = resume ? (await store.filterKnown(ids)).size : 0
+    for (const { remoteId } of books) seen.add(remoteId)
     await store.upsert(books)
-    count += books.length - countedBefore
-    await store.setState({ entriesIndexed: count })
+    await store.setState({ entriesIndexed: await countEntries() })
   }
 
   async function onBatch(entries: OpdsEntry[]) {
@@ -95,6 +92,7 @@ export async function runOpdsFullIndex(
   await store.release(gone)
   // Only now, because a book whose id has been given to another one has counted as listed
   if (isWhole) await store.remove(await store.findUnlisted(seen))
+  const count = await countEntries()
   await store.setState({
     ...outcomeOf(result, resume?.failedPasses),
     entriesIndexed: count,
@@ -111,7 +109,7 @@ export async function runOpdsDeltaIndex(store: IndexStore, start: CrawlStart): P
   if (result.kind === 'delta') {
     await store.upsert(indexableBooks(result.newEntries))
     if (store.isHoldingBack()) return 'too-stale'
-    await store.setState(ready())
+    await store.setState({ ...ready(), entriesIndexed: await store.count() })
   }
   return result.kind === 'too-stale' ? 'too-stale' : 'done'
 }

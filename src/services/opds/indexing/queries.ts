@@ -82,6 +82,16 @@ export async function withoutTakenBooks(bookUuids: readonly string[]): Promise<s
   return books.map(({ uuid }) => uuid)
 }
 
+export async function countIndexedBooks(serverUuid: string): Promise<number> {
+  const { count } = await db
+    .selectFrom('book')
+    .select(sql<number>`count(*)`.as('count'))
+    .where('serverUuid', '=', serverUuid)
+    .where('serverUpdatedAt', 'is not', null)
+    .executeTakeFirstOrThrow()
+  return count
+}
+
 /** Only changes the setting, without starting or cancelling a run. */
 export async function setOpdsIndexEnabled({
   enabled,
