@@ -1,4 +1,5 @@
 import { isFinalUnpackError } from '#app/lib/archive-limits.ts'
+import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { onDeviceEvent } from '#app/platform/bridge/device.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { archives } from '#app/platform/storage/archives.ts'
@@ -45,4 +46,13 @@ export async function extractArchive(
     await files.deleteAsync(folder, { idempotent: true })
     throw error
   }
+}
+
+/**
+ * Reads the list of tracks of an unpacked audiobook. Storyteller's archives have their own name for it, and those of
+ * catalogs the name from the Readium standard.
+ */
+export async function readAudiobookManifest(folder: string): Promise<AudiobookManifest> {
+  const own = `${folder}manifest.audiobook-manifest`
+  return JSON.parse(await files.readText((await files.exists(own)) ? own : `${folder}manifest.json`))
 }

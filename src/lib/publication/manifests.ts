@@ -51,6 +51,8 @@ export type AudiobookManifest = {
   links?: { href: string; type?: string; rel?: string | string[] }[]
   /** Can be missing in stored manifests, which are then built again. */
   readingOrder?: AudioTrack[]
+  /** Other files, such as the cover. */
+  resources?: { href: string; rel?: string[] }[]
   toc?: AudioContentsEntry[]
 }
 

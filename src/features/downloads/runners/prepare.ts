@@ -1,3 +1,4 @@
+import { readAudiobookManifest } from '#app/core/files/archives.ts'
 import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import {
@@ -39,10 +40,8 @@ async function requireFiles({ bookUuid, format }: DownloadJob, links: readonly {
 export async function prepareAudiobook(job: DownloadJob, folder: string): Promise<void> {
   const { bookUuid } = job
   enterStage(job, 'reading_audiobook_manifest')
-  const manifest: AudiobookManifest & Parameters<typeof persistEmbeddedBookCover>[2] = JSON.parse(
-    await files.readText(`${folder}manifest.audiobook-manifest`),
-  )
-  if (!hasPlayableReadingOrder(manifest))
+  const manifest = await readAudiobookManifest(folder).catch(() => null)
+  if (!manifest || !hasPlayableReadingOrder(manifest))
     throw new PermanentDownloadError(`Audiobook ${bookUuid} has no tracks`)
   await requireFiles(job, manifest.readingOrder)
   await storeAudiobookManifest(bookUuid, manifest)

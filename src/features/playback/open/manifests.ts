@@ -1,3 +1,4 @@
+import { readAudiobookManifest } from '#app/core/files/archives.ts'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/native-player.ts'
 import { getOverlayClipsForBook } from '#app/database/books/opened-contents.ts'
@@ -8,7 +9,6 @@ import { connectionEndpoints } from '#app/features/sources/health/connection-end
 import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
-import { files } from '#app/platform/storage/files.ts'
 import { loadProvider, type StreamOpening, type StreamRequest } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { ensurePublicationOpen, openLog, storedAudioManifest } from './open-context.ts'
@@ -48,7 +48,7 @@ export async function openStream(request: StreamRequest, dispatch: AppDispatch):
 
 async function readManifestFromFiles(bookUuid: string, format: AudioFormat): Promise<AudiobookManifest> {
   const folder = getLocalBookExtractedUrl(bookUuid, format)
-  if (format === 'audiobook') return JSON.parse(await files.readText(`${folder}manifest.audiobook-manifest`))
+  if (format === 'audiobook') return readAudiobookManifest(folder)
   await ensurePublicationOpen(bookUuid, format)
   return buildAudiobookManifest(bookUuid, folder)
 }
