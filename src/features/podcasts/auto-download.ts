@@ -15,7 +15,13 @@ import { listPodcastShowSources, listShowsDownloadingFromServer } from './querie
 /** All shows, or those with these book uuids. */
 type PassTarget = 'all' | readonly string[]
 
-const passes: { running: Promise<void> | null; pending: PassTarget | null } = { running: null, pending: null }
+const passes = {
+  running: null as Promise<void> | null,
+  pending: null as PassTarget | null,
+  /** Episodes were refused, for instance because the account may not download. */
+  hasRefusal: false,
+}
+export const wereDownloadsRefused = (): boolean => passes.hasRefusal
 
 async function applyShow(store: StoreAccess, bookUuid: string, globalCount: number): Promise<void> {
   const count = autoDownloadCount((await getBookPreferences(bookUuid)).podcastAutoDownload, globalCount)
@@ -29,12 +35,14 @@ async function applyShow(store: StoreAccess, bookUuid: string, globalCount: numb
   }
   if (!download.length) return
   const refusal = await requestEpisodeDownloads(store, { bookUuid, episodeIds: download, origin: 'auto' })
-  if (refusal)
-    logger.info('[podcasts] auto-download held back', { bookUuid, reason: refusal.code ?? refusal.error })
+  if (!refusal) return
+  passes.hasRefusal = true
+  logger.info('[podcasts] auto-download held back', { bookUuid, reason: refusal.code ?? refusal.error })
 }
 
 async function runPass(store: StoreAccess, target: PassTarget): Promise<void> {
   const { podcasts } = await getPreferences()
+  if (target === 'all') passes.hasRefusal = false
   if (!podcasts.enabled) return
   for (const show of await listPodcastShowSources()) {
     const { bookUuid } = show

@@ -56,9 +56,10 @@ function startAutoDownloadListeners(): void {
   startAppListening({
     matcher: absSyncEndpoints.endpoints.syncAbsBooks.matchFulfilled,
     async effect({ payload }, store) {
-      if (sawSync && !payload.changed) return
+      const { requestAutoDownloadPass, wereDownloadsRefused } = await autoDownload()
+      if (sawSync && !payload.changed && !wereDownloadsRefused()) return
       sawSync = true
-      await (await autoDownload()).requestAutoDownloadPass(store, 'all')
+      await requestAutoDownloadPass(store, 'all')
     },
   })
   startAppListening({

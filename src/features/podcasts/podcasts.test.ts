@@ -39,6 +39,7 @@ import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { autoDownloadCount, planAutoDownloads } from './auto-download-rules.ts'
+import { wereDownloadsRefused } from './auto-download.ts'
 import { podcastEndpoints, requestEpisodeDownloads } from './endpoints.ts'
 import { removeHeardEpisodes } from './episode-files.ts'
 import { getPodcastEpisodes, listShownEpisodes, setEpisodeDownloadStatus } from './episode-queries.ts'
@@ -158,6 +159,17 @@ test('an episode that was refused for an outdated login comes after the next sig
   await soon(() => getDownloadStatus({ bookUuid: show, format: 'audiobook' })).toBe('ERROR')
   await signInAgain(await getServer(serverUuid), ABS_ACCOUNT, dispatch)
   await expect.poll(() => downloads(show)).toEqual(['e1 DOWNLOADED manual'])
+})
+
+test('the newest episode comes once the account may download again, though the library is unchanged', async () => {
+  await setPodcasts(true)
+  peer.permissions.download = false
+  const bookUuid = await publish('barred', 1)
+  await dispatch(podcastEndpoints.endpoints.setPodcastAutoDownload.initiate({ bookUuid, count: 1 }))
+  await soon(wereDownloadsRefused).toBe(true)
+  peer.permissions.download = true
+  await runAbsSync(serverUuid, dispatch)
+  await expect.poll(() => downloads(bookUuid)).toEqual(['e1 DOWNLOADED auto'])
 })
 
 test('an episode that is cancelled between two attempts leaves no part of its file', async () => {
