@@ -3,7 +3,7 @@ import { range } from 'es-toolkit/math'
 import { getPositions, isPublicationOpen } from '#app/core/native/native-player.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { selectSpeakHighlight } from '#app/features/narration/speak/slice.ts'
-import { ensurePublicationOpen } from '#app/features/playback/open/open-context.ts'
+import { openEbookBeside } from '#app/features/playback/open/open-book.ts'
 import {
   getIsPlaying,
   getIsPlayingEntry,
@@ -184,7 +184,7 @@ export function openReader(
     await copiesSettled(bookUuid)
     await seedLinkedEbookBeforeOpen(dispatch, bookUuid)
     if (isClosed) return
-    await ensurePublicationOpen(bookUuid, 'ebook')
+    await openEbookBeside(dispatch, bookUuid)
     await load()
   }
   if (isBeside) setTimeout(() => void openBeside(), besideDelayMs)

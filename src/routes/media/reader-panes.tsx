@@ -5,7 +5,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery, useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { ebookOpenLoadingLabel } from '#app/features/playback/open/ebook-fetch.ts'
-import { ensurePublicationOpen } from '#app/features/playback/open/open-context.ts'
+import { openEbookBeside } from '#app/features/playback/open/open-book.ts'
 import { OPEN_FAILED_MISSING_DOWNLOAD } from '#app/features/playback/playback-slice.ts'
 import {
   getIsPublicationReady,
@@ -107,7 +107,7 @@ function useLinkedEbookOpening(bookUuid: string, delayMs: number) {
       }
       if (cancelled) return
       try {
-        await ensurePublicationOpen(bookUuid, 'ebook')
+        await openEbookBeside(dispatch, bookUuid)
         if (!cancelled) setOutcome({ error: null })
       } catch (error) {
         logger.warn('[media] linked ebook did not open', { bookUuid, error: errorText(error) })

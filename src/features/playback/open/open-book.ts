@@ -1,4 +1,5 @@
 import { noop, once } from 'es-toolkit/function'
+import { delay } from 'es-toolkit/promise'
 import {
   getPlaybackSnapshot,
   isPublicationOpen,
@@ -35,6 +36,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { loadProvider, type OpenedStream, type StreamOpening } from '#app/services/providers.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import { EBOOK_BLOCKED_FALLBACK, fetchEbookForOpen } from './ebook-fetch.ts'
 import {
   abandonOpenForMissingDownload,
@@ -64,11 +66,31 @@ const fileOfImportMissing = {
   cause: 'missing-file',
 }
 
-async function startEbookDownload({ dispatch, bookUuid }: OpenContext) {
+type Fetching = Pick<OpenContext, 'dispatch' | 'bookUuid' | 'delay'>
+async function startEbookDownload({ dispatch, bookUuid }: Fetching) {
   const request = { bookUuid, format: 'ebook', forOpen: true } as const
   const { error } = await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request))
   if (!error) return { error: null }
   return { error: 'error' in error && typeof error.error === 'string' ? error.error : EBOOK_BLOCKED_FALLBACK }
+}
+const fetchEbook = (open: Fetching) =>
+  fetchEbookForOpen({
+    isReachable: isNetworkReachable,
+    readState: () => getEbookDownloadSnapshot(open.bookUuid),
+    startDownload: () => startEbookDownload(open),
+    delay: open.delay,
+    now: Date.now,
+  })
+
+/** Opens the text of a downloaded ebook for the reader beside the player. The session is that of its audiobook. */
+export async function openEbookBeside(dispatch: AppDispatch, bookUuid: string): Promise<void> {
+  const book = await readBook(dispatch, bookUuid)
+  if (book && (!isDownloaded(book, 'ebook') || (await condemnMissingDownload(book, 'ebook')))) {
+    const fetched = await fetchEbook({ dispatch, bookUuid, delay })
+    if (fetched.kind !== 'ready') throw new Error(fetched.message)
+  }
+  await ensurePublicationOpen(bookUuid, 'ebook')
+  void syncHighlights(bookUuid)
 }
 
 async function openEbook(open: OpenContext, found: EntryBook) {
@@ -86,13 +108,7 @@ async function openEbook(open: OpenContext, found: EntryBook) {
     open.throwIfSuperseded()
     // An imported file can't be downloaded again
     if (!book.serverUuid) return abandonOpenForMissingDownload(open, 'missing-file', missingFile)
-    const fetched = await fetchEbookForOpen({
-      isReachable: isNetworkReachable,
-      readState: () => getEbookDownloadSnapshot(bookUuid),
-      startDownload: () => startEbookDownload(open),
-      delay: open.delay,
-      now: Date.now,
-    })
+    const fetched = await fetchEbook(open)
     open.throwIfSuperseded()
     openLog.info('[ebook-fast] fetch for open', { bookUuid, outcome: fetched.kind })
     if (fetched.kind !== 'ready')

@@ -7,10 +7,12 @@ import { getServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import { downloadFailureReason } from '#app/features/library/download-status.ts'
+import { openEbookBeside } from '#app/features/playback/open/open-book.ts'
 import { createHighlight, getBookHighlights } from '#app/features/reader/contents/annotations.ts'
 import { annotationEndpoints } from '#app/features/reader/contents/endpoints.ts'
 import { signInAgain } from '#app/features/sources/add-server.ts'
 import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
+import { files } from '#app/platform/storage/files.ts'
 import { provider } from '#app/services/bookorbit/provider.ts'
 import { findBookOrbitMatches } from '#app/services/bookorbit/requests/fulfilment.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
@@ -365,6 +367,16 @@ test('of two colours the later one counts, and a book that has left keeps no oth
   await highlight(bookUuid, 'tide', 'epubcfi(/6/2!/4/2,/1:4,/1:8)')
   await syncBookOrbit(serverUuid)
   expect(peer.state.annotations).toHaveLength(2)
+})
+
+test("an ebook that is read beside its audiobook gets the server's annotations, and its files again if they are gone", async () => {
+  const bookUuid = await download(1, 'ebook')
+  await files.deleteAsync(getLocalBookExtractedUrl(bookUuid, 'ebook'))
+  peer.state.annotations = [{ id: 1, bookId: 1, cfi, text: 'pier', color: 'green' }]
+  await openEbookBeside(store.dispatch, bookUuid)
+  await expect
+    .poll(() => getBookHighlights(bookUuid))
+    .toMatchObject([{ color: 'green', locator: { text: { highlight: 'pier' } } }])
 })
 
 test("the server's annotations are placed where their words stand once, and follow its changes", async () => {
