@@ -33,11 +33,14 @@ export type ListedBook = NamedBook & {
   sizes?: readonly (number | null | undefined)[]
 }
 
+/** With the title that the server gave it, which the user may have edited. */
 type HeldBook = { uuid: string; title: string; id: string }
 async function readHeld(serverUuid: string, column: IdColumn): Promise<Map<string, HeldBook>> {
   const books = await db
     .selectFrom('book')
-    .select(['uuid', 'title', sql.ref<string>(column).as('id')])
+    .leftJoin('bookMetadataOverride as own', 'own.bookUuid', 'book.uuid')
+    .select(['uuid', sql<string>`coalesce(base ->> '$.title', title)`.as('title')])
+    .select(sql.ref<string>(column).as('id'))
     .where('serverUuid', '=', serverUuid)
     .where(column, 'is not', null)
     .execute()
