@@ -10,6 +10,7 @@ import {
   retainPublication,
 } from '#app/core/native/native-player.ts'
 import { deleteBook } from '#app/database/books/book-removal.ts'
+import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { db } from '#app/database/handles.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
@@ -37,6 +38,7 @@ import {
   getEntityOccurrences,
   isAudioIndexWanted,
   listDeepViewCandidates,
+  markAudioIndexWanted,
   queryEntities,
   replaceBookEntities,
 } from './queries.ts'
@@ -295,4 +297,15 @@ test('an audiobook is indexed once its transcript is complete, until a linked eb
     { audiobook: true, ebook: false, transcript: 'COMPLETE', status: null, source: null },
     { audiobook: false, ebook: false, status: 'READY', source: 'text' },
   ])
+})
+
+test('an audiobook gets its own index after the linked ebook has left its server', async () => {
+  await addAudiobook('left alone')
+  await addBooks({ leaving: { on: 'Shelf', opdsEntryId: 'leaving', ebook: 'NONE' } })
+  await linkBooks('left alone', 'leaving')
+  const facts = { chaptersTotal: 1, engineVersion: 1 }
+  expect(await replaceBookEntities('leaving', [], facts)).toBe(true)
+  expect(await markAudioIndexWanted('left alone')).toBe(false)
+  await removeDepartedBooks(['leaving'])
+  expect(await markAudioIndexWanted('left alone')).toBe(true)
 })

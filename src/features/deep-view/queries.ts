@@ -84,6 +84,8 @@ export async function entryHasTextIndex(bookUuid: string, handle = db): Promise<
     .selectFrom('deepViewIndex')
     .select('bookUuid')
     .where('bookUuid', 'in', valueList(await entryMemberUuidsOf(bookUuid, handle)))
+    // That of a copy which left its server waits for its return
+    .where('bookUuid', 'in', handle.selectFrom('book').select('uuid'))
     .where('status', '=', 'READY')
     .where('source', '=', 'text')
     .executeTakeFirst()
