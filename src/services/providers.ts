@@ -90,8 +90,11 @@ export type Provider = {
    * Returns a valid token, for sources that renew theirs. The token of other sources is stored under `serverTokenKey`.
    */
   accessToken?: (serverUuid: string) => Promise<string>
-  /** Asks the user's account where a server is that answers at none of its addresses. Returns whether it has new ones. */
-  findNewAddresses?: (serverUuid: string, dispatch: AppDispatch) => Promise<boolean>
+  /**
+   * Asks the user's account for the addresses and the token of a server that doesn't answer or refuses the stored token.
+   * Returns whether there are new ones.
+   */
+  askAccount?: (serverUuid: string, dispatch: AppDispatch) => Promise<boolean>
   /** Returns whether an error means that the user must sign in again. */
   needsSignIn?: (error: unknown) => boolean
 

@@ -5,7 +5,8 @@ import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.t
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
-import { plexClientOf } from './account/client.ts'
+import type { PlexClient } from './account/client.ts'
+import { askPlexServer } from './account/session.ts'
 import { buildPlexManifest, firstPart, inPlayOrder, plexTrackFilename } from './manifest.ts'
 import { findPlexBook, queryPlexChapters } from './stream.ts'
 import { plexPartUrl, plexPictureUrl } from './urls.ts'
@@ -23,12 +24,16 @@ export const plexDownloader: SourceDownloader = {
   async fetch(job) {
     const { bookUuid, book, server, signal, dispatch } = job
     if (!book.serverBookUuid) throw new PermanentDownloadError(NOT_ON_PLEX)
-    const client = await plexClientOf(server, signal)
-    const headers = tokenHeader('plex', client.token)
+    const ratingKey = book.serverBookUuid
     job.stage = 'fetching_tracks'
-    const tracks = inPlayOrder(await client.getAlbumTracks(book.serverBookUuid))
+    const listTracks = async (client: PlexClient) => ({
+      client,
+      tracks: inPlayOrder(await client.getAlbumTracks(ratingKey)),
+    })
+    const { client, tracks } = await dispatch(askPlexServer(server, listTracks, signal))
+    const headers = tokenHeader('plex', client.token)
     const [first] = tracks
-    if (!first) throw new PermanentDownloadError(`Plex album ${book.serverBookUuid} has no tracks`)
+    if (!first) throw new PermanentDownloadError(`Plex album ${ratingKey} has no tracks`)
     const files = tracks.map((track, position) => {
       const part = firstPart(track)
       if (!part) throw new PermanentDownloadError(`Track ${track.ratingKey} has no media parts`)

@@ -15,6 +15,7 @@ import { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.
 import { openStream } from '#app/features/playback/open/manifests.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { sendUnsentPlaces } from '#app/features/positions/server-sync/sync-engine.ts'
+import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
@@ -235,6 +236,12 @@ test('a server at a new address is found, also if there was no network at launch
   const stream = await openStream(request, dispatch)
   if (stream.status !== 'ready') throw new Error(stream.status)
   expect(stream.trackUri?.(stream.manifest.readingOrder![0]!.href)).toContain(peer.url)
+
+  // Or to download a book, whose next attempt then succeeds
+  await updateServer(serverUuid, moved)
+  const { downloadBook } = bookDownloadEndpoints.endpoints
+  await dispatch(downloadBook.initiate({ bookUuid: request.book.uuid, format: 'audiobook' })).unwrap()
+  await expect.poll(async () => (await getServer(serverUuid)).baseUrl).toBe(peer.url)
 })
 
 test('a stream has its discs in order and its chapters, stores no token, and follows a replaced file', async () => {
@@ -361,19 +368,44 @@ test('a refused token asks for a sign-in, and the next discovery mends the libra
   expect(await storedText()).not.toMatch(/first-token|server-token/)
 })
 
-test('a server that is shared again can be browsed at once, and one that refuses is asked only once', async () => {
+test('a server that is shared again works at once, and one that refuses is asked only once', async () => {
   await sync()
-  const { getPlexBrowseAlbums } = plexEndpoints.endpoints
+  const book = await readBook()
+  const server = await getServer(serverUuid)
+  const shareAgain = () => {
+    peer.revokeTokens()
+    return dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
+  }
   const browse = () =>
-    dispatch(getPlexBrowseAlbums.initiate({ serverUuid, page: 0, limit: 60 }, { forceRefetch: true }))
-  await dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
-  peer.serverTokens.expire()
-  const share = peer.fail('GET /api/v2/resources', { reply: json([]) })
+    dispatch(
+      plexEndpoints.endpoints.getPlexBrowseAlbums.initiate(
+        { serverUuid, page: 0, limit: 60 },
+        { forceRefetch: true },
+      ),
+    )
+  await shareAgain()
+  const restore = peer.fail('GET /api/v2/resources', { reply: json([]) })
   peer.requests.length = 0
   expect((await browse()).error).toMatchObject({ error: expect.stringContaining('authentication failed') })
   expect(peer.received('/library/sections/1/all')).toHaveLength(1)
-  share()
+  restore()
   expect((await browse()).data).toMatchObject({ results: [{ id: 'tale' }] })
+
+  await shareAgain()
+  expect(await openPlexStream({ server, book, format: 'audiobook' }, dispatch)).toMatchObject({
+    status: 'ready',
+  })
+  await shareAgain()
+  const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
+  expect(
+    await dispatch(checkServerConnectionsHealth.initiate({ serverUuid, forceActive: true })).unwrap(),
+  ).toMatchObject({ status: 'connected' })
+  await shareAgain()
+  const request = { bookUuid: book.uuid, format: 'audiobook' } as const
+  await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request))
+  await expect
+    .poll(async () => (await readBook()).audiobook, { timeout: 10_000 })
+    .toMatchObject({ downloadStatus: 'DOWNLOADED' })
 })
 
 test('tokens that an earlier version left in the database move to the secure store', async () => {

@@ -4,6 +4,7 @@ import { db } from '#app/database/handles.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { deleteDownloadedFiles } from '#app/database/storage/book-files.ts'
 import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
+import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import type { Provider } from '#app/services/providers.ts'
 import { findPlexClient, plexClientOf } from './account/client.ts'
 import { refreshPlexServers } from './account/session.ts'
@@ -20,10 +21,14 @@ export const provider: Provider = {
   metadata: plexMetadata,
   sync: runPlexSync,
   needsSignIn: (error) => error instanceof PlexAuthenticationError,
-  async findNewAddresses(serverUuid, dispatch) {
-    const before = await getServer(serverUuid)
+  async askAccount(serverUuid, dispatch) {
+    const readAccess = async () => [
+      (await getServer(serverUuid)).plexConnections,
+      await readServerToken(serverUuid),
+    ]
+    const before = await readAccess()
     await dispatch(refreshPlexServers(serverUuid))
-    return !isEqual((await getServer(serverUuid)).plexConnections, before.plexConnections)
+    return !isEqual(await readAccess(), before)
   },
   download: plexDownloader,
   progress: plexProgress,

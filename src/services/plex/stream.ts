@@ -11,6 +11,7 @@ import type { StreamOpening, StreamRequest } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { findPlexClient, type PlexClient } from './account/client.ts'
 import type { PlexChapter } from './account/records.ts'
+import { askPlexServer } from './account/session.ts'
 import { PlexAuthenticationError } from './account/transport.ts'
 import { inPlayOrder, synthesizePlexManifest, tocWithChapters } from './manifest.ts'
 
@@ -128,7 +129,10 @@ export async function openPlexStream(
   const stored = book.audiobook?.manifest
   if (stored?.readingOrder?.length) return { status: 'ready', manifest: stored, trackUri }
   try {
-    const manifest = await ensurePlexManifest({ bookUuid: book.uuid, ratingKey: book.serverBookUuid, client })
+    const album = { bookUuid: book.uuid, ratingKey: book.serverBookUuid }
+    const manifest = await dispatch(
+      askPlexServer(server, (current) => ensurePlexManifest({ ...album, client: current })),
+    )
     // A book with a single file is nearly always an M4B, whose chapters need one more request
     const hasMarks =
       manifest.readingOrder?.length === 1 && (await queryPlexChapters(book.uuid, dispatch)).updated

@@ -19,6 +19,7 @@ import {
   type ConnectionKind,
   getConnectionKind,
   isConnectionInsecure,
+  isServerDown,
   type ServerHealthSummary,
 } from './health-rules.ts'
 
@@ -58,13 +59,16 @@ async function activateConnection({ serverUuid, connectionUuid }: OfConnection):
   await updateServer(serverUuid, { baseUrl: (await getActiveServerConnection(serverUuid))?.url })
 }
 
-/** When a forced check finds the server at none of its addresses, the user's account may know a new one. */
+/**
+ * When a forced check finds the server at none of its addresses, or signed out, the user's account may know a new address
+ * or token.
+ */
 async function findServer(check: HealthCheck, dispatch: AppDispatch): Promise<ServerHealthSummary> {
   const health = await checkServerConnectionsHealth(check)
-  if (!check.forceActive || health.status !== 'unreachable') return health
+  if (!check.forceActive || !isServerDown(health.status)) return health
   const source = await loadProvider((await getServer(check.serverUuid)).provider)
-  const hasMoved = await source?.findNewAddresses?.(check.serverUuid, dispatch)
-  return hasMoved ? checkServerConnectionsHealth(check) : health
+  const isRenewed = await source?.askAccount?.(check.serverUuid, dispatch)
+  return isRenewed ? checkServerConnectionsHealth(check) : health
 }
 
 async function removeConnection({ serverUuid, connectionUuid }: OfConnection): Promise<void> {

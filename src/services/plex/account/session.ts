@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
-import { findServer, getServer } from '#app/database/servers/servers.ts'
+import { findServer, getServer, type Server } from '#app/database/servers/servers.ts'
 import { clearServerReauth } from '#app/features/library/slice.ts'
 import {
   invalidateServerToken,
@@ -24,6 +24,7 @@ import type { PlexDevice } from './records.ts'
 import { deletePlexResources, getPlexResource, upsertPlexResources } from './resources.ts'
 import { logout, type PlexAccount, type PlexSession, restoreSession, selectPlexAccount } from './slice.ts'
 import { moveStoredPlexTokens } from './stored-tokens.ts'
+import { PlexAuthenticationError } from './transport.ts'
 
 /* Stores the sign-in, and updates the list of the account's servers. */
 
@@ -132,15 +133,26 @@ export const refreshPlexServers =
   }
 
 /**
- * Returns a client with the server's new token, or null when the account has no other than the refused one. A server that
- * is shared with the user again gives a new token.
+ * Calls `ask` with the server's client. If the server refuses the token, asks the account for another, and then once more:
+ * a server that is shared with the user again has a new token.
  */
-export const renewPlexClient =
-  (serverUuid: string, refused: PlexClient): Thunk<PlexClient | null> =>
+export const askPlexServer =
+  <Result>(
+    server: Server,
+    ask: (client: PlexClient) => Promise<Result>,
+    signal?: AbortSignal,
+  ): Thunk<Result> =>
   async (dispatch) => {
-    await dispatch(refreshPlexServers(serverUuid))
-    const client = await plexClientOf(await getServer(serverUuid))
-    return client.token === refused.token ? null : client
+    const client = await plexClientOf(server, signal)
+    try {
+      return await ask(client)
+    } catch (error) {
+      if (!(error instanceof PlexAuthenticationError)) throw error
+      await dispatch(refreshPlexServers(server.uuid))
+      const renewed = await plexClientOf(await getServer(server.uuid), signal)
+      if (renewed.token === client.token) throw error
+      return ask(renewed)
+    }
   }
 
 /** Searches for servers at most once a day, whichever server needs it. */
