@@ -11,6 +11,7 @@ import { createList } from '#app/database/shelves/reading-lists.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { handedMatchOutcome, matchSheetClosed } from '#app/features/metadata/match-sheet.ts'
 import { writePodcastShow } from '#app/features/podcasts/queries.ts'
+import { UNREADABLE_ANSWER } from '#app/lib/answer-json.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { hardcoverQuery } from '#app/services/hardcover/client.ts'
@@ -24,7 +25,7 @@ import {
 import { readTokens, writeTokens } from '#app/services/hardcover/tokens.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { json } from '../../../test/servers/base.ts'
+import { json, SIGN_IN_PAGE } from '../../../test/servers/base.ts'
 import { startHardcover } from '../../../test/servers/hardcover.ts'
 import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library.ts'
 import { drainOutbox, syncOutboxNow } from './drain.ts'
@@ -105,7 +106,7 @@ test('callers that meet an expiring token share one refresh, and the next refres
   }
 })
 
-test('an overloaded service is asked again, but never for a mutation; a stalled answer times out', async () => {
+test('an overloaded service is asked again, but never for a mutation; stalled and unreadable answers fail', async () => {
   const token = (await hardcoverAccessToken())!
   const overload = () => hardcover.fail(GRAPHQL, { times: 1, reply: { status: 503 } })
   overload()
@@ -116,6 +117,8 @@ test('an overloaded service is asked again, but never for a mutation; a stalled 
   await expect(hardcoverQuery(token, '{ me { id } }', {}, { timeoutMs: 300 })).rejects.toMatchObject({
     timedOut: true,
   })
+  hardcover.fail(GRAPHQL, { times: 1, reply: SIGN_IN_PAGE })
+  await expect(hardcoverQuery(token, '{ me { id } }')).rejects.toThrow(UNREADABLE_ANSWER)
 })
 
 test.each<[string, SmallBook, object]>([

@@ -1,6 +1,7 @@
 import { minBy } from 'es-toolkit/array'
 import { delay } from 'es-toolkit/promise'
 import { hardcoverApiOrigin } from '#app/core/build-flags.ts'
+import { parseAnswer } from '#app/lib/answer-json.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { type FailureCode, failureCodeOf } from '#app/lib/failure-code.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
@@ -117,7 +118,7 @@ export async function hardcoverQuery<Data>(
       timeoutMs,
     )
     if (ok) {
-      const { data, errors }: { data?: Data | null; errors?: { message?: string }[] } = JSON.parse(text)
+      const { data, errors }: { data?: Data | null; errors?: { message?: string }[] } = parseAnswer(text)
       const graphqlErrors = errors?.map(({ message }) => message ?? 'error') ?? []
       if (graphqlErrors.length)
         throw new HardcoverError(`Hardcover: ${graphqlErrors.join('; ')}`, status, {
