@@ -70,6 +70,7 @@ import { store } from '#app/startup/store.ts'
 import { cloud, openCloudFolder } from '#host/cloud/cloud-folder.ts'
 import type { Fields } from '#host/cloud/merge.ts'
 import { openRecordStore } from '#host/cloud/record-store.ts'
+import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { startOpds } from '../../../test/servers/opds.ts'
 import { syncBookProgressNow } from './book-progress.ts'
@@ -679,6 +680,20 @@ test('a server added on both devices stays one, a new one asks for its login, an
   expect(await read('ServerIndex')).toMatchObject({ serverUuids: '["future","new","theirs"]' })
   expect(await read('Server_future')).toMatchObject({ value: 'of a newer version' })
   expect(store.getState().library.serversNeedingReauth).toEqual(['new'])
+
+  await write('ServerIndex', 'ServerIndex', { serverUuids: '["cellar","future","new","theirs"]' })
+  await write('Server_cellar', 'Server', server('http://cellar', 'Cellar'))
+  let isAdded = false
+  interceptDeviceCalls(async (_call, [names]) => {
+    if (isAdded || !Array.isArray(names) || !names.includes('Server_cellar')) return
+    isAdded = true
+    await createServer({ uuid: 'added meanwhile', provider: 'storyteller_manual', baseUrl: 'http://cellar' })
+  })
+  onTestFinished(() => interceptDeviceCalls())
+  await sync()
+  expect((await getServers()).filter(({ baseUrl }) => baseUrl === 'http://cellar')).toMatchObject([
+    { uuid: 'added meanwhile', name: 'Cellar' },
+  ])
 
   const show = { uuid: 'show', title: 'Show', serverUuid: 'new', opdsEntryId: 'show' }
   await createBooks(db, [{ book: show, audiobook: { uuid: 'show', downloadStatus: 'DOWNLOADED' } }])

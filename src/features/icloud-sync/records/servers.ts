@@ -236,15 +236,15 @@ async function deleteHere({ uuid }: Server, dispatch: AppDispatch): Promise<void
  * depend, and before servers are deleted with their books.
  */
 export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: () => Promise<void>) {
-  const [snapshots, aliases, tombstones, all, connections] = await Promise.all([
+  const [snapshots, aliases, tombstones] = await Promise.all([
     openSnapshots<ServerSnapshot>('icloudServerSyncState'),
     // By record id, the local server that has another uuid
     openNotes<string>('icloudServerAliases'),
     openNotes<number>('icloudServerTombstones'),
-    getServers(),
-    listAllServerConnections(),
   ])
-  const servers = all.filter(isSyncableServer)
+  const listServers = async () => (await getServers()).filter(isSyncableServer)
+  let servers = await listServers()
+  let connections = await listAllServerConnections()
   const aliasOf = (uuid: string) => [...aliases].find(([, local]) => local === uuid)?.[0]
   const counts = { pushed: 0, applied: 0, created: 0, deletedLocally: 0, tombstoned: 0, failed: 0 }
   const indexed = decodeStringArray((await fetchRecord(SERVER_INDEX_RECORD_NAME))?.serverUuids)
@@ -270,9 +270,18 @@ export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: ()
     return same
   }
 
+  async function findLocalServer(id: string, remote: SyncedServer | null | undefined) {
+    const known = localServerFor(id, remote)
+    if (known || !remote) return known
+    // The user may have added it since the pass began
+    servers = await listServers()
+    connections = await listAllServerConnections()
+    return localServerFor(id, remote)
+  }
+
   async function syncServer(id: string) {
     const remote = await readRecord(id)
-    const server = localServerFor(id, remote?.server)
+    const server = await findLocalServer(id, remote?.server)
     if (server) tombstones.delete(id)
     // Read again, because another record may belong to the same server
     const current = server && (await getServer(server.uuid))
@@ -299,7 +308,7 @@ export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: ()
       counts.tombstoned++
     } else if (action === 'delete-local' && server) {
       await deleteHere(server, dispatch)
-      servers.splice(servers.indexOf(server), 1)
+      servers = servers.filter(({ uuid }) => uuid !== server.uuid)
       aliases.delete(id)
       snapshots.delete(id)
       counts.deletedLocally++
