@@ -21,6 +21,7 @@ import {
 } from '#app/features/downloads/queue-rules.ts'
 import { showDownloadState } from '#app/features/library/cached-books.ts'
 import { releaseWantedEpisodes } from '#app/features/podcasts/episode-files.ts'
+import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import {
@@ -81,7 +82,17 @@ async function fail(
   // After a refused login they stay wanted, as the next sign-in starts the download again
   if (target.format === 'audiobook' && httpStatusOfFailure(error) !== 401)
     await releaseWantedEpisodes(target.bookUuid)
-  if (job) await downloader?.onFailed?.(job, error, kind)
+  if (!job) return
+  await downloader?.onFailed?.(job, error, kind)
+  if (kind !== 'transient') return
+  // The next attempt finds the server at another address, if it has moved or the device has changed networks
+  const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
+  void dispatch(
+    checkServerConnectionsHealth.initiate(
+      { serverUuid: job.server.uuid, forceActive: true },
+      { track: false },
+    ),
+  )
 }
 
 async function attemptDownload(
