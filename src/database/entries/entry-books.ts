@@ -1,3 +1,4 @@
+import { sortBy } from 'es-toolkit/array'
 import { expressionBuilder, sql } from 'kysely'
 import { jsonArrayFrom } from 'kysely/helpers/sqlite'
 import { type BookRow, bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
@@ -100,5 +101,7 @@ export async function getEntryBook(uuid: string): Promise<ShownBook | null> {
     .executeTakeFirst()
   if (!row) return null
   const { entryTitle: title, ...book } = row
-  return withDecodedTitle({ ...book, title })
+  // What this copy lacks is taken from the one that the library shows, if that has it
+  const sources = sortBy(book.sources, [({ bookUuid }) => bookUuid !== book.entryUuid])
+  return withDecodedTitle({ ...book, title, sources })
 }

@@ -4,6 +4,7 @@ import { getBooksOnList } from '#app/database/entries/entry-lists.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getList, getLists } from '#app/database/shelves/reading-lists.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { canProvide } from '#app/features/library/downloaded-formats.ts'
 import { buildEntryFormatRows } from '#app/features/library/format-rows.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { bookDownloadEndpoints } from './endpoints.ts'
@@ -26,8 +27,8 @@ export function autoDownloadTargets(book: ListedBook): (DownloadTarget & { missi
   const preferred = { ebook: copy, audiobook: copy, readaloud: copy }
   const held = buildEntryFormatRows({ ownUuid: book.uuid, sources: book.sources, preferred }).flatMap(
     ({ format, holderUuid, state }) =>
-      holderUuid && state !== 'not-created'
-        ? [{ bookUuid: holderUuid, format, missing: state === 'downloadable' || state === 'streamable' }]
+      book.sources.some((each) => each.bookUuid === holderUuid && canProvide(each, format))
+        ? [{ bookUuid: holderUuid!, format, missing: state === 'downloadable' || state === 'streamable' }]
         : [],
   )
   const readaloud = held.filter(({ format }) => format === 'readaloud')

@@ -12,7 +12,7 @@ import {
   type OpenMode,
   type ReadFormat,
 } from './action-model.ts'
-import { getDownloadedFormats } from './downloaded-formats.ts'
+import { canProvide, getDownloadedFormats } from './downloaded-formats.ts'
 import { type EntryFormatRow, isTakenFrom, pickHolder, preferredCopyUuid } from './format-rows.ts'
 import { FORMAT_WORD, formatBytes } from './format-texts.ts'
 
@@ -81,7 +81,7 @@ export const listenFormatOf = (copy: EntrySource): ListenFormat | undefined =>
 
 /**
  * Returns the copy whose audiobook plays while the text of another is read: the one that Listen opens, so if possible one
- * that can be heard now.
+ * that can be heard now. Null if there is none, as after its server was removed: then a voice reads the text aloud.
  */
 export function pickAudiobookForText({
   uuid,
@@ -89,7 +89,8 @@ export function pickAudiobookForText({
   sources,
 }: Pick<EntryBook, 'uuid' | 'sources'> & { entryUuid?: string }): EntrySource | null {
   const playable = sources.filter((copy) => playsNow(copy, 'audiobook'))
-  return pickHolder(playable.length ? playable : sources, 'audiobook', entryUuid)
+  const copies = playable.length ? playable : sources.filter((copy) => canProvide(copy, 'audiobook'))
+  return pickHolder(copies, 'audiobook', entryUuid)
 }
 
 export function siblingOpenTargets({
