@@ -1,12 +1,16 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { flushVoduroUi, resetVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
+import { syncHighlights } from '#app/features/reader/contents/endpoints.ts'
 import { onAppState } from '#app/platform/app-state.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { voduroSessionEnded } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useUpdateGlobalPreferenceMutation } from '#app/store/preference-endpoints.ts'
 
-/** Keeps the screen on while a book is in the reader, and ends the session when the user leaves. */
+/**
+ * Keeps the screen on while a book is in the reader, gets the highlights that were made on its server, and ends the
+ * session when the user leaves.
+ */
 export function useReaderSession({
   bookUuid,
   keepAwake,
@@ -24,6 +28,9 @@ export function useReaderSession({
     activateKeepAwake('voduro')
     return () => deactivateKeepAwake('voduro')
   }, [keepAwake])
+
+  // They can be located only while the text is open
+  useEffect(() => void syncHighlights(bookUuid), [bookUuid])
 
   const [update] = useUpdateGlobalPreferenceMutation()
   const endSession = useEffectEvent((reason: 'backgrounded' | 'closed') => {

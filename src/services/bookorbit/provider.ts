@@ -1,4 +1,3 @@
-import { syncHighlights } from '#app/features/reader/contents/endpoints.ts'
 import type { Provider } from '#app/services/providers.ts'
 import { bookOrbitNeedsSignIn } from './errors.ts'
 import {
@@ -43,9 +42,8 @@ export const provider: Provider = {
   },
   audioManifest: synthesizeBookOrbitManifest,
   openStream: openBookOrbitStream,
-  async afterAudioOpen({ uuid, serverUuid }, dispatch) {
+  async afterAudioOpen({ serverUuid }, dispatch) {
     if (serverUuid) keepStreamSignedIn(serverUuid, dispatch)
-    await syncHighlights(uuid)
   },
   afterOpenFailure(error, { uuid }, dispatch) {
     syncAfterBookOrbitMove(dispatch, uuid, error)

@@ -30,7 +30,6 @@ import {
 } from '#app/features/playback/selectors.ts'
 import { copiesSettled } from '#app/features/positions/places.ts'
 import { storeRecordedPositions } from '#app/features/positions/recorded-positions.ts'
-import { syncHighlights } from '#app/features/reader/contents/endpoints.ts'
 import { updateStoryBook } from '#app/features/serials/story-books.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
@@ -90,7 +89,6 @@ export async function openEbookBeside(dispatch: AppDispatch, bookUuid: string): 
     if (fetched.kind !== 'ready') throw new Error(fetched.message)
   }
   await ensurePublicationOpen(bookUuid, 'ebook')
-  void syncHighlights(bookUuid)
 }
 
 async function openEbook(open: OpenContext, found: EntryBook) {
@@ -128,8 +126,6 @@ async function openEbook(open: OpenContext, found: EntryBook) {
   await seedTextPlace(open, book)
   open.throwIfSuperseded()
   dispatch(publicationReady())
-  // The server's highlights can only be located while the publication is open
-  void syncHighlights(bookUuid)
   if (book.position) return
   openLog.info('[ebook-fast] no text position; creating first-position locator', { bookUuid })
   await writeFirstTextPosition(open, book)

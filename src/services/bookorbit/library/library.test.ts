@@ -369,14 +369,12 @@ test('of two colours the later one counts, and a book that has left keeps no oth
   expect(peer.state.annotations).toHaveLength(2)
 })
 
-test("an ebook that is read beside its audiobook gets the server's annotations, and its files again if they are gone", async () => {
+test('an ebook that is read beside its audiobook is downloaded again when its files are gone', async () => {
   const bookUuid = await download(1, 'ebook')
-  await files.deleteAsync(getLocalBookExtractedUrl(bookUuid, 'ebook'))
-  peer.state.annotations = [{ id: 1, bookId: 1, cfi, text: 'pier', color: 'green' }]
+  const folder = getLocalBookExtractedUrl(bookUuid, 'ebook')
+  await files.deleteAsync(folder)
   await openEbookBeside(store.dispatch, bookUuid)
-  await expect
-    .poll(() => getBookHighlights(bookUuid))
-    .toMatchObject([{ color: 'green', locator: { text: { highlight: 'pier' } } }])
+  expect(await files.exists(folder)).toBe(true)
 })
 
 test("the server's annotations are placed where their words stand once, and follow its changes", async () => {
