@@ -1,10 +1,10 @@
-import { createSlice, type PayloadAction } from '@reduxjs/toolkit'
+import { createSlice, isAnyOf, type PayloadAction } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
-import { playbackEnded, playerClipChanged, playerClipEnded } from '#app/store/actions.ts'
+import { mediaSessionExited, playbackEnded, playerClipChanged, playerClipEnded } from '#app/store/actions.ts'
 import { decideBookOpen, type MediaSessionOpenRequest } from './open-request.ts'
 import { applySleepTimerPlayback, armSleepTimer, armSleepUntil, type SleepTimer } from './sleep-timer.ts'
 import { hydrateNativeTrack } from './track-records.ts'
@@ -24,6 +24,8 @@ export type PlaybackState = {
   /** The book that is open, for reading or listening. */
   currentlyPlayingBookUuid: string | null
   currentlyPlayingFormat: BookFormat | null
+  /** The book whose text the reader shows, or opens: the open book, or the ebook beside its audiobook. */
+  openText: string | null
   isAudioLoading: boolean
   isPublicationReady: boolean
   publicationOpenError: string | null
@@ -67,6 +69,7 @@ const noSession = () => ({
 const initialState: PlaybackState = {
   ...noSession(),
   ...noChapter,
+  openText: null,
   isPublicationReady: false,
   publicationOpenError: null,
   voduroSeedLocator: null,
@@ -100,8 +103,13 @@ export const playbackSlice = createSlice({
       state.voduroSeedLocator = null
       state.currentlyPlayingBookUuid = bookUuid
       state.currentlyPlayingFormat = format
+      if (format !== 'audiobook') state.openText = bookUuid
       state.isAudioLoading = decision.isAudioLoading
       if (decision.clearAudioState) Object.assign(state, noAudio(), noChapter, { isBuffering: false })
+    },
+    /** The reader beside the player opens the ebook. */
+    ebookOpenedBeside(state, { payload }: PayloadAction<{ bookUuid: string }>) {
+      state.openText = payload.bookUuid
     },
     publicationReady(state) {
       state.isPublicationReady = true
@@ -254,6 +262,9 @@ export const playbackSlice = createSlice({
   },
   extraReducers: (builder) =>
     builder
+      .addCase(mediaSessionExited, (state, { payload }) => {
+        if (payload.bookUuid === state.openText) state.openText = null
+      })
       .addCase(playerClipChanged, (state) => {
         state.isBetweenSentences = false
       })
@@ -277,6 +288,7 @@ export const playbackSlice = createSlice({
 
 export const {
   bookOpened,
+  ebookOpenedBeside,
   publicationReady,
   publicationOpenFailed,
   voduroSeedResolved,
@@ -303,3 +315,6 @@ export const {
   bookDeleted,
   miniPlayerWidgetSwiped,
 } = playbackSlice.actions
+
+/** Also an ebook that the reader shows beside its audiobook, which is the open book. */
+export const isBookOpened = isAnyOf(bookOpened, ebookOpenedBeside)

@@ -11,6 +11,7 @@ import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
 import { getDeepViewStatus, upsertDeepViewStatus } from '#app/features/deep-view/queries.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { speakRequested, speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
+import { openEbookBeside } from '#app/features/playback/open/open-book.ts'
 import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { runSerialsCheck } from '#app/features/serials/check.ts'
 import { contentFile, listContentFiles, serialFolder } from '#app/features/serials/epub-folder.ts'
@@ -91,14 +92,20 @@ test(
     expect(await openRoyalRoadChapter('42', '4')).toMatchObject({ bookUuid })
     expect(await read('rr-2.xhtml')).toContain("This chapter hasn't loaded yet")
 
-    const open = () =>
-      store.dispatch(bookOpened({ bookUuid, format: 'ebook', surface: 'read', autoPlay: false }))
     const chapters = async () =>
       (await getBookRow(bookUuid))?.ebook?.manifest?.readingOrder.map(({ title }) => title)
-    for (const title of ['Five', 'Six']) site.publish(title)
-    await recordRoyalRoadFeed('42', await fetchFeed('42'))
-    open()
-    await expect.poll(chapters).toHaveLength(5)
+    for (const [title, open] of [
+      [
+        'Five',
+        () => store.dispatch(bookOpened({ bookUuid, format: 'ebook', surface: 'read', autoPlay: false })),
+      ],
+      ['Six', () => openEbookBeside(store.dispatch, bookUuid)],
+    ] as const) {
+      site.publish(title)
+      await recordRoyalRoadFeed('42', await fetchFeed('42'))
+      void open()
+      await expect.poll(async () => (await chapters())?.at(-1)).toBe(title)
+    }
 
     // As after a restore on another computer
     await files.deleteAsync(getBookDirUrl(bookUuid))

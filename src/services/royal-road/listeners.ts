@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
-import { bookOpened } from '#app/features/playback/playback-slice.ts'
+import { isBookOpened } from '#app/features/playback/playback-slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { bookLocatorChanged } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -12,7 +12,7 @@ export function startRoyalRoadListeners(): void {
 
   // A story can have been followed again since the book was last open
   startAppListening({
-    actionCreator: bookOpened,
+    matcher: isBookOpened,
     effect: ({ payload }) => void fictionIds.delete(payload.bookUuid),
   })
   async function loadAhead(bookUuid: string, href: string) {
