@@ -17,7 +17,7 @@ import {
   speakSentenceChanged,
   speakStopped,
 } from '#app/features/narration/speak/slice.ts'
-import { bookOpened } from '#app/features/playback/playback-slice.ts'
+import { bookOpened, ebookOpenedBeside } from '#app/features/playback/playback-slice.ts'
 import { progressFraction } from '#app/features/shelves/book-progress.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
@@ -273,6 +273,19 @@ test('an earlier place that the user picks just after opening is stored', async 
   store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
   store.dispatch(bookLocatorChanged({ ...move(0.1), format: 'ebook', chosen: true }))
   await expect.poll(live).toBe(0.1)
+})
+
+test.each([
+  ['by itself', bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false })],
+  ['beside its audiobook', ebookOpenedBeside({ bookUuid: 'text' })],
+])('an ebook that opens %s keeps its place when the reader shows the first page', async (_, opened) => {
+  await setEntryPosition([{ bookUuid: 'text', locator: page(0.8) }], 1000)
+  store.dispatch(bookOpened({ bookUuid: 'heard', format: 'audiobook', surface: 'read', autoPlay: false }))
+  store.dispatch(opened)
+  // As when a new edition of the file lacks the stored chapter
+  store.dispatch(bookLocatorChanged({ ...move(0), format: 'ebook', initial: false, turned: false }))
+  await moveUnderway('text')
+  expect(await live()).toBe(0.8)
 })
 
 test('an ebook opens where its audiobook was just heard, though the app closed before the ebook could follow', async () => {

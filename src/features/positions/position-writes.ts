@@ -12,7 +12,7 @@ import {
 import { lacksNarration } from '#app/features/narration/queries.ts'
 import { speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
-import { bookOpened, voduroSeedReleased } from '#app/features/playback/playback-slice.ts'
+import { isBookOpened, voduroSeedReleased } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentlyPlayingBookUuid,
   getCurrentlyPlayingFormat,
@@ -342,9 +342,10 @@ export function startPositionWriteListeners(): void {
     effect: ({ payload }, store) => followClip(payload.clip, store),
   })
   startAppListening({
-    actionCreator: bookOpened,
-    effect({ payload: { bookUuid, seekToHref } }) {
-      Object.assign(opened, { bookUuid, at: Date.now(), isAtChosenPlace: seekToHref !== undefined })
+    matcher: isBookOpened,
+    effect({ payload }) {
+      const isAtChosenPlace = 'seekToHref' in payload && payload.seekToHref !== undefined
+      Object.assign(opened, { bookUuid: payload.bookUuid, at: Date.now(), isAtChosenPlace })
     },
   })
 }

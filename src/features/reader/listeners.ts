@@ -5,9 +5,8 @@ import {
   isPublicationRetained,
 } from '#app/core/native/native-player.ts'
 import { speakStopped } from '#app/features/narration/speak/slice.ts'
-import { bookOpened } from '#app/features/playback/playback-slice.ts'
-import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
-import { getIsPlaying } from '#app/features/playback/selectors.ts'
+import { isBookOpened } from '#app/features/playback/playback-slice.ts'
+import { getCurrentlyPlayingBookUuid, getIsPlaying, getOpenText } from '#app/features/playback/selectors.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
@@ -40,12 +39,7 @@ export function startVoduroEvictionListeners(): void {
         keptForSpeech = bookUuid
         return keep('Speak still reading')
       }
-      if (
-        await api.condition(
-          (action) => bookOpened.match(action) && action.payload.bookUuid === bookUuid,
-          REOPEN_WINDOW_MS,
-        )
-      )
+      if (await api.condition((_, state) => getOpenText(state) === bookUuid, REOPEN_WINDOW_MS))
         return keep('book re-opened within debounce')
       if (isPublicationRetained(bookUuid)) return keep('its page has laid it out again')
       if (!audioPlays(api.getState(), bookUuid) && !speechReads(api.getState(), bookUuid))
@@ -54,7 +48,7 @@ export function startVoduroEvictionListeners(): void {
   })
 
   startAppListening({
-    actionCreator: bookOpened,
+    matcher: isBookOpened,
     async effect({ payload: { bookUuid: next } }, api) {
       if (keptForSpeech === next) keptForSpeech = null
       const previous: string | null = getCachedNavigatorBookId()
