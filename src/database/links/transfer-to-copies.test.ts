@@ -55,6 +55,7 @@ test('what readers marked, set and measured in one copy stays with the book', as
   await linkBooks('heard', 'read', 'same')
   await insertRows(db, 'highlight', [{ uuid: 'h', bookUuid: 'read', color: 'red', locator }])
   await insertRows(db, 'bookmark', [{ uuid: 'b', bookUuid: 'read', locator }])
+  await insertRows(db, 'positionHistory', [{ uuid: 'w', bookUuid: 'read', locator, startedAt: 1, at: 2 }])
   await insertRows(db, 'bookPreferences', [
     { uuid: 'f', bookUuid: 'read', name: 'audio', value: '{"speed":2}' },
     { uuid: 'g', bookUuid: 'read', name: 'layout', value: '{}' },
@@ -65,18 +66,19 @@ test('what readers marked, set and measured in one copy stays with the book', as
   ])
   const held = async () => {
     const rows = await Promise.all(
-      (['highlight', 'bookmark', 'bookPreferences', 'readingSession'] as const).map((table) =>
-        db
-          .selectFrom(table as 'bookmark')
-          .select(['uuid', 'bookUuid'])
-          .orderBy('uuid')
-          .execute(),
+      (['highlight', 'bookmark', 'positionHistory', 'bookPreferences', 'readingSession'] as const).map(
+        (table) =>
+          db
+            .selectFrom(table as 'bookmark')
+            .select(['uuid', 'bookUuid'])
+            .orderBy('uuid')
+            .execute(),
       ),
     )
     return rows.flat().map(({ uuid, bookUuid }) => `${uuid} ${bookUuid}`)
   }
   await deleteBook('read')
-  expect(await held()).toEqual(['h same', 'b same', 'f same', 'p same', 's same'])
+  expect(await held()).toEqual(['h same', 'b same', 'w same', 'f same', 'p same', 's same'])
   await deleteBook('same')
   expect(await held()).toEqual(['f heard', 'p heard', 's heard'])
 })

@@ -60,6 +60,7 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
   for (const [table, fits] of [
     ['highlight', canShowMark],
     ['bookmark', canShowMark],
+    ['position_history', canShowMark],
     ['book_preferences', sql`true`],
     ['reading_session', sql`true`],
   ] as const)
