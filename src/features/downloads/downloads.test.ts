@@ -11,11 +11,13 @@ import {
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { linkBooks } from '#app/database/links/link-groups.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import {
   addBookToList,
   createList,
+  removeBookFromList,
   reorderBooksInList,
   updateList,
 } from '#app/database/shelves/reading-lists.ts'
@@ -571,6 +573,15 @@ test('an auto-download list fetches a readaloud alone and, under a limit, only w
   await expect
     .poll(async () => (await planBudget(store, 9000)).download)
     .toMatchObject([{ bookUuid: 'next', format: 'ebook' }])
+
+  // Whoever puts it on the list again wants it here, also from the page of another copy
+  await addBooks({ copy: {} })
+  setLinkingMode(true)
+  onTestFinished(() => setLinkingMode(false))
+  await linkBooks(['large', 'copy'], { origin: 'manual' })
+  await removeBookFromList('large', listUuid)
+  await addToList('copy')
+  await expect.poll(() => statusOf('large', 'readaloud'), { timeout: 8000 }).toBe('DOWNLOADED')
 })
 
 test('a streamed book fetches the chosen formats once it plays', async () => {

@@ -1,6 +1,7 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { getList } from '#app/database/shelves/reading-lists.ts'
@@ -185,7 +186,8 @@ export function startStorageBudgetListeners(): void {
     async effect({ meta }) {
       const { bookUuid, listUuid } = meta.arg.originalArgs
       // Otherwise a book that such a list removes would come back for another list
-      if (!(await getList(listUuid)).autoDelete) state.newlyListed.add(bookUuid)
+      if ((await getList(listUuid)).autoDelete) return
+      for (const copy of await entryMemberUuidsOf(bookUuid)) state.newlyListed.add(copy)
     },
   })
 }
