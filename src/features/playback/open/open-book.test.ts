@@ -58,6 +58,7 @@ import { addSignedInServer } from '../../../../test/servers/add-server.ts'
 import { absFile, startAudiobookshelf } from '../../../../test/servers/audiobookshelf.ts'
 import { startStoryteller } from '../../../../test/servers/storyteller.ts'
 import { addBooks, addServer, linkBooks } from '../../../../test/small-library.ts'
+import { openEbookBeside } from './open-book.ts'
 import { storeAudioManifest } from './queries.ts'
 
 const { dispatch } = store
@@ -437,29 +438,36 @@ test('a book whose text follows its own audio has one place, which tells the sen
   expect(await place()).toEqual(['a', 'two b.mp3', 42])
 })
 
-test('an ebook opens in the chapter where it was left, though another edition has replaced its file', async () => {
-  await addBooks({ replaced: { ebook: 'DOWNLOADED' } })
-  unpackInto(pathOf(getLocalBookExtractedUrl('replaced', 'ebook')), novel(3, 5))
-  const chapters = [1, 2, 3].map((number) => ({
-    href: `EPUB/chapter-${number}.xhtml`,
-    title: `Chapter ${number}`,
-  }))
-  const manifest = { metadata: {}, toc: chapters, readingOrder: chapters }
-  await db
-    .updateTable('ebook')
-    .set({ manifest: JSON.stringify(manifest) })
-    .where('bookUuid', '=', 'replaced')
-    .execute()
-  const left = { progression: 0.5, totalProgression: 0.4, position: 40 }
-  const locator = { href: 'OEBPS/two.html', title: 'Chapter 2', type: 'text/html', locations: left }
-  await setEntryPosition([{ bookUuid: 'replaced', locator }], 1000)
-  request('replaced', { format: 'ebook', surface: 'read' })
-  await expect.poll(() => playback().isPublicationReady).toBe(true)
-  expect(await getStoredPosition('replaced')).toMatchObject({
-    locator: { href: 'EPUB/chapter-2.xhtml', locations: { progression: 0.5 } },
-    timestamp: 1000,
-  })
-})
+test.each([
+  ['by itself', (uuid: string) => request(uuid, { format: 'ebook', surface: 'read' })],
+  ['beside its audiobook', (uuid: string) => openEbookBeside(dispatch, uuid)],
+])(
+  'an ebook opens %s in the chapter where it was left, though its file was replaced',
+  async (uuid, openText) => {
+    await addBooks({ [uuid]: { ebook: 'DOWNLOADED' } })
+    unpackInto(pathOf(getLocalBookExtractedUrl(uuid, 'ebook')), novel(3, 5))
+    const chapters = [1, 2, 3].map((number) => ({
+      href: `EPUB/chapter-${number}.xhtml`,
+      title: `Chapter ${number}`,
+    }))
+    const manifest = { metadata: {}, toc: chapters, readingOrder: chapters }
+    await db
+      .updateTable('ebook')
+      .set({ manifest: JSON.stringify(manifest) })
+      .where('bookUuid', '=', uuid)
+      .execute()
+    const left = { progression: 0.5, totalProgression: 0.4, position: 40 }
+    const locator = { href: 'OEBPS/two.html', title: 'Chapter 2', type: 'text/html', locations: left }
+    await setEntryPosition([{ bookUuid: uuid, locator }], 1000)
+    void openText(uuid)
+    await expect
+      .poll(() => getStoredPosition(uuid))
+      .toMatchObject({
+        locator: { href: 'EPUB/chapter-2.xhtml', locations: { progression: 0.5 } },
+        timestamp: 1000,
+      })
+  },
+)
 
 test('opening the book that plays keeps it playing, and goes to a chapter that was asked for', async () => {
   await open('a', { autoPlay: true })

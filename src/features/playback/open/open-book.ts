@@ -59,7 +59,12 @@ import {
 } from './open-context.ts'
 import { isSessionOutdated } from './outdated-session.ts'
 import { decideSession, reuseSession } from './session-reuse.ts'
-import { seedFromLinkedCopy, seedTextPlace, writeFirstTextPosition } from './start-place.ts'
+import {
+  fitPlaceToEdition,
+  seedFromLinkedCopy,
+  seedTextPlace,
+  writeFirstTextPosition,
+} from './start-place.ts'
 
 const fileOfImportMissing = {
   message: "This book's file isn't on this device. Choose it again on the book's page.",
@@ -117,6 +122,7 @@ export async function openEbookBeside(dispatch: AppDispatch, bookUuid: string): 
   const brought = book && (await bringEbook({ dispatch, bookUuid, delay, throwIfSuperseded: noop }, book))
   if (brought?.missing) throw new Error(brought.missing.failure.message)
   await ensurePublicationOpen(bookUuid, 'ebook')
+  if (brought) await fitPlaceToEdition(dispatch, brought.book)
 }
 
 async function openEbook(open: OpenContext, found: EntryBook) {
