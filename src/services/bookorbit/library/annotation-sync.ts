@@ -28,6 +28,7 @@ import {
   parseAnnotation,
   toLocalColor,
 } from './annotations.ts'
+import { requestOrbitBook } from './present-book.ts'
 import { findOrbitCopy } from './queries.ts'
 import { orbitReadaloudStream } from './readaloud-stream.ts'
 
@@ -121,7 +122,10 @@ async function syncBook(bookUuid: string): Promise<void> {
   const copy = await findOrbitCopy(bookUuid)
   if (!copy) return
   const client = await bookOrbitClient(copy.serverUuid)
-  let listed = await listAnnotations(client, copy.remoteId)
+  let [listed] = await Promise.all([
+    listAnnotations(client, copy.remoteId),
+    requestOrbitBook(client, copy.serverUuid, copy.remoteId),
+  ])
   const edited = (await annotationRows(bookUuid)).filter(({ pending }) => pending)
   for (const row of edited)
     await pushRow(client, row, listed).catch((error: unknown) =>

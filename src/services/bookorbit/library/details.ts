@@ -7,6 +7,7 @@ import { type BookOrbitBook, storedAccess } from '#app/services/bookorbit/record
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { readOrbitCache, writeOrbitCache } from '#app/services/bookorbit/state-cache.ts'
 import { canEditLibrary, mapBook } from './mapping.ts'
+import { requestOrbitBook } from './present-book.ts'
 import { cachedBookOrbitBook, findOrbitCopy, rememberBookOrbitBooks } from './queries.ts'
 
 const DETAIL_LOADED_AT = 'detail-loaded-at'
@@ -51,7 +52,12 @@ export async function refreshBookOrbitBook(
   writeIsbn = true,
 ): Promise<void> {
   const client = await bookOrbitClient(serverUuid)
-  await applyBookOrbitDetail(serverUuid, client.baseUrl, await client.book(remoteId), writeIsbn)
+  await applyBookOrbitDetail(
+    serverUuid,
+    client.baseUrl,
+    await requestOrbitBook(client, serverUuid, remoteId),
+    writeIsbn,
+  )
 }
 
 const oncePerBook = createKeyedSingleFlight<boolean>()

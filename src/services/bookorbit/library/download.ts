@@ -9,8 +9,9 @@ import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { readOrbitCache, writeOrbitCache } from '#app/services/bookorbit/state-cache.ts'
-import { audioAssetUrl, audioFilename, audioManifest, readiumAudioManifest } from './audio-manifest.ts'
+import { audioAssetUrl, audioFilename, readiumAudioManifest } from './audio-manifest.ts'
 import { fileDownloadUrl, fileFor } from './mapping.ts'
+import { requestOrbitAudio, requestOrbitBook } from './present-book.ts'
 import { syncAfterBookOrbitMove } from './sync.ts'
 
 const bearerAuth = async (client: BookOrbitClient): Promise<BearerAuth> => ({
@@ -20,7 +21,7 @@ const bearerAuth = async (client: BookOrbitClient): Promise<BearerAuth> => ({
 
 async function fetchEpub(job: DownloadJob, client: BookOrbitClient, remoteId: number): Promise<void> {
   const { server, format } = job
-  const fileId = fileFor(await client.book(remoteId), format).id
+  const fileId = fileFor(await requestOrbitBook(client, server.uuid, remoteId), format).id
   const attempt = `download-attempt:${format}`
   // The partial file belongs to another file of the server and can't be continued
   if ((await readOrbitCache(server.uuid, remoteId, attempt)) !== fileId) await deleteArchive(job)
@@ -30,7 +31,7 @@ async function fetchEpub(job: DownloadJob, client: BookOrbitClient, remoteId: nu
 }
 
 async function fetchAudio(job: DownloadJob, client: BookOrbitClient, remoteId: number): Promise<void> {
-  const manifest = await audioManifest(client, remoteId)
+  const manifest = await requestOrbitAudio(client, job.server.uuid, remoteId)
   const files = manifest.assets.map((asset) => ({
     remoteUrl: fileDownloadUrl(client.baseUrl, asset.fileId),
     streamUrl: audioAssetUrl(client.baseUrl, manifest.book.id, asset.assetId),

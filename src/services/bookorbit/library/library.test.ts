@@ -139,6 +139,32 @@ test.each([
   ])
 })
 
+test('an id that a restored server has given to another book is not used until a sync has found the book', async () => {
+  const harbour = await uuidOf(1)
+  await highlight(harbour)
+  await syncOrbitAnnotations(harbour)
+  peer.state.annotations = []
+  const pages = [{ name: 'one', title: 'One', body: '<p>Fish.</p>' }]
+  const quay = {
+    id: 1,
+    title: 'Quay',
+    addedAt: '2026-09-01',
+    files: [{ id: 10, epub: epub({ title: 'Quay', pages }) }],
+  }
+  peer.state.books = [quay, { ...peer.state.books[0]!, id: 7, files: [{ id: 70, epub: text }] }]
+
+  await expect(ensureBookOrbitBookDetails(harbour)).rejects.toThrow('changed on BookOrbit')
+  await expect(syncOrbitAnnotations(harbour)).rejects.toThrow('changed on BookOrbit')
+  expect(await getBookHighlights(harbour)).toHaveLength(1)
+  // Requests the sync
+  await store.dispatch(downloadBook.initiate({ bookUuid: harbour, format: 'ebook' })).unwrap()
+  await expect.poll(() => uuidOf(7), { timeout: 10_000 }).toBe(harbour)
+  await download(7, 'ebook')
+  const page = await files.readText(`${getLocalBookExtractedUrl(harbour, 'ebook')}/EPUB/one.xhtml`)
+  expect(page).toContain('The tide')
+  expect(await getBook(harbour)).toMatchObject({ title: 'Harbour' })
+})
+
 test('a running sync keeps neither a library that is switched on nor a full refresh from being read', async () => {
   async function duringSync(request: () => unknown) {
     await runningSyncEnded(serverUuid)

@@ -24,6 +24,7 @@ import type { MetadataSource } from '#app/services/providers.ts'
 import { bookOrbitEditAllowed, refreshBookOrbitBook } from './details.ts'
 import { discoverBookOrbitLibraries } from './discovery.ts'
 import { bookOrbitSeries, canEditLibrary, fileKind } from './mapping.ts'
+import { requestOrbitBook } from './present-book.ts'
 
 const NOT_ALLOWED = 'Your account cannot edit metadata in this library.'
 /** The fields to lock for an edited key. Keys that aren't listed lock the field with the same name. */
@@ -125,7 +126,10 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
   /** Checks the rights before each step, because they can change at any time. */
   async function authorize() {
     const client = await bookOrbitClient(serverUuid)
-    const [remote, access] = await Promise.all([client.book(id), discoverBookOrbitLibraries(serverUuid)])
+    const [remote, access] = await Promise.all([
+      requestOrbitBook(client, serverUuid, id),
+      discoverBookOrbitLibraries(serverUuid),
+    ])
     if (!canEditLibrary(access, remote.libraryId)) throw new Error(NOT_ALLOWED)
     const patch = withOlderForm((body) =>
       client.json(`/books/${id}/metadata-and-locks`, withBody('PATCH', body)),

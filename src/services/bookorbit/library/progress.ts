@@ -15,6 +15,7 @@ import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { readOrbitCache } from '#app/services/bookorbit/state-cache.ts'
 import { cfiAtLocator, locatorAtCfi, sizedLocatorAtFraction } from './cfi.ts'
 import { fileKind } from './mapping.ts'
+import { requestOrbitBook } from './present-book.ts'
 import { type OrbitBaseline, type OrbitProgress, readProgress, writeProgress } from './progress-api.ts'
 import { openOrbitReadaloudStream, orbitReadaloudStream } from './readaloud-stream.ts'
 
@@ -124,7 +125,7 @@ export const bookOrbitProgress: ProgressSource = async (copy) => {
   return {
     hasOwnTimeLimit: true,
     async read() {
-      const book = await client.book(Number(copy.serverBookUuid))
+      const book = await requestOrbitBook(client, copy.server.uuid, Number(copy.serverBookUuid))
       const formats = uniq(book.files.flatMap((file) => fileKind(file) ?? []))
       const reads = await forEachFormat(copy.label, formats, (format) => readProgress(client, book, format))
       baselines = reads.map(({ baseline }) => baseline)

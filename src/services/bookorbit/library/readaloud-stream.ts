@@ -10,6 +10,7 @@ import { deviceFetch } from '#app/platform/network.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { array, record, records, trimmedOrNull } from '#app/services/bookorbit/validators.ts'
 import { fileFor } from './mapping.ts'
+import { requestOrbitBook } from './present-book.ts'
 
 /*
  * Opens a readaloud that isn't downloaded: the device loads the text files of the EPUB one by one, and the player
@@ -63,7 +64,7 @@ function epubEntries(value: unknown): string[] {
 
 async function readSource({ serverUuid, remoteBookId }: OrbitStreamRequest): Promise<OrbitEpubSource> {
   const client = await bookOrbitClient(serverUuid)
-  const fileId = fileFor(await client.book(remoteBookId), 'readaloud').id
+  const fileId = fileFor(await requestOrbitBook(client, serverUuid, remoteBookId), 'readaloud').id
   return {
     serverUuid,
     fileBase: epubRouteBase(client.baseUrl, remoteBookId, 'file'),

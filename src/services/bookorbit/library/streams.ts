@@ -12,7 +12,8 @@ import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import type { StreamOpening, StreamRequest } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { audioManifest, readiumAudioManifest } from './audio-manifest.ts'
+import { readiumAudioManifest } from './audio-manifest.ts'
+import { requestOrbitAudio } from './present-book.ts'
 import { findOrbitCopy, type OrbitCopy } from './queries.ts'
 import {
   openOrbitReadaloudStream,
@@ -26,7 +27,8 @@ async function storeOrbitManifest(
   { serverUuid, remoteId }: OrbitCopy,
 ): Promise<AudiobookManifest> {
   const client = await bookOrbitClient(serverUuid)
-  const manifest = readiumAudioManifest(client.baseUrl, await audioManifest(client, remoteId), false)
+  const audio = await requestOrbitAudio(client, serverUuid, remoteId)
+  const manifest = readiumAudioManifest(client.baseUrl, audio, false)
   await storeStreamManifest(bookUuid, manifest)
   return manifest
 }
