@@ -3,6 +3,7 @@ import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { networkRefusal } from '#app/features/downloads/download-request.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { upsertServerLibraryBooks } from '#app/features/sources/catalog-import.ts'
+import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { reportSourceFailure } from '#app/features/sources/source-failures.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { freezeResult, queryWithSqliteRetry } from '#app/store/attempts.ts'
@@ -31,9 +32,11 @@ const browse =
     operation: string,
     read: (call: Args & AbsAuth) => Promise<Data>,
   ) =>
-  async (args: Args) => {
+  async (args: Args, { dispatch }: { dispatch: unknown }) => {
+    const ask = async () => read({ ...args, ...(await absAuth(args.serverUuid)) })
     try {
-      return { data: freezeResult(await read({ ...args, ...(await absAuth(args.serverUuid)) })) }
+      const data = await askServerWhereItIs(args.serverUuid, ask, dispatch as AppDispatch)
+      return { data: freezeResult(data) }
     } catch (error) {
       const message = syncErrorMessage(error)
       logger.warn(`[ABS] ${endpoint} error: ${message}`)

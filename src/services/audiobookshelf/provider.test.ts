@@ -292,6 +292,14 @@ test('after a move, books and episodes keep the hrefs that saved places name, an
   ]
   const streamAuth = { kind: 'cookie', serverUuid: server.uuid }
   expect(played).toMatchObject(before.map((href) => ({ uri: href?.replace(peer.url, url), streamAuth })))
+
+  // In a network where only another address answers, the catalog opens too
+  const away = 'http://127.0.0.1:9'
+  await allowLoginAt(server.uuid, [away])
+  await updateServer(server.uuid, { baseUrl: away })
+  const { getAbsLibraries } = absBrowseEndpoints.endpoints
+  const { data } = await dispatch(getAbsLibraries.initiate({ serverUuid: server.uuid }))
+  expect(data).toMatchObject([{ id: 'books' }])
 })
 
 test('a podcast with an episode here is listed once after its server was removed and added again', async () => {

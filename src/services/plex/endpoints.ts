@@ -1,5 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { getServer } from '#app/database/servers/servers.ts'
+import { getServer, type Server } from '#app/database/servers/servers.ts'
+import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { reportSourceFailure } from '#app/features/sources/source-failures.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
@@ -34,13 +35,13 @@ const browse =
   ) =>
   async (args: Args, { dispatch }: { dispatch: unknown }) => {
     const { serverUuid } = args
+    const send = dispatch as AppDispatch
     try {
-      const server = await getServer(serverUuid)
-      const { plexSectionId: sectionKey } = server
+      const { plexSectionId: sectionKey } = await getServer(serverUuid)
       if (!sectionKey) throw new Error('No Plex library is selected')
       const { askPlexServer } = await import('./account/session.ts')
-      const ask = askPlexServer(server, (client) => read(client, args, sectionKey))
-      return { data: await (dispatch as AppDispatch)(ask) }
+      const ask = (server: Server) => send(askPlexServer(server, (client) => read(client, args, sectionKey)))
+      return { data: await askServerWhereItIs(serverUuid, ask, send) }
     } catch (error) {
       const message = syncErrorMessage(error)
       logger.warn(`[Plex] ${endpoint} error: ${message}`)

@@ -242,6 +242,12 @@ test('a server at a new address is found, also if there was no network at launch
   const { downloadBook } = bookDownloadEndpoints.endpoints
   await dispatch(downloadBook.initiate({ bookUuid: request.book.uuid, format: 'audiobook' })).unwrap()
   await expect.poll(async () => (await getServer(serverUuid)).baseUrl).toBe(peer.url)
+
+  // Or to browse it
+  await updateServer(serverUuid, moved)
+  const { getPlexBrowseAlbums } = plexEndpoints.endpoints
+  const albums = dispatch(getPlexBrowseAlbums.initiate({ serverUuid, page: 0, limit: 60 }))
+  expect((await albums).data).toMatchObject({ results: [{ id: 'tale' }] })
 })
 
 test('a stream has its discs in order and its chapters, stores no token, and follows a replaced file', async () => {

@@ -3,9 +3,8 @@ import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/native-player.ts'
 import { getOverlayClipsForBook } from '#app/database/books/opened-contents.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { getServer, type Server } from '#app/database/servers/servers.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
-import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { findMovedServer } from '#app/features/sources/health/moved-server.ts'
 import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
@@ -25,14 +24,6 @@ async function askSource(request: StreamRequest, dispatch: AppDispatch): Promise
   }
   if (provider?.openStream) return provider.openStream(request, dispatch)
   return stored ? { status: 'ready', manifest: stored } : { status: 'unavailable' }
-}
-
-/** Checks all addresses of a server that didn't answer. Returns null if it isn't found at another one. */
-async function findMovedServer({ uuid: serverUuid, baseUrl }: Server, dispatch: AppDispatch) {
-  const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
-  await dispatch(checkServerConnectionsHealth.initiate({ serverUuid, forceActive: true }, { track: false }))
-  const server = await getServer(serverUuid)
-  return server.baseUrl === baseUrl ? null : server
 }
 
 /** Asks the book's source for something to stream, at another address of its server if necessary. */

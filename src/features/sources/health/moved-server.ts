@@ -1,0 +1,31 @@
+import { getServer, type Server } from '#app/database/servers/servers.ts'
+import { failureCodeOf } from '#app/lib/failure-code.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { connectionEndpoints } from './connection-endpoints.ts'
+
+/** Checks all addresses of a server that didn't answer. Returns null if it isn't found at another one. */
+export async function findMovedServer(
+  { uuid: serverUuid, baseUrl }: Server,
+  dispatch: AppDispatch,
+): Promise<Server | null> {
+  const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
+  await dispatch(checkServerConnectionsHealth.initiate({ serverUuid, forceActive: true }, { track: false }))
+  const server = await getServer(serverUuid)
+  return server.baseUrl === baseUrl ? null : server
+}
+
+/** Calls `ask` with the server. If no answer comes and the server has another address now, calls it once more. */
+export async function askServerWhereItIs<Answer>(
+  serverUuid: string,
+  ask: (server: Server) => Promise<Answer>,
+  dispatch: AppDispatch,
+): Promise<Answer> {
+  const server = await getServer(serverUuid)
+  try {
+    return await ask(server)
+  } catch (error) {
+    const moved = failureCodeOf(error) === 'unreachable' ? await findMovedServer(server, dispatch) : null
+    if (!moved) throw error
+    return ask(moved)
+  }
+}
