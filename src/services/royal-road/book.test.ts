@@ -81,9 +81,14 @@ test(
     site.chapters.shift()
     await openRoyalRoadChapter('42', '1')
     expect(await read('rr-1.xhtml')).toContain('Its author may have removed it')
-    const stopFailing = site.fail('/fiction/42/story/chapter/2/name', { cutAfter: 0 })
-    await expect(openRoyalRoadChapter('42', '2')).rejects.toMatchObject({ reason: 'error' })
-    expect(await read('rr-2.xhtml')).toContain("This chapter hasn't loaded yet")
+    const badGateway = { status: 502, headers: { 'content-type': 'text/html' }, body: '<h1>Bad gateway' }
+    let stopFailing = () => {}
+    for (const fault of [{ reply: badGateway }, { cutAfter: 0 }]) {
+      stopFailing()
+      stopFailing = site.fail('/fiction/42/story/chapter/2/name', fault)
+      await expect(openRoyalRoadChapter('42', '2')).rejects.toMatchObject({ reason: 'error' })
+      expect(await read('rr-2.xhtml')).toContain("This chapter hasn't loaded yet")
+    }
 
     await unfollowStory('42')
     expect(await read('rr-2.xhtml')).toContain('Follow it again')

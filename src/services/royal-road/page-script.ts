@@ -46,7 +46,11 @@ const SHARED_PART = `
   function postNoContent() {
     const isCheck = /just a moment|attention required/i.test(document.title)
       || document.querySelector('#challenge-form, .cf-turnstile, #cf-wrapper, #challenge-stage');
-    post(isCheck ? { type: 'challenge' } : { type: 'missing', title: document.title });
+    if (isCheck) return post({ type: 'challenge' });
+    const status = performance.getEntriesByType('navigation')[0]?.responseStatus;
+    post(status === 429 || status >= 500
+      ? { type: 'error', message: 'Royal Road has a problem at the moment. Try again later.' }
+      : { type: 'missing', title: document.title });
   }`
 
 const CHAPTER_PART = `
