@@ -51,6 +51,14 @@ test('a bought book counts as added only once it is in the library', async () =>
   await deleteBook(salt.uuid)
   await syncCuriosLibrary(client, store.dispatch)
   expect(await titles()).toEqual(['Ember'])
-  await syncCuriosLibrary(client, store.dispatch, new Set(['Salt', 'Ember']))
+  const {
+    added: [again],
+  } = await syncCuriosLibrary(client, store.dispatch, new Set(['Salt']))
+  expect(await titles()).toEqual(['Ember', 'Salt'])
+
+  // The store has a new edition, and the user opens the book from the store's list
+  bought.set('Salt', bookFile('Salt: Revised'))
+  const { added } = await syncCuriosLibrary(client, store.dispatch, new Set(['Salt']))
+  expect(added).toMatchObject([{ id: 'Salt', bookUuid: again!.bookUuid }])
   expect(await titles()).toEqual(['Ember', 'Salt'])
 })

@@ -1,3 +1,5 @@
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { isSuccess } from '#app/features/downloads/runners/transfer.ts'
 import { extensionOf } from '#app/lib/file-extensions.ts'
 import { downloadAsync } from '#app/platform/downloads.ts'
@@ -16,6 +18,8 @@ type Added = { bookUuid?: string; missing?: 'ebook' | 'audiobook' }
 export type CuriosSyncReport = Record<Outcome, (CuriosBook & Added)[]>
 
 const IMPORTED_KEY = 'curios.imported'
+/** The uuids of the library's books, by their ids in the store. */
+const BOOKS_KEY = 'curios.books'
 const AUDIO_EXTENSIONS = ['mp3', 'm4b', 'm4a']
 
 /** Returns an empty set when the entry is missing or damaged. */
@@ -28,8 +32,17 @@ export async function loadImportedCuriosIds(): Promise<Set<string>> {
   }
 }
 
-const markCuriosIdImported = async (id: string) =>
-  keyValues.set(IMPORTED_KEY, JSON.stringify([...(await loadImportedCuriosIds()).add(id)]))
+const readBookUuids = async () => decodeJsonObject(await keyValues.get(BOOKS_KEY)) ?? {}
+async function markCuriosIdImported(id: string, bookUuid: string): Promise<void> {
+  await keyValues.set(IMPORTED_KEY, JSON.stringify([...(await loadImportedCuriosIds()).add(id)]))
+  await keyValues.set(BOOKS_KEY, JSON.stringify({ ...(await readBookUuids()), [id]: bookUuid }))
+}
+
+/** Returns the book that was imported for this id, unless the user has deleted it. */
+async function findImportedBook(id: string): Promise<string | undefined> {
+  const { [id]: uuid } = await readBookUuids()
+  return typeof uuid === 'string' && (await getBookRow(uuid)) ? uuid : undefined
+}
 
 function assetKind({ extension, url }: CuriosAsset): 'epub' | 'audio' | null {
   const own = extension ?? extensionOf(url)?.slice(1) ?? ''
@@ -102,15 +115,15 @@ async function addBook(
   const ebook = epub && (await importText(epub, title, dispatch))
   const audiobook = audio.length ? await importAudio(audio, title, dispatch) : undefined
   const missing = epub && !ebook ? 'ebook' : audio.length && !audiobook ? 'audiobook' : undefined
-  if (!missing) await markCuriosIdImported(id)
   const bookUuid = ebook ?? audiobook
+  if (bookUuid && !missing) await markCuriosIdImported(id, bookUuid)
   return { outcome: bookUuid ? 'added' : 'failed', bookUuid, missing }
 }
 
 /**
- * Imports the bought books that haven't been imported yet. One that the user chose is always imported, because it may
- * have been deleted; if it wasn't, the import recognises its file. Ends when the user is signed out. Other failures
- * affect only one book.
+ * Imports the bought books that haven't been imported yet. One that the user chose is also imported again if it was
+ * deleted; if it wasn't, the report names the library's book, as the store may have a new file by now. Ends when the user
+ * is signed out. Other failures affect only one book.
  */
 export async function syncCuriosLibrary(
   client: CuriosWebClient,
@@ -126,7 +139,10 @@ export async function syncCuriosLibrary(
         report.alreadyInLibrary.push(book)
         continue
       }
-      const { outcome, ...added } = await addBook(client, book, dispatch)
+      const bookUuid = await findImportedBook(book.id)
+      const { outcome, ...added } = bookUuid
+        ? { outcome: 'added' as const, bookUuid }
+        : await addBook(client, book, dispatch)
       report[outcome].push({ ...book, ...added })
     } catch (error) {
       if (failureKind(error) === 'auth') throw error
