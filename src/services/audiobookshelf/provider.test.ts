@@ -50,7 +50,7 @@ afterEach(() => peer.stop())
 const sync = () => provider.sync(server.uuid, dispatch)
 const readBook = async (itemId = 'tale') =>
   (await getBook((await getBookByOpdsEntryId(server.uuid, itemId))!.uuid))!
-const open = async () => openAbsStream({ server, book: await readBook(), format: 'audiobook' })
+const open = async () => openAbsStream({ server, book: await readBook(), format: 'audiobook' }, dispatch)
 const storedIds = async () =>
   (await db.selectFrom('book').select('opdsEntryId').where('serverUuid', '=', server.uuid).execute()).map(
     (book) => book.opdsEntryId,
@@ -423,8 +423,9 @@ test('a book whose folder was moved keeps its place, though the server lists the
   await sync()
   expect(await storedIds()).toEqual(['tale'])
   peer.put({ id: 'moved', title: 'Вечер', author: 'Ida Marsh', files: [absFile('1.mp3', 60)] })
-  await sync()
-  expect(await storedIds()).toEqual(['moved'])
+  // Playing it in vain starts a sync
+  expect(await open()).toMatchObject({ status: 'failed' })
+  await expect.poll(storedIds).toEqual(['moved'])
   expect((await readBook('moved')).uuid).toBe(uuid)
   peer.items.delete('tale')
   await sync()

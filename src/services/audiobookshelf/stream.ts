@@ -6,6 +6,7 @@ import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import type { StreamOpening, StreamRequest } from '#app/services/providers.ts'
+import { absSyncRequested } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { findAbsAuth } from './auth.ts'
 import { absGetItem, absStatusOf } from './client.ts'
@@ -108,7 +109,10 @@ export async function synthesizeAbsManifest(
 }
 
 /** Asks the server whenever the book is opened, because a file that was replaced there has a new address. */
-export async function openAbsStream({ server, book }: StreamRequest): Promise<StreamOpening> {
+export async function openAbsStream(
+  { server, book }: StreamRequest,
+  dispatch: AppDispatch,
+): Promise<StreamOpening> {
   const itemId = absItemIdOf(book)
   if (!itemId) return { status: 'unavailable' }
   const auth = await findAbsAuth(server)
@@ -116,9 +120,14 @@ export async function openAbsStream({ server, book }: StreamRequest): Promise<St
   const trackUri = (href: string) => absStreamUrl(href, auth.baseUrl)
   const stored = book.audiobook?.manifest
   const fallback = stored && absTocMatchesReadingOrder(stored) ? stored : null
+  function reportMissing() {
+    // An item whose folder was moved has a new id, which the next attempt then knows
+    dispatch(absSyncRequested({ serverUuid: server.uuid }))
+    return MISSING
+  }
   try {
     const item = await absGetItem({ ...auth, itemId, timeoutMs: fallback ? RECHECK_TIMEOUT_MS : undefined })
-    if (item.isMissing) return MISSING
+    if (item.isMissing) return reportMissing()
     if (!sortedAbsAudioFiles(item).length) return NO_AUDIO
     const manifest = streamingManifest(item, stored, auth.baseUrl)
     const changed = JSON.stringify(manifest) !== JSON.stringify(stored)
@@ -127,7 +136,7 @@ export async function openAbsStream({ server, book }: StreamRequest): Promise<St
   } catch (error) {
     const status = absStatusOf(error)
     if (status === 401) return SIGNED_OUT
-    if (status === 404) return MISSING
+    if (status === 404) return reportMissing()
     if (fallback) return { status: 'ready', manifest: fallback, trackUri }
     throw error
   }
