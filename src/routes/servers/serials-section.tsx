@@ -1,5 +1,6 @@
 import { sumBy } from 'es-toolkit/math'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { countOf } from '#app/lib/format.ts'
 import { useGetPatreonAuthStatusQuery } from '#app/services/patreon/endpoints.ts'
 import { useListRoyalRoadFollowsQuery } from '#app/services/royal-road/endpoints.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
@@ -18,7 +19,7 @@ const PATREON_ROWS = {
 function royalRoadSubtitle(follows: readonly { unreadCount: number }[] | undefined): string {
   if (!follows?.length) return 'Follow stories by their link'
   const unread = sumBy(follows, ({ unreadCount }) => unreadCount)
-  return unread ? `${unread} new chapters` : `${follows.length} followed`
+  return unread ? countOf(unread, 'new chapter') : `${follows.length} followed`
 }
 
 function patreonRowOf(

@@ -40,7 +40,7 @@ export async function fetchFeed(fictionId: string): Promise<RoyalRoadFeed> {
     if (response.ok) return parseFeed(await response.text())
     const { status } = response
     throw new RoyalRoadFeedError(
-      status === 404 ? 'Royal Road has no fiction with that id' : `Royal Road feed error: ${status}`,
+      status === 404 ? "This story isn't on Royal Road." : `Royal Road feed error: ${status}`,
       status,
     )
   } catch (error) {
