@@ -61,4 +61,11 @@ test('a bought book counts as added only once it is in the library', async () =>
   const { added } = await syncCuriosLibrary(client, store.dispatch, new Set(['Salt']))
   expect(added).toMatchObject([{ id: 'Salt', bookUuid: again!.bookUuid }])
   expect(await titles()).toEqual(['Ember', 'Salt'])
+
+  // The store has new ids for its books
+  const ownedBooks = async () =>
+    (await client.ownedBooks()).map((book) => ({ ...book, id: `new-${book.id}` }))
+  const bookAssets = (id: string) => client.bookAssets(id.replace('new-', ''))
+  const report = await syncCuriosLibrary({ ...client, ownedBooks, bookAssets }, store.dispatch)
+  expect(report).toMatchObject({ added: [{ title: 'Salt' }], alreadyInLibrary: [{ title: 'Ember' }] })
 })

@@ -139,11 +139,14 @@ export async function syncCuriosLibrary(
         report.alreadyInLibrary.push(book)
         continue
       }
+      const known = new Set(Object.values(await readBookUuids()))
       const bookUuid = await findImportedBook(book.id)
       const { outcome, ...added } = bookUuid
         ? { outcome: 'added' as const, bookUuid }
         : await addBook(client, book, dispatch)
-      report[outcome].push({ ...book, ...added })
+      // The store may give a book another id
+      const isKnown = !onlyIds && known.has(added.bookUuid)
+      report[isKnown ? 'alreadyInLibrary' : outcome].push({ ...book, ...added })
     } catch (error) {
       if (failureKind(error) === 'auth') throw error
       report.failed.push(book)
