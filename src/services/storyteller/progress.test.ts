@@ -2,6 +2,8 @@ import { join } from 'node:path'
 import { maxBy } from 'es-toolkit/array'
 import { delay } from 'es-toolkit/promise'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
+import { takeFormerBooks } from '#app/database/books/returning-books.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import {
@@ -125,6 +127,23 @@ test('what was read in a download while its server was removed is sent once the 
   await setServer(serverUuid)
   expect(await sendUnsentPlaces()).toBe(true)
   expect(peer.positions.get('kept')?.locator).toEqual(text(0.4))
+})
+
+test('a book that was finished while a copy was missing on its server is finished there once the copy is back', async () => {
+  await addBook('stays')
+  await addBook('comes back')
+  await linkBooks('stays', 'comes back')
+  await setEntryProgression('stays', text(0.2), 1000)
+  await sendUnsentPlaces()
+  await removeDepartedBooks(['comes back'])
+  await setEntryProgression('stays', text(1), 2000)
+  await sendUnsentPlaces()
+  expect(['stays', 'comes back'].map((uuid) => peer.positions.get(uuid)?.locator)).toEqual([text(1), text(0.2)])
+
+  const former = await takeFormerBooks(serverUuid, 'serverBookUuid', ['comes back'])
+  await addBooks({ [former.get('comes back')!]: { on: serverUuid, serverBookUuid: 'comes back' } })
+  await sendUnsentPlaces()
+  expect(peer.positions.get('comes back')?.locator).toEqual(text(1))
 })
 
 test('a place in audio that this device made is sent as a place in the text', async () => {
