@@ -14,6 +14,8 @@ import { bookColumns } from './belongings.ts'
 import {
   type ChangedId,
   describeBooks,
+  fileNameOf,
+  fileSizeOf,
   findFormerBooks,
   type NamedBook,
   nameOf,
@@ -68,7 +70,11 @@ export async function openNamesakeSearch(serverUuid: string, column: IdColumn) {
     )
     const found = new Set(renamed.map(({ id }) => id))
     if (!unknown.length) return found
-    const handlesOf = (book: ListedBook) => [nameOf(book), ...(isCounted(book.id) ? [book.id] : [])]
+    const handlesOf = (book: ListedBook) => [
+      nameOf(book),
+      fileNameOf(book),
+      ...(isCounted(book.id) ? [book.id] : []),
+    ]
     const [names, former] = await Promise.all([
       readNames(),
       findFormerBooks(serverUuid, unknown.flatMap(handlesOf)),
@@ -130,8 +136,17 @@ async function noteReturned(
   serverUuid: string,
   successors: ReadonlyMap<string, ListedBook>,
 ): Promise<ChangedId[]> {
-  const former = await findFormerBooks(serverUuid, [...successors.keys()])
-  const uuidById = new Map([...former].map(([name, uuid]) => [successors.get(name)!.id, uuid]))
+  const byFile = keyByUnique([...successors.values()], fileNameOf)
+  const former = await findFormerBooks(serverUuid, [...successors.keys(), ...byFile.keys()])
+  const uuidById = new Map<string, string>()
+  const found = new Set<string>()
+  // Names first, because two editions can share a file's size
+  for (const [name, { id }] of [...successors, ...byFile]) {
+    const uuid = former.get(name)
+    if (!uuid || uuidById.has(id) || found.has(uuid)) continue
+    uuidById.set(id, uuid)
+    found.add(uuid)
+  }
   const changed = uuidById.size ? await noteChangedIds(serverUuid, uuidById) : []
   if (changed.length)
     await db.transaction().execute(async (transaction) => {
@@ -143,13 +158,6 @@ async function noteReturned(
       }
     })
   return changed
-}
-
-const LEAST_TELLING_SIZE = 100_000
-/** Returns the size of the book's only file, or "" if it doesn't tell the book. */
-function fileSizeOf({ sizes = [] }: Pick<ListedBook, 'sizes'>): string {
-  const [size, another] = sizes.filter((one) => (one ?? 0) > LEAST_TELLING_SIZE)
-  return size && !another ? String(size) : ''
 }
 
 /** Compares the known books with the list. Returns those that it doesn't contain under their id any more, by this id. */

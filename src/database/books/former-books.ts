@@ -23,6 +23,22 @@ export const nameOf = ({ title, authors, formats }: NamedBook): string =>
     formats.toSorted(),
   ])}`
 
+type Sizes = readonly (number | null | undefined)[]
+const LEAST_TELLING_SIZE = 100_000
+/** Returns the size of the book's only file, or "" if it doesn't tell the book. */
+export function fileSizeOf({ sizes = [] }: { sizes?: Sizes }): string {
+  const [size, another] = sizes.filter((one) => (one ?? 0) > LEAST_TELLING_SIZE)
+  return size && !another ? String(size) : ''
+}
+/**
+ * Returns a text that is equal for books with the same authors and file, or "". A server that scans its folders anew
+ * forgets the titles that were edited there.
+ */
+export function fileNameOf(book: Pick<NamedBook, 'authors'> & { sizes?: Sizes }): string {
+  const size = fileSizeOf(book)
+  return size && nameOf({ title: size, authors: book.authors, formats: [] })
+}
+
 const files = sql`(select 'ebook' as format, file_size_bytes as size from ebook where book_uuid = book.uuid
   union all select 'audiobook', file_size_bytes from audiobook where book_uuid = book.uuid
   union all select 'readaloud', file_size_bytes from readaloud where book_uuid = book.uuid)`
@@ -78,7 +94,9 @@ export async function noteFormerBooks(handle: Handle, bookUuids: RawBuilder<stri
     )
     return [
       { remoteId: id, source, bookUuid, ebookCover, audiobookCover },
-      { remoteId: nameOf(book), source, bookUuid },
+      ...[nameOf(book), fileNameOf(book)].flatMap((name) =>
+        name ? { remoteId: name, source, bookUuid } : [],
+      ),
     ]
   })
   await replaceNotes(handle, notes)
