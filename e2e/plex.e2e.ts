@@ -44,6 +44,8 @@ test('signing in by PIN leads through user, server and library to the books', as
   await page.keyboard.type(PLEX_MEMBER_PIN)
   await press('Continue')
 
+  await find('switch', 'Den Audiobooks').waitFor()
+  await page.reload()
   await find('switch', 'Den Audiobooks').click()
   expect(await find('switch', 'Den Films').count()).toBe(0)
   await soon(() => peer.received('/photo/:/transcode').length).toBeGreaterThan(0)

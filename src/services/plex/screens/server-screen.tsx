@@ -52,9 +52,10 @@ export function PlexServerSelectionScreen() {
   const dispatch = useAppDispatch()
   const { accessToken, discoveredServers, isDiscovering } = useAppSelector(({ plexAuth }) => plexAuth)
   const userName = useAppSelector(selectPlexUserName)
-  // Once per token, so that an account without servers isn't asked again and again
+  // Once per token, so that an account without servers isn't asked again and again. After a restart, this restores the
+  // session
   useEffect(() => {
-    if (accessToken) void dispatch(discoverServers())
+    void dispatch(discoverServers())
   }, [accessToken, dispatch])
 
   function refresh() {
