@@ -165,4 +165,9 @@ test('the page of a source has what comes from it', async () => {
   const all = await getSourceShelves({})
   expect(all.counts.total).toBe(6)
   expect(uuids(all.feeds)).toBe('serial')
+
+  // What was marked as unread has a place at its beginning
+  await addBooks({ begun: { on: 'on', progress: 0.3 }, unread: { on: 'on', progress: 0 } })
+  const { continueBooks, counts } = await getSourceShelves({ serverUuid: 'on' })
+  expect([uuids(continueBooks), counts.reading]).toEqual(['begun', 1])
 })

@@ -5,7 +5,11 @@ import { type LibraryFilter, libraryFilteredQuery } from '#app/database/entries/
 import { entryAddedAt, getLibraryBookCount } from '#app/database/entries/library-index.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
-import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
+import {
+  entryHasPosition,
+  entryIsBegun,
+  entryPositionTimestamp,
+} from '#app/database/positions/entry-positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { sortKeyOf, tagKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -45,6 +49,7 @@ function rowInScope({ serverUuid, localOnly }: SourceShelfScope): RawBuilder<Sql
   return serverUuid ? sql`book.server_uuid = ${serverUuid}` : sql`true`
 }
 const isCompleted = sql<SqlBool>`(book.uuid in ${finishedWithCopies})`
+const isBeingRead = sql<SqlBool>`(${entryHasPosition()} and not ${isCompleted} and ${entryIsBegun()})`
 
 /** The first of the entries that match, newest `by` first. */
 async function choose(
@@ -200,7 +205,7 @@ export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Pro
     readingCount,
     finishedCount,
   ] = await Promise.all([
-    choose(books, sql`(${entryHasPosition()} and not ${isCompleted})`, entryPositionTimestamp(), limit),
+    choose(books, isBeingRead, entryPositionTimestamp(), limit),
     choose(books, sql`true`, entryAddedAt(), limit),
     choose(books, isCompleted, entryCompletedAt(), limit),
     choose(all, bookIsSerialOrShow(), entryPositionTimestamp(), limit),
@@ -213,7 +218,7 @@ export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Pro
     sourceStorage(scope),
     getLibraryBookCount(books),
     getLibraryBookCount({ ...books, download: 'downloaded', downloadScope: 'server' }),
-    getLibraryBookCount({ ...books, status: 'reading' }),
+    getLibraryBookCount(books, isBeingRead),
     getLibraryBookCount({ ...books, status: 'finished' }),
   ])
 
