@@ -1,4 +1,4 @@
-import { differenceWith, partition } from 'es-toolkit/array'
+import { difference, differenceWith, partition } from 'es-toolkit/array'
 import { omitBy } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { db } from '#app/database/handles.ts'
@@ -55,7 +55,7 @@ export async function restoreLinks({ bookUuids, groups, links, vetoes }: LinksBe
     const left = await transaction
       .deleteFrom('bookLink')
       .where('bookUuid', 'in', uuids)
-      .returning(['groupUuid', 'bookUuid'])
+      .returning(['groupUuid', 'bookUuid', 'origin'])
       .execute()
     const updatedAt = new Date().toISOString()
     for (const { pinnedPrimaryBookUuid, ...group } of groups)
@@ -76,7 +76,15 @@ export async function restoreLinks({ bookUuids, groups, links, vetoes }: LinksBe
       .where('uuid', 'not in', transaction.selectFrom('bookLink').select('groupUuid'))
       .returning(['uuid', groupChangeTime.as('changeTime')])
       .execute()
-    for (const { uuid, changeTime } of dissolved)
+    // Automatic groups aren't synced. One that the user's link had made their own is taken back from the other devices
+    const byUser = (some: readonly { groupUuid: string; origin: string }[]) =>
+      some.flatMap(({ groupUuid, origin }) => (origin === 'auto' ? [] : groupUuid))
+    const automaticAgain = await transaction
+      .selectFrom('bookGroup')
+      .select(['uuid', groupChangeTime.as('changeTime')])
+      .where('uuid', 'in', valueList(difference(byUser(left), byUser(here))))
+      .execute()
+    for (const { uuid, changeTime } of [...dissolved, ...automaticAgain])
       await changeAlong('icloudLinkTombstones', withTimes([uuid], changeTime))
 
     const isTheirs = (pair: string) => pair.split('\t').every((uuid) => bookUuids.includes(uuid))
