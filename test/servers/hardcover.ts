@@ -168,7 +168,11 @@ export async function startHardcover(catalog: CatalogBook[] = []) {
     const resolve = resolvers[field]
     if (!resolve) return json({ errors: [{ message: `field '${field}' not found` }] })
     if (query.startsWith('mutation')) state.mutations.push(field)
-    const reply = json({ data: { [field]: resolve(variables, query) } })
+    // A document can also ask whether a book exists
+    const book = query.includes('books_by_pk(id: $book)') && {
+      books_by_pk: resolvers.books_by_pk!({ ...variables, id: variables.book }, query),
+    }
+    const reply = json({ data: { [field]: resolve(variables, query), ...book } })
     return {
       ...reply,
       headers: { ...reply.headers, ratelimit: `"minute";r=${state.remainingRequests};t=30` },

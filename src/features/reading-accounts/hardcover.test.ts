@@ -1,5 +1,5 @@
 import { sql } from 'kysely'
-import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { db } from '#app/database/handles.ts'
@@ -246,6 +246,21 @@ test('a match follows its entry to the book with which Hardcover merges it, and 
   if (found.kind !== 'candidates') throw new Error(found.kind)
   await confirmBookMatch(book, found.candidates[0]!)
   expect(await drainOutbox()).toMatchObject({ sent: 1 })
+})
+
+test('a book that Hardcover has deleted is matched with the one that replaces it, or waits for a match', async () => {
+  const book = await addBook()
+  await enqueueStatusPush(book)
+  await drainOutbox()
+  const [salt] = state.catalog.splice(0, 1)
+  onTestFinished(() => void state.catalog.splice(0, 1, salt!))
+  state.entries = []
+  await enqueueRatingPush(book, 4)
+  expect(await drainOutbox()).toMatchObject({ sent: 0, blocked: 1 })
+  state.catalog.unshift({ ...salt!, id: 3, editions: [{ id: 33, asin: ASIN }] })
+  await enqueueRatingPush(book, 5)
+  expect(await drainOutbox()).toMatchObject({ sent: 1 })
+  expect(state.entries).toMatchObject([{ book_id: 3, rating: 5 }])
 })
 
 test('a rate limit, reached or near, leaves the other changes queued', async () => {

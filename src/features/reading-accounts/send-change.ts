@@ -8,6 +8,7 @@ import { type RateLimitInfo } from '#app/services/hardcover/client.ts'
 import {
   type BookProviderLink,
   findLinkedUserBook,
+  forgetMatches,
   getBookProviderLink,
   loadMatchableEntry,
   type MatchableEntry,
@@ -160,6 +161,21 @@ async function findLink(
   return match.kind === 'matched' ? match.link : null
 }
 
+/** Matches the book once more if Hardcover has deleted the one that it was matched with. Null when there is no match. */
+async function findEntry(
+  token: string,
+  bookKey: string,
+  book: MatchableEntry | null,
+  mayMatchAgain = true,
+): Promise<Omit<Target, 'token' | 'bookKey'> | null> {
+  const link = await findLink(token, bookKey, book)
+  if (!link) return null
+  const found = await findLinkedUserBook(token, link)
+  if (!found.isGone) return { ...found, editionId: finiteOrNull(link.providerEditionId) ?? undefined }
+  await forgetMatches(link)
+  return mayMatchAgain ? findEntry(token, bookKey, book, false) : null
+}
+
 /** Sends one queued change. Can be repeated safely, because it looks for an existing entry first. */
 export async function sendChange(
   token: string,
@@ -168,11 +184,10 @@ export async function sendChange(
   if (kind === 'remove') return { outcome: 'dropped' }
   const entry = await loadMatchableEntry(bookUuid)
   if (kind === 'revert') return { outcome: await sendRevert(token, entry?.keys ?? [bookKey]) }
-  const link = await findLink(token, bookKey, entry)
-  if (!link) return { outcome: 'blocked' }
+  const found = await findEntry(token, bookKey, entry)
+  if (!found) return { outcome: 'blocked' }
 
-  const editionId = finiteOrNull(link.providerEditionId) ?? undefined
-  const target = { token, bookKey, editionId, ...(await findLinkedUserBook(token, link)) }
+  const target = { token, bookKey, ...found }
   const payload = decodeJsonObject(row.payload) ?? {}
   if (kind === 'progress') return { outcome: 'sent', rateLimit: await sendProgress(target, payload) }
   const fields = fieldsFor(kind, payload, target)

@@ -77,6 +77,15 @@ export async function findLinkedUserBook(token: string, link: BookProviderLink) 
   return { ...found, bookId }
 }
 
+/** Forgets the matches with a book that the provider has deleted, so that the copies are matched anew. */
+export async function forgetMatches({ provider, providerBookId }: BookProviderLink): Promise<void> {
+  await db
+    .deleteFrom('bookProviderLink')
+    .where('provider', '=', provider)
+    .where('providerBookId', '=', providerBookId)
+    .execute()
+}
+
 /** Returns whether the book's entry in the user's account is known. The first sent change finds or creates it. */
 export async function hasUserBook(bookKeys: readonly string[], provider: string): Promise<boolean> {
   const links = await Promise.all(bookKeys.map((key) => getBookProviderLink(key, provider)))

@@ -42,13 +42,18 @@ const toWire = (fields: Record<string, unknown>) => mapKeys(fields, (_, name) =>
 
 type Me<Entry = never> = { me?: { account_privacy_setting_id?: number | null; user_books?: Entry[] }[] }
 
-/** Returns the entry for the book, else the one with the given id: it moves along when two books are merged. */
+/**
+ * Returns the entry for the book, else the one with the given id: it moves along when two books are merged. `isGone` is
+ * set when Hardcover has no such book any more.
+ */
 export async function findUserBook(token: string, bookId: number, entryId: number | null) {
   const { data, rateLimit } = await hardcoverQuery<
-    Me<EntryAnswer & { id: number; book_id: number; edition_id: number | null }>
+    Me<EntryAnswer & { id: number; book_id: number; edition_id: number | null }> & {
+      books_by_pk?: object | null
+    }
   >(
     token,
-    'query($book: Int!, $id: Int!) { me { id account_privacy_setting_id user_books(where: { _or: [{ book_id: { _eq: $book } }, { id: { _eq: $id } }] }, limit: 2) { id book_id edition_id status_id privacy_setting_id rating review_raw private_notes } } }',
+    'query($book: Int!, $id: Int!) { me { id account_privacy_setting_id user_books(where: { _or: [{ book_id: { _eq: $book } }, { id: { _eq: $id } }] }, limit: 2) { id book_id edition_id status_id privacy_setting_id rating review_raw private_notes } } books_by_pk(id: $book) { id } }',
     { book: bookId, id: entryId ?? 0 },
   )
   const me = data?.me?.[0]
@@ -65,6 +70,7 @@ export async function findUserBook(token: string, bookId: number, entryId: numbe
           note: entry.private_notes,
         }
       : null,
+    isGone: !entry && data?.books_by_pk === null,
     defaultPrivacyId: me?.account_privacy_setting_id ?? PUBLIC_PRIVACY_ID,
     rateLimit,
   }
