@@ -1,9 +1,11 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { useEffect, useMemo, useState } from 'react'
+import { View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery, useGetBookQuery } from '#app/features/library/book-endpoints.ts'
+import { closeMediaScreen } from '#app/features/navigation/open-media.ts'
 import { ebookOpenLoadingLabel } from '#app/features/playback/open/ebook-fetch.ts'
 import { openEbookBeside } from '#app/features/playback/open/open-book.ts'
 import { OPEN_FAILED_MISSING_DOWNLOAD } from '#app/features/playback/playback-slice.ts'
@@ -24,10 +26,21 @@ import { errorText } from '#app/lib/error-text.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useIsFocused, useIsNotBackgroundWithGrace } from '#app/ui/layout/focus-hooks.ts'
+import { PageMessage } from '#app/ui/page-message.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
 
 /** A reader needs much memory, so it is closed when the app has been in the background for this long. */
 const backgroundGraceMs = 10_000
+
+export const BookGone = () => (
+  <View className="bg-background flex-1">
+    <PageMessage
+      title="Book not found"
+      text="It is no longer in your library."
+      button={{ label: 'Close', press: closeMediaScreen }}
+    />
+  </View>
+)
 
 /** The book's own text: an ebook, or a readaloud's. */
 export function OwnReaderPane({
@@ -158,6 +171,7 @@ export function LinkedEbookVoduro({
   )
   const isPresent = useIsNotBackgroundWithGrace(backgroundGraceMs)
 
+  if (book === null) return <BookGone />
   if (error) return <VoduroOpenFailedView reason={error} onRetry={retry} onClose={onClose} />
   if (!book || !opened || !isPresent || !locator) return <LoadingView />
   return (
