@@ -226,6 +226,8 @@ test('an ebook is read while another book plays, then linked with it', { timeout
   // The second half of the text corresponds to the second half of the audio
   await page.mouse.dblclick(195, 300)
   await button(page, /, 1[01]:\d\d \/ 20:00$/).waitFor()
+  await page.reload()
+  await text.getByRole('heading', { name: 'Chapter 3' }).waitFor()
 
   // The next start opens the text that was being read, though the player has loaded the audiobook
   await page.goto(bookPage)

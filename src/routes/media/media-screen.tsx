@@ -1,7 +1,7 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { isEqual } from 'es-toolkit/predicate'
 import { router, Stack, useFocusEffect, useLocalSearchParams } from 'expo-router'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useStore } from 'react-redux'
 import { bookOpenSurfaceReady } from '#app/core/performance/book-open-timing.ts'
 import { perfMarkIfStale, perfSince } from '#app/core/performance/marks.ts'
@@ -69,6 +69,17 @@ function useRememberedSession(bookUuid: string, format: BookFormat, enabled: boo
       write({ bookUuid, format })
     return () => write(null)
   }, [bookUuid, format, enabled, store, dispatch])
+}
+
+/** Names the pane in front in the address once it has changed, so that a page that is reloaded shows it again. */
+function usePaneInAddress(params: MediaSessionParams) {
+  const { startAt } = params
+  const named = useRef(startAt)
+  const name = useEffectEvent(() => router.setParams(params))
+  useEffect(() => {
+    if (named.current !== startAt) name()
+    named.current = startAt
+  }, [startAt])
 }
 
 /** Opens the session, and shows a message when there is nothing on the device to open. */
@@ -158,9 +169,17 @@ function MediaScreenContent({
     if (opensOnTranscript) showTranscript()
   }, [opensOnTranscript])
 
+  const visible = mode === 'read'
+  usePaneInAddress({
+    uuid,
+    format,
+    startAt: mode,
+    readEbookUuid: (visible && linkedEbookUuid) || undefined,
+    tab: visible && transcribes ? 'transcription' : undefined,
+  })
+
   if (waitsForAudio) return null
 
-  const visible = mode === 'read'
   const transcript = transcribes && (
     <ListenTranscriptionHalf book={book} active={visible} onClose={session.goListen} />
   )
