@@ -50,13 +50,12 @@ function ServerCard({ device }: { device: PlexDevice }) {
 
 export function PlexServerSelectionScreen() {
   const dispatch = useAppDispatch()
-  const { accessToken, discoveredServers, isDiscovering } = useAppSelector(({ plexAuth }) => plexAuth)
+  const { discoveredServers, isDiscovering } = useAppSelector(({ plexAuth }) => plexAuth)
   const userName = useAppSelector(selectPlexUserName)
-  // Once per token, so that an account without servers isn't asked again and again. After a restart, this restores the
-  // session
+  // After a restart, this also restores the session
   useEffect(() => {
     void dispatch(discoverServers())
-  }, [accessToken, dispatch])
+  }, [dispatch])
 
   function refresh() {
     dispatch(clearServerLibraries())
