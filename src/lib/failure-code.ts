@@ -29,7 +29,7 @@ const BY_STATUS: Record<number, FailureCode> = {
  * too, which is no number without an answer.
  */
 export function failureCodeOf(error: unknown): FailureCode {
-  const { failureCode, status } = recordOf(error)
+  const { failureCode, statusCode, status = statusCode } = recordOf(error)
   const given = CODES.find((code) => code === failureCode)
   if (given) return given
   if (typeof status !== 'number' || status === 0) return 'unreachable'

@@ -298,8 +298,13 @@ test('after a move, books and episodes keep the hrefs that saved places name, an
   await allowLoginAt(server.uuid, [away])
   await updateServer(server.uuid, { baseUrl: away })
   const { getAbsLibraries } = absBrowseEndpoints.endpoints
-  const { data } = await dispatch(getAbsLibraries.initiate({ serverUuid: server.uuid }))
-  expect(data).toMatchObject([{ id: 'books' }])
+  const browse = () => dispatch(getAbsLibraries.initiate({ serverUuid: server.uuid }, { forceRefetch: true }))
+  expect((await browse()).data).toMatchObject([{ id: 'books' }])
+  // A server that refuses isn't looked for elsewhere
+  peer.fail('/api/libraries', { reply: { status: 403 } })
+  peer.requests.length = 0
+  await browse()
+  expect(peer.requests).toHaveLength(1)
 })
 
 test('a podcast with an episode here is listed once after its server was removed and added again', async () => {
