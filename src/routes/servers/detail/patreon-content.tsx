@@ -1,6 +1,8 @@
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { useSettings } from '#app/features/settings/use-settings.ts'
+import { useGetPatreonAuthStatusQuery } from '#app/services/patreon/endpoints.ts'
+import { SignInAgainRow } from '#app/services/patreon/screens/sign-in-again-row.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import type { ServerBodyProps } from './provider-bodies.ts'
@@ -8,14 +10,19 @@ import type { ServerBodyProps } from './provider-bodies.ts'
 export function PatreonContent({ server }: ServerBodyProps) {
   const { tabPush } = useTabRouter()
   const { preferences, update } = useSettings()
+  const { data: session } = useGetPatreonAuthStatusQuery()
   const account = server.username || server.name
   return (
     <ListSection header="Patreon">
-      <ListRow
-        title="Account"
-        subtitle={account ? `Connected as ${account}` : 'Connected'}
-        icon="person.crop.circle"
-      />
+      {session?.expired ? (
+        <SignInAgainRow />
+      ) : (
+        <ListRow
+          title="Account"
+          subtitle={account ? `Connected as ${account}` : 'Connected'}
+          icon="person.crop.circle"
+        />
+      )}
       <SwitchRow
         title="Paid Creators Only"
         subtitle="Hide creators you follow for free"

@@ -29,6 +29,7 @@ import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
+import { SignInAgainRow } from './sign-in-again-row.tsx'
 
 const EmptyText = ({ children }: { children: string }) => (
   <View>
@@ -83,18 +84,12 @@ const PostRow = ({ post }: { post: PatreonPost }) => (
 type Problem = 'expired' | 'failed'
 const problemNow = async (): Promise<Problem> => ((await isSessionExpired()) ? 'expired' : 'failed')
 
-function ProblemRow({ problem }: { problem: Problem }) {
-  const { tabPush } = useTabRouter()
-  return problem === 'failed' ? (
+const ProblemRow = ({ problem }: { problem: Problem }) =>
+  problem === 'failed' ? (
     <EmptyText>Patreon couldn't be reached. Try again later.</EmptyText>
   ) : (
-    <ListRow
-      title="Sign in to Patreon again"
-      subtitle="Your Patreon session has expired."
-      onPress={() => tabPush('patreon-login')}
-    />
+    <SignInAgainRow />
   )
-}
 
 function PostList({ campaignId }: { campaignId: string }) {
   const [posts, setPosts] = useState<PatreonPost[]>()
