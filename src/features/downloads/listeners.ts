@@ -1,6 +1,7 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
+import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { onNetworkChange } from '#app/platform/network-state.ts'
 import { listMembershipsArrived, migrationsComplete, sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -44,6 +45,14 @@ export function startDownloadListeners(): void {
       })
       logger.debug('[downloadDrainSignals] network-state listener registered for queue drains')
       await recoverDownloads(dispatch)
+    },
+  })
+
+  // The server may answer at the address that the user has entered
+  startAppListening({
+    matcher: connectionEndpoints.endpoints.updateServerConnection.matchFulfilled,
+    async effect(_, { dispatch }) {
+      await advanceDownloadQueue(dispatch, { reason: 'new address', ignoreBackoff: true })
     },
   })
 
