@@ -107,6 +107,18 @@ export async function forgetFormerBooks(handle: Handle, bookUuids: RawBuilder<st
   await handle.deleteFrom('formerBook').where('bookUuid', 'in', bookUuids).execute()
 }
 
+/** For books whose copies got other covers meanwhile: they come back without those that were chosen for them. */
+export async function forgetFormerCovers(
+  bookUuids: readonly string[],
+  formats: readonly ('ebook' | 'audiobook')[],
+): Promise<void> {
+  await db
+    .updateTable('formerBook')
+    .set(Object.fromEntries(formats.map((format) => [`${format}Cover`, null])))
+    .where('bookUuid', 'in', valueList(bookUuids))
+    .execute()
+}
+
 /** Returns the former books of the server that have these names or ids, by name or id. */
 export async function findFormerBooks(
   serverUuid: string,

@@ -303,6 +303,45 @@ describe('with servers', async () => {
     expect(await mine()).toBe('Sand')
   })
 
+  test.each(['lacks the book', 'is switched off'])(
+    'an edit counts also for a copy whose server %s, and so does its undo',
+    async (why) => {
+      const record = teller.addBook({ title: 'Spit' })
+      const uuid = await synced(server.uuid, record.uuid)
+      const near = `near, ${why}`
+      await addBooks({ [near]: { title: 'Spit (my scan)', ebook: 'DOWNLOADED' } })
+      setLinkingMode(true)
+      await linkBooks([uuid, near], { origin: 'manual' })
+      const edit = async (title: string) => {
+        const { adapter, save } = await open(near, { onDevice: true })
+        await save({ title })
+        await adapter.saveCover({ ebook: await coverFromUrl(`${web.url}/picture.jpg`) }, dispatch)
+      }
+      await edit('First')
+      const chosen = (await getBookRow(uuid))!.ebookCoverLocalPath
+      const goes = async (away: boolean) => {
+        if (why === 'is switched off') return updateServer(server.uuid, { enabled: away ? 'false' : 'true' })
+        if (away) teller.books.delete(record.uuid)
+        else teller.books.set(record.uuid, record)
+        await (await loadProvider(server.provider))!.sync(server.uuid, dispatch, { force: true })
+      }
+      await goes(true)
+      await edit('Second')
+      await goes(false)
+      const back = (await getBookRow(uuid))!
+      expect(back.title).toBe('Second')
+      expect(back.ebookCoverLocalPath).not.toBe(chosen)
+
+      await goes(true)
+      await (
+        await open(near, { onDevice: true })
+      ).adapter.revert!(dispatch)
+      await goes(false)
+      expect(await getBookRow(uuid)).toMatchObject({ title: 'Spit', ebookCoverLocalPath: null })
+      expect((await getBookRow(near))!.title).toBe('Spit (my scan)')
+    },
+  )
+
   test('a chosen cover outlasts the other linked copies, generated audio, and sharing by earlier versions', async () => {
     await addBooks({ text: { ebook: 'DOWNLOADED' }, sound: { audiobook: 'DOWNLOADED' }, more: {} })
     setLinkingMode(true)
