@@ -12,6 +12,10 @@ export type MediaSessionOpenRequest = {
   seekToHref?: string
 }
 
+/** Whether the book is opened to be read. A readaloud that is only heard can also open without a reader. */
+export const opensText = ({ format, surface }: MediaSessionOpenRequest): boolean =>
+  format === 'ebook' || (format === 'readaloud' && surface === 'read')
+
 /** Returns null while the format isn't known yet. Requests are compared as JSON, so the field order is fixed. */
 export function createMediaSessionOpenRequest(input: {
   bookUuid: string

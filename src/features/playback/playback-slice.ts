@@ -5,7 +5,7 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { mediaSessionExited, playbackEnded, playerClipChanged, playerClipEnded } from '#app/store/actions.ts'
-import { decideBookOpen, type MediaSessionOpenRequest } from './open-request.ts'
+import { decideBookOpen, type MediaSessionOpenRequest, opensText } from './open-request.ts'
 import { applySleepTimerPlayback, armSleepTimer, armSleepUntil, type SleepTimer } from './sleep-timer.ts'
 import { hydrateNativeTrack } from './track-records.ts'
 
@@ -24,7 +24,7 @@ export type PlaybackState = {
   /** The book that is open, for reading or listening. */
   currentlyPlayingBookUuid: string | null
   currentlyPlayingFormat: BookFormat | null
-  /** The book whose text the reader shows, or opens: the open book, or the ebook beside its audiobook. */
+  /** The book that was opened to be read, until its reader is left. Beside an audiobook, that is its ebook. */
   openText: string | null
   isAudioLoading: boolean
   isPublicationReady: boolean
@@ -93,7 +93,8 @@ export const playbackSlice = createSlice({
   initialState,
   reducers: {
     /** Opens the book: see `open/open-book.ts`. */
-    bookOpened(state, { payload: { bookUuid, format } }: PayloadAction<MediaSessionOpenRequest>) {
+    bookOpened(state, { payload }: PayloadAction<MediaSessionOpenRequest>) {
+      const { bookUuid, format } = payload
       // When the same book opens in another format, its audio is replaced too
       const loaded = state.currentTrack?.format === format ? state.currentTrack : null
       const currentAudioTrackBookUuid = loaded?.bookUuid ?? null
@@ -103,7 +104,7 @@ export const playbackSlice = createSlice({
       state.voduroSeedLocator = null
       state.currentlyPlayingBookUuid = bookUuid
       state.currentlyPlayingFormat = format
-      if (format !== 'audiobook') state.openText = bookUuid
+      if (opensText(payload)) state.openText = bookUuid
       state.isAudioLoading = decision.isAudioLoading
       if (decision.clearAudioState) Object.assign(state, noAudio(), noChapter, { isBuffering: false })
     },

@@ -1,5 +1,9 @@
 import { describe, expect, test } from 'vitest'
+import type { BookFormat } from '#app/database/schema.ts'
 import { buildReadaloudAudioToc } from '#app/lib/publication/audio-toc.ts'
+import { reducer } from '#app/startup/reducer.ts'
+import { mediaSessionExited } from '#app/store/actions.ts'
+import type { RootState } from '#app/store/types.ts'
 import { resolveEffectiveAudio, snapSkipSeconds, stepSpeed } from './audio-preferences.ts'
 import {
   buildChaptersFromToc,
@@ -14,6 +18,8 @@ import {
 } from './chapters.ts'
 import { diagnoseFailure } from './diagnose-failure.ts'
 import { EBOOK_FAILED_MESSAGE, EBOOK_SLOW_MESSAGE, fetchEbookForOpen } from './open/ebook-fetch.ts'
+import { bookOpened, ebookOpenedBeside, miniPlayerWidgetSwiped } from './playback-slice.ts'
+import { getBooksInUse } from './selectors.ts'
 import {
   applySleepTimerPlayback,
   armSleepTimer,
@@ -127,6 +133,27 @@ describe('chapters', () => {
       { href: 'b.mp3#t=0', title: 'Own' },
     ])
   })
+})
+
+const openBook = (bookUuid: string, format: BookFormat, surface: 'read' | 'listen') =>
+  bookOpened({ bookUuid, format, surface, autoPlay: false })
+const besideAudio = [openBook('audio', 'audiobook', 'read'), ebookOpenedBeside({ bookUuid: 'text' })]
+test.each([
+  ['an ebook is read beside its audiobook', besideAudio, ['audio', 'text']],
+  [
+    'its stream is opened again',
+    [...besideAudio, openBook('audio', 'audiobook', 'listen')],
+    ['audio', 'text'],
+  ],
+  ['its reader has been left', [...besideAudio, mediaSessionExited({ bookUuid: 'text' })], ['audio']],
+  [
+    'a readaloud was heard without its reader, and the player closed',
+    [openBook('aloud', 'readaloud', 'listen'), miniPlayerWidgetSwiped()],
+    [],
+  ],
+])('the books whose files are in use when %s', (_, actions, inUse) => {
+  const state = actions.reduce<RootState | undefined>(reducer, undefined)!
+  expect(getBooksInUse(state)).toEqual(inUse)
 })
 
 test('a time timer counts only while audio plays', () => {

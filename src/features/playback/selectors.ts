@@ -18,7 +18,7 @@ import { listenRemainingLabel } from './time-labels.ts'
 
 export const getCurrentlyPlayingBookUuid = ({ playback }: RootState) => playback.currentlyPlayingBookUuid
 export const getCurrentlyPlayingFormat = ({ playback }: RootState) => playback.currentlyPlayingFormat
-/** The book whose text the reader shows. An ebook beside its audiobook isn't the open book: that is the audiobook. */
+/** The book in the reader. An ebook beside its audiobook isn't the open book: that is the audiobook. */
 export const getOpenText = ({ playback }: RootState) => playback.openText
 export const getIsAudioLoading = ({ playback }: RootState) => playback.isAudioLoading
 export const getIsPublicationReady = ({ playback }: RootState) => playback.isPublicationReady

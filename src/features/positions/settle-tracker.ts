@@ -5,6 +5,7 @@ import { getBookPosition, getLastReadBookUuid } from '#app/database/positions/po
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { getStatusChangedAt } from '#app/database/shelves/statuses.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
+import { opensText } from '#app/features/playback/open-request.ts'
 import {
   audioChapterChanged,
   audioPositionChanged,
@@ -76,13 +77,9 @@ function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
   if (audioSeeked.match(action)) return jump(audio)
   if (isChapterChange(action)) return onChapterChanged(events, audio)
   if (bookOpened.match(action)) {
-    const { bookUuid, format, surface } = action.payload
+    const { bookUuid } = action.payload
     noteJump(bookUuid)
-    return onOpen(
-      events,
-      bookUuid,
-      format === 'ebook' || (format === 'readaloud' && surface === 'read') ? 'text' : 'audio',
-    )
+    return onOpen(events, bookUuid, opensText(action.payload) ? 'text' : 'audio')
   }
   if (isPlayingChanged.match(action)) {
     events.audio = audio ?? events.audio

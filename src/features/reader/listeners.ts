@@ -6,7 +6,7 @@ import {
 } from '#app/core/native/native-player.ts'
 import { speakStopped } from '#app/features/narration/speak/slice.ts'
 import { isBookOpened } from '#app/features/playback/playback-slice.ts'
-import { getCurrentlyPlayingBookUuid, getIsPlaying, getOpenText } from '#app/features/playback/selectors.ts'
+import { getCurrentlyPlayingBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
@@ -39,7 +39,12 @@ export function startVoduroEvictionListeners(): void {
         keptForSpeech = bookUuid
         return keep('Speak still reading')
       }
-      if (await api.condition((_, state) => getOpenText(state) === bookUuid, REOPEN_WINDOW_MS))
+      if (
+        await api.condition(
+          (action) => isBookOpened(action) && action.payload.bookUuid === bookUuid,
+          REOPEN_WINDOW_MS,
+        )
+      )
         return keep('book re-opened within debounce')
       if (isPublicationRetained(bookUuid)) return keep('its page has laid it out again')
       if (!audioPlays(api.getState(), bookUuid) && !speechReads(api.getState(), bookUuid))

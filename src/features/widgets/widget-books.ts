@@ -1,4 +1,5 @@
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
+import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
 import {
   isFinished,
   isStarted,
@@ -67,6 +68,6 @@ export function toContinueItem(
     timestamp: placeOf(book)?.timestamp ?? null,
     chapterTitle: placeOf(book)?.locator.title?.trim() || null,
     remainingSeconds: canListen ? listed.remainingSeconds : null,
-    isCurrentSession: book.uuid === currentSessionUuid,
+    isCurrentSession: currentSessionUuid !== null && entryHoldsCopy(book, currentSessionUuid),
   }
 }

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import { useStore } from 'react-redux'
 import type { BookRow } from '#app/database/books/book-query.ts'
-import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
+import { getAudioBookUuid } from '#app/features/playback/selectors.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { RootState } from '#app/store/types.ts'
 import { swapListMemberships } from './finalize.ts'
@@ -35,7 +35,7 @@ export function useMergeFlow({
     if (!targetServer) return publish({ error: 'Choose a target server before merging.' })
     if (sourceBooks.length < 2) return publish({ error: 'Select at least two books to merge.' })
     running.current = new AbortController()
-    const playingBookUuid = () => getCurrentlyPlayingBookUuid(store.getState())
+    const playingBookUuid = () => getAudioBookUuid(store.getState())
     await runMerge({
       dispatch,
       sourceBooks,
