@@ -1,4 +1,5 @@
 import { isAnyOf } from '@reduxjs/toolkit'
+import { noop } from 'es-toolkit/function'
 import { delay } from 'es-toolkit/promise'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
@@ -107,11 +108,15 @@ export async function askServersBeforePlaying(store: Store, bookUuid: string): P
 }
 
 /** Sends positions that a server couldn't receive, repeatedly until it answers. */
-const later = { timer: undefined as ReturnType<typeof setTimeout> | undefined, retryMs: FIRST_RETRY_MS }
+const later = {
+  timer: undefined as ReturnType<typeof setTimeout> | undefined,
+  retryMs: FIRST_RETRY_MS,
+  askOtherDevices: async (_bookUuid: string) => {},
+}
 function sendLater(waitMs: number): void {
   clearTimeout(later.timer)
   later.timer = setTimeout(async () => {
-    if (await sendUnsentPlaces()) return
+    if (await sendUnsentPlaces(later.askOtherDevices)) return
     sendLater(later.retryMs)
     later.retryMs = Math.min(2 * later.retryMs, LAST_RETRY_MS)
   }, waitMs)
@@ -143,6 +148,10 @@ export function startServerProgressListeners(): void {
         await pullAndAnnounce(listener, getCurrentlyPlayingBookUuid(listener.getState()))
       })
       startAppListening({ matcher: isAnyOf(appForegrounded, sourceSynced), effect: sendSoon })
+      later.askOtherDevices = async (bookUuid) => {
+        await flushRecordedPositions('pause')
+        await pullFromFolder(listener, bookUuid).catch(noop)
+      }
       // Not while the first screen is being rendered
       sendLater(FIRST_RETRY_MS)
     },

@@ -306,10 +306,13 @@ export async function syncServerProgress(
 }
 
 /**
- * Sends positions that weren't sent because a server didn't answer or the user was signed out. Returns whether every
- * server answered. Never rejects.
+ * Sends positions that weren't sent because a server didn't answer or the user was signed out. `askOtherDevices` first
+ * gets a newer one: some servers date a position by its arrival, and would then prefer the late one. Returns whether
+ * every server answered. Never rejects.
  */
-export async function sendUnsentPlaces(): Promise<boolean> {
+export async function sendUnsentPlaces(
+  askOtherDevices?: (bookUuid: string) => Promise<unknown>,
+): Promise<boolean> {
   const away = new Set<string>()
   try {
     if (!(await serverProgressEnabled())) return true
@@ -318,6 +321,7 @@ export async function sendUnsentPlaces(): Promise<boolean> {
       if (passed.has(bookUuid)) continue
       const uuids = await entryMemberUuidsOf(bookUuid)
       for (const uuid of uuids) passed.add(uuid)
+      await askOtherDevices?.(bookUuid)
       const place = await readDevicePlace(uuids)
       if (!place) continue
       const { candidates } = await runPass(bookUuid, {
