@@ -93,8 +93,10 @@ test(
     await unfollowStory('42')
     expect(await read('rr-2.xhtml')).toContain('Follow it again')
     expect(await read('rr-4.xhtml')).toContain('A &amp; B')
+    site.settings.cover = '/covers/second.png'
     await followRoyalRoadFiction('42', await fetchFeed('42'))
     expect(await openRoyalRoadChapter('42', '4')).toMatchObject({ bookUuid })
+    expect((await getBookRow(bookUuid))?.ebookCoverUrl).toBe(`${site.url}/covers/second.png`)
     expect(await read('rr-2.xhtml')).toContain("This chapter hasn't loaded yet")
 
     const chapters = async () =>

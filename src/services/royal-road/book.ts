@@ -55,7 +55,9 @@ async function ensureBook({
   )
   const localContentKey = royalRoadContentKey(fictionId)
   if (book) {
-    if (description !== book.description) await updateBook(book.uuid, { description })
+    const ebookCoverUrl = coverUrl ?? book.ebookCoverUrl
+    if (description !== book.description || ebookCoverUrl !== book.ebookCoverUrl)
+      await updateBook(book.uuid, { description, ebookCoverUrl })
     await db
       .updateTable('book')
       .set({ localContentKey })
