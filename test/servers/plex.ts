@@ -20,6 +20,7 @@ type Album = {
   parentTitle?: string
   section: string
   updatedAt: number
+  addedAt?: number
   lastViewedAt?: number
   viewedLeafCount?: number
   Mood?: { tag: string }[]
@@ -62,11 +63,11 @@ export const plexTrack = (
 
 const container = (content: object) => json({ MediaContainer: content })
 const albumRecord = ({ tracks, section: _section, ...album }: Album) => ({
+  addedAt: LONG_AGO,
   ...album,
   type: 'album',
   thumb: `/library/metadata/${album.ratingKey}/thumb/1`,
   leafCount: tracks.length,
-  addedAt: LONG_AGO,
 })
 /** Returns the records of an album's tracks. Lists don't contain the chapter marks and the streams. */
 const trackRecords = (album: Album, Stream?: object[]) =>

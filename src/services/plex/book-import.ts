@@ -2,6 +2,7 @@ import { isEqual } from 'es-toolkit/predicate'
 import { type Kysely, sql } from 'kysely'
 import { createBooks } from '#app/database/books/books.ts'
 import { linkCreators } from '#app/database/books/creators.ts'
+import { describeBooks } from '#app/database/books/former-books.ts'
 import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { parentExists } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
@@ -34,6 +35,17 @@ export const listHeldBooks = (serverUuid: string) =>
     .where('serverBookUuid', 'is not', null)
     .$narrowType<{ serverBookUuid: string }>()
     .execute()
+
+/**
+ * Returns whether the album that the server has under a book's key is that book. After a restored backup it can be
+ * another one, until the next sync has found the book's new key.
+ */
+export async function isAlbumOfBook(bookUuid: string, { title, addedAt }: PlexMetadata): Promise<boolean> {
+  const [book] = await describeBooks(db, valueList([bookUuid]))
+  if (!book || book.title === title) return true
+  const row = await db.selectFrom('book').select('createdAt').where('uuid', '=', bookUuid).executeTakeFirst()
+  return row?.createdAt === serverAddedAt(addedAt, 's')
+}
 
 const bookRow = ({ uuid, album }: AlbumWrite, baseUrl: string) => ({
   uuid,

@@ -5,13 +5,19 @@ import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.t
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
+import { plexSyncRequested } from '#app/store/actions.ts'
 import type { PlexClient } from './account/client.ts'
 import { askPlexServer } from './account/session.ts'
+import { isAlbumOfBook } from './book-import.ts'
 import { buildPlexManifest, firstPart, inPlayOrder, plexTrackFilename } from './manifest.ts'
 import { findPlexBook, queryPlexChapters } from './stream.ts'
 import { plexPartUrl, plexPictureUrl } from './urls.ts'
 
 const NOT_ON_PLEX = 'Book is not associated with a Plex server'
+
+class AlbumMovedError extends Error {
+  override message = 'This book changed on Plex. Your library is refreshing; try again once it finishes.'
+}
 
 export const plexDownloader: SourceDownloader = {
   source: 'plex',
@@ -26,11 +32,13 @@ export const plexDownloader: SourceDownloader = {
     if (!book.serverBookUuid) throw new PermanentDownloadError(NOT_ON_PLEX)
     const ratingKey = book.serverBookUuid
     job.stage = 'fetching_tracks'
-    const listTracks = async (client: PlexClient) => ({
+    const readAlbum = async (client: PlexClient) => ({
       client,
+      album: await client.getMetadata(ratingKey),
       tracks: inPlayOrder(await client.getAlbumTracks(ratingKey)),
     })
-    const { client, tracks } = await dispatch(askPlexServer(server, listTracks, signal))
+    const { client, album, tracks } = await dispatch(askPlexServer(server, readAlbum, signal))
+    if (!(await isAlbumOfBook(bookUuid, album))) throw new AlbumMovedError()
     const headers = tokenHeader('plex', client.token)
     const [first] = tracks
     if (!first) throw new PermanentDownloadError(`Plex album ${ratingKey} has no tracks`)
@@ -58,5 +66,8 @@ export const plexDownloader: SourceDownloader = {
       void queryPlexChapters(bookUuid, dispatch)
       if (coverUrl) await ensureLocalCovers(job, () => coverUrl, headers)
     }
+  },
+  async onFailed({ server, dispatch }, error) {
+    if (error instanceof AlbumMovedError) dispatch(plexSyncRequested({ serverUuid: server.uuid }))
   },
 }

@@ -10,6 +10,7 @@ import { findPlexClient, plexClientOf } from './account/client.ts'
 import { refreshPlexServers } from './account/session.ts'
 import { PlexAuthenticationError } from './account/transport.ts'
 import { plexAlbumFields } from './albums.ts'
+import { isAlbumOfBook } from './book-import.ts'
 import { plexDownloader } from './download.ts'
 import { plexMetadata } from './metadata.ts'
 import { plexProgress } from './progress.ts'
@@ -53,7 +54,7 @@ export const provider: Provider = {
   async refreshBook(server, { bookUuid, serverBookUuid }) {
     const client = await plexClientOf(server)
     const album = await client.getMetadata(serverBookUuid)
-    if (album.type !== 'album') return false
+    if (album.type !== 'album' || !(await isAlbumOfBook(bookUuid, album))) return false
     await db.transaction().execute(async (transaction) => {
       await transaction
         .updateTable('book')
