@@ -62,7 +62,7 @@ async function linkKeyMaps(): Promise<BookKeyMaps> {
   return { ...maps, keyByUuid, uuidByKey }
 }
 
-/** `pending` contains the keys of books that were missing when their group was pulled. */
+/** `pending` contains the keys of a group's books that this device doesn't have. */
 type Pass = BookKeyMaps & { pending: Notes<string[]>; tombstones: Notes<number>; restored: Notes<number> }
 
 const booksOf = (keys: readonly string[], { uuidByKey }: Pass) =>
@@ -262,12 +262,16 @@ export async function syncLinksOnce() {
     // An existing group isn't deleted
     const unlinkedAt = local ? undefined : tombstones.get(uuid)
     const action = reconcileLinkGroup(local, remote, unlinkedAt)
-    if (action === 'noop' && local && remote && 'bookKeys' in remote && hasNewKeys(local, remote, pass)) {
-      // Just after the known time, so that it never wins against an edit that was made since
-      const updatedAt = remote.updatedAt + 1
-      groups.set(uuid, { ...local, updatedAt })
-      await setGroupUpdatedAt(uuid, updatedAt)
-      counts.pushed++
+    if (action === 'noop' && local && remote && 'bookKeys' in remote) {
+      if (hasNewKeys(local, remote, pass)) {
+        // Just after the known time, so that it never wins against an edit that was made since
+        const updatedAt = remote.updatedAt + 1
+        groups.set(uuid, { ...local, updatedAt })
+        await setGroupUpdatedAt(uuid, updatedAt)
+        counts.pushed++
+      }
+      // A copy that the user has deleted here stays linked elsewhere, and is linked here again if it comes back
+      else notePending(uuid, remote.bookKeys, pass)
     }
     if (action === 'push' && local) {
       groups.set(uuid, local)
