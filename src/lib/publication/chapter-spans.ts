@@ -97,6 +97,9 @@ export function mapFractionByChapters(fraction: number, source: Spans, target: S
   return to ? carryOffset(fraction, from, to) : null
 }
 
+/** Chapters are matched by their order only if this share of them, or less, has no match. */
+const MOST_DIFFERENCE = 0.2
+
 function mapFractionByOrder(fraction: number, source: Spans, target: Spans): MappedFraction | null {
   const sources = source.filter(({ content }) => content)
   const targets = target.filter(({ content }) => content)
@@ -108,6 +111,8 @@ function mapFractionByOrder(fraction: number, source: Spans, target: Spans): Map
     const edge = fraction < sources[0].start ? targets[0].start : targets.at(-1)!.end
     return { fraction: edge, confidence: 'approximate', via: 'matter' }
   }
+  // Of four chapters and two tracks, the second track would mean the last chapter
+  if (difference > sources.length * MOST_DIFFERENCE) return null
   const index = Math.round((sources.indexOf(from) * (targets.length - 1)) / Math.max(1, sources.length - 1))
   return {
     fraction: carryOffset(fraction, from, targets[index]!),

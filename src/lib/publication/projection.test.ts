@@ -127,6 +127,30 @@ test.each([
   expect(place?.fraction).toBeCloseTo(0.5)
 })
 
+test('a short book in fewer parts than chapters keeps the same place both ways', () => {
+  const chapters = ebook(['Rain', 'Snow', 'Wind', 'Sun'])
+  const parts = audiobook([
+    ['Part 1', 400],
+    ['Part 2', 400],
+  ])
+  const page = inFile('2.xhtml', 0)
+  const heard = projectFraction({
+    fraction: 0.5,
+    source: chapters,
+    sourceLocator: page,
+    target: parts,
+    format: 'audiobook',
+  })!
+  const read = projectFraction({
+    fraction: heard.fraction,
+    source: parts,
+    sourceLocator: heard.locator,
+    target: chapters,
+    format: 'ebook',
+  })
+  expect([heard.fraction, read?.locator.href]).toEqual([0.5, '2.xhtml'])
+})
+
 test('an audiobook in one piece isn’t taken for the title page that is named like it', () => {
   const place = projectFraction({
     fraction: 0.9,
