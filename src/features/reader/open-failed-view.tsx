@@ -15,10 +15,12 @@ function messageFor(reason: string): string {
 
 export function VoduroOpenFailedView({
   reason,
+  message = messageFor(reason),
   onRetry,
   onClose,
 }: {
   reason: string
+  message?: string
   onRetry: () => void
   onClose: () => void
 }) {
@@ -31,7 +33,7 @@ export function VoduroOpenFailedView({
       <SettingsCard tone="raised" role="alert" className="w-full max-w-80 items-center gap-3 p-6">
         <Text className="text-center font-semibold">Couldn't open this book</Text>
         <Text variant="muted" className="text-center text-sm">
-          {messageFor(reason)}
+          {message}
         </Text>
         <Button
           className="min-h-11"

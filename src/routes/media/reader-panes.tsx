@@ -108,7 +108,7 @@ export function useLinkedEbookUuid(
 function useLinkedEbookOpening(bookUuid: string, delayMs: number) {
   const dispatch = useAppDispatch()
   const [attempt, setAttempt] = useState(0)
-  const [outcome, setOutcome] = useState<{ error: string | null } | null>(null)
+  const [outcome, setOutcome] = useState<{ error: string | null; message?: string } | null>(null)
   useEffect(() => {
     let cancelled = false
     async function open() {
@@ -120,8 +120,9 @@ function useLinkedEbookOpening(bookUuid: string, delayMs: number) {
       }
       if (cancelled) return
       try {
-        await openEbookBeside(dispatch, bookUuid)
-        if (!cancelled) setOutcome({ error: null })
+        const missing = await openEbookBeside(dispatch, bookUuid)
+        if (!cancelled)
+          setOutcome(missing === null ? { error: null } : { error: 'missing', message: missing })
       } catch (error) {
         logger.warn('[media] linked ebook did not open', { bookUuid, error: errorText(error) })
         if (!cancelled) setOutcome({ error: errorText(error) })
@@ -138,7 +139,7 @@ function useLinkedEbookOpening(bookUuid: string, delayMs: number) {
     setOutcome(null)
     setAttempt(attempt + 1)
   }
-  return { opened: outcome?.error === null, error: outcome?.error, retry }
+  return { opened: outcome?.error === null, error: outcome?.error, message: outcome?.message, retry }
 }
 
 export function LinkedEbookVoduro({
@@ -155,7 +156,7 @@ export function LinkedEbookVoduro({
   startsInFront: boolean
   onClose: () => void
 }) {
-  const { opened, error, retry } = useLinkedEbookOpening(ebookUuid, startsInFront ? 0 : 600)
+  const { opened, error, message, retry } = useLinkedEbookOpening(ebookUuid, startsInFront ? 0 : 600)
   const { currentData: book } = useGetBookQuery({ uuid: ebookUuid })
   const { currentData: pages } = useGetBookPositionsQuery(
     opened && book ? { bookUuid: ebookUuid, format: 'ebook' } : skipToken,
@@ -172,8 +173,10 @@ export function LinkedEbookVoduro({
   const isPresent = useIsNotBackgroundWithGrace(backgroundGraceMs)
 
   if (book === null) return <BookGone />
-  if (error) return <VoduroOpenFailedView reason={error} onRetry={retry} onClose={onClose} />
-  if (!book || !opened || !isPresent || !locator) return <LoadingView />
+  if (error)
+    return <VoduroOpenFailedView reason={error} message={message} onRetry={retry} onClose={onClose} />
+  if (!book || !opened || !isPresent || !locator)
+    return <LoadingView label={ebookOpenLoadingLabel(book?.ebook) ?? undefined} />
   return (
     <Epub
       book={book}

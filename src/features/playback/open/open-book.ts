@@ -115,14 +115,18 @@ async function bringEbook(
   return { book: (await readBook(dispatch, bookUuid, { refetch: true })) ?? book, isNew: true }
 }
 
-/** Opens an ebook's text for the reader beside the player. The session is that of its audiobook. */
-export async function openEbookBeside(dispatch: AppDispatch, bookUuid: string): Promise<void> {
+/**
+ * Opens an ebook's text for the reader beside the player. The session is that of its audiobook. Returns what to tell the
+ * user if the ebook isn't on the device and can't be downloaded.
+ */
+export async function openEbookBeside(dispatch: AppDispatch, bookUuid: string): Promise<string | null> {
   dispatch(ebookOpenedBeside({ bookUuid }))
   const book = await readBook(dispatch, bookUuid)
   const brought = book && (await bringEbook({ dispatch, bookUuid, delay, throwIfSuperseded: noop }, book))
-  if (brought?.missing) throw new Error(brought.missing.failure.message)
+  if (brought?.missing) return brought.missing.failure.message
   await ensurePublicationOpen(bookUuid, 'ebook')
   if (brought) await fitPlaceToEdition(dispatch, brought.book)
+  return null
 }
 
 async function openEbook(open: OpenContext, found: EntryBook) {
