@@ -107,7 +107,7 @@ test('the reader beside the player says that the ebook has no file any more, or 
   await screen.findByText(/file isn't on this device/)
   const { deleteBook } = bookDownloadEndpoints.endpoints
   await act(() => store.dispatch(deleteBook.initiate({ bookUuid: 'text', deleteRecord: true })).unwrap())
-  await screen.findByText('Book not found')
+  await expect.poll(() => screen.queryByText('Book not found')).toBeTruthy()
 })
 
 test('Next and Previous go to each chapter, also to those that begin within a file', async () => {
