@@ -1,4 +1,4 @@
-import { sortBy } from 'es-toolkit/array'
+import { maxBy, sortBy } from 'es-toolkit/array'
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
@@ -52,6 +52,8 @@ export async function upsertBookStatus(bookUuid: string, statusUuid: string): Pr
 export type TakenStatus = { bookUuid: string; statusUuid: string; setAt: number | null }
 type HeldStatus = Pick<TableRow<'bookToStatus'>, 'statusUuid' | 'setAt' | 'dirty'>
 
+const timeOf = (status?: HeldStatus) => status?.setAt ?? 0
+
 /** In the order of reading. */
 const STATUS_NAMES = ['Unread', 'Reading', 'Completed']
 
@@ -94,12 +96,19 @@ export async function takeStatuses(
   const changes = new Map<string, HeldStatus>()
 
   // Two copies of a book may be reported: the status that was set last holds
-  for (const { bookUuid, statusUuid, setAt } of sortBy(taken, ['setAt'])) {
+  for (const { bookUuid, ...given } of sortBy(taken, ['setAt'])) {
     const before = held.get(bookUuid)
+    const latest = maxBy(
+      [...copies.get(bookUuid)!].flatMap((copy) => held.get(copy) ?? []),
+      timeOf,
+    )
+    // The book's status was set later in its other copies, before this one came to them
+    const isOutdated = given.setAt !== null && timeOf(latest) > Math.max(given.setAt, timeOf(before))
+    const { statusUuid, setAt } = isOutdated ? latest! : given
     const status: HeldStatus = { statusUuid, setAt, dirty }
     for (const copy of copies.get(bookUuid)!) {
       const own = held.get(copy)
-      const isLater = setAt !== null && (own?.setAt ?? 0) > setAt
+      const isLater = setAt !== null && timeOf(own) > setAt
       const isCaughtUpWith = setAt === null && rankOf(before) < rankOf(status) && rankOf(status) < rankOf(own)
       if (copy !== bookUuid && (own?.statusUuid === statusUuid || isLater || isCaughtUpWith)) continue
       const next = copy === bookUuid && setAt === null ? { ...status, dirty: 'false' as const } : status
