@@ -1,9 +1,9 @@
-import { compact, uniq } from 'es-toolkit/array'
+import { compact, sortBy, uniq } from 'es-toolkit/array'
 import { sql } from 'kysely'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { getBookMatchFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
-import { ownKeyOf } from '#app/database/links/book-keys.ts'
+import { ownKeyOf, ownKeysOf } from '#app/database/links/book-keys.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { findUserBook } from './user-books.ts'
@@ -15,13 +15,10 @@ type LinkFields = Pick<
   'bookKey' | 'providerBookId' | 'providerEditionId' | 'matchedBy' | 'title'
 >
 
-/** Returns null for a book imported from the device, which can't be matched or sent. */
-const readingBookKey = ownKeyOf
-
 type Keyed = Parameters<typeof ownKeyOf>[0]
 /** Returns whether one of the book's copies can be matched: the others share its match. */
 export const canBeMatched = (book: Keyed & { sources: readonly Keyed[] }): boolean =>
-  [book, ...book.sources].some((copy) => readingBookKey(copy))
+  [book, ...book.sources].some((copy) => ownKeyOf(copy))
 
 export async function getBookProviderLink(
   bookKey: string,
@@ -126,7 +123,10 @@ export async function rejectMatch(bookKeys: readonly string[], provider: string)
 }
 
 export type Identifiers = { asins: string[]; isbns: string[] }
-/** A book with its linked copies. The first key is that of the requested book, if it has one. */
+/**
+ * A book with its linked copies. The first key is that of the requested book, if it has one. The keys include those of
+ * copies that their server lacks for now, which would otherwise come back with an earlier match.
+ */
 export type MatchableEntry = Identifiers & { keys: [string, ...string[]]; title: string; authors: string[] }
 
 /** Returns null when the book doesn't exist or is a podcast, or none of its copies has a reading key. */
@@ -136,13 +136,15 @@ export async function loadMatchableEntry(bookUuid: string): Promise<MatchableEnt
   if (!book || (await podcast.executeTakeFirst())) return null
   const members = await db
     .selectFrom('bookEntryMember')
-    .innerJoin('book', 'book.uuid', 'bookEntryMember.memberUuid')
-    .select(['book.serverUuid', 'book.serverBookUuid', 'book.opdsEntryId', 'book.asin', 'book.isbn13'])
+    .leftJoin('book', 'book.uuid', 'bookEntryMember.memberUuid')
+    .select(['bookEntryMember.memberUuid', 'book.uuid', 'book.asin', 'book.isbn13'])
     .where('bookEntryMember.bookUuid', '=', bookUuid)
     .execute()
-  const distinct = (read: (copy: (typeof members)[number]) => string | null) =>
+  const distinct = (read: (copy: { asin: string | null; isbn13: string | null }) => string | null) =>
     uniq(compact([book, ...members].map(read)))
-  const [firstKey, ...otherKeys] = distinct(readingBookKey)
+  const copies = sortBy(members, [({ memberUuid }) => memberUuid !== bookUuid, ({ uuid }) => !uuid])
+  const keys = await ownKeysOf(copies.map(({ memberUuid }) => memberUuid))
+  const [firstKey, ...otherKeys] = uniq(copies.flatMap(({ memberUuid }) => keys.get(memberUuid) ?? []))
   if (!firstKey) return null
   return {
     keys: [firstKey, ...otherKeys],
