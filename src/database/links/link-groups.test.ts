@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { deleteBook } from '#app/database/books/book-removal.ts'
+import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { db } from '#app/database/handles.ts'
 import { getPreferences } from '#app/database/preferences.ts'
@@ -76,6 +77,16 @@ test('Undo brings back the earlier groups and refusals, and tells the other devi
 
   await restoreLinks(beforeLink)
   expect([await groups(), await listVetoPairKeys()]).toEqual([apart, vetoes])
+})
+
+test('a book is also kept apart from a copy that its server lacks for now, until the user undoes that', async () => {
+  await linkBooks(['a', 'b', 'c'], { origin: 'auto' })
+  await removeDepartedBooks(['b'])
+  const before = await readLinksBefore(['a'])
+  await unlinkBook('a', { veto: true })
+  expect(await listVetoPairKeys()).toEqual(new Set(['A\tB', 'A\tC']))
+  await restoreLinks(before)
+  expect(await listVetoPairKeys()).toEqual(new Set())
 })
 
 test('a group keeps a primary, and ends with its automatic links', async () => {

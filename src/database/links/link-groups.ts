@@ -1,4 +1,4 @@
-import type { Kysely } from 'kysely'
+import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
@@ -9,7 +9,7 @@ import { openPeopleTest } from '#app/database/servers/server-identity.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { formerServerSql, linkKeySql } from './book-keys.ts'
+import { type BookKey, formerServerSql, linkKeySql, serverLeftBy } from './book-keys.ts'
 import { groupChangedAt, groupChangeTime, scheduleLinkPush, withTimes } from './link-outbox.ts'
 import {
   type LinkCandidate,
@@ -53,6 +53,19 @@ export const keyedBooks = (handle: Kysely<Database>) =>
     .leftJoin('bookLink', 'bookLink.bookUuid', 'book.uuid')
     .select(['book.uuid', linkKeySql.as('bookKey'), formerServerSql.as('formerServer'), 'bookLink.groupUuid'])
 
+/** The copies of these groups that aren't here for now. They come back into their group, so it must suit them, too. */
+export const absentMembers = (handle: Kysely<Database>, groupUuids: RawBuilder<string>) =>
+  handle
+    .selectFrom('bookLink')
+    .select([
+      'bookUuid as uuid',
+      'bookKey',
+      serverLeftBy(sql`book_link.book_uuid`).as('formerServer'),
+      'groupUuid',
+    ])
+    .where('groupUuid', 'in', groupUuids)
+    .where('bookUuid', 'not in', handle.selectFrom('book').select('uuid'))
+
 async function touchGroup(handle: Kysely<Database>, groupUuid: string): Promise<void> {
   await handle
     .updateTable('bookGroup')
@@ -85,7 +98,10 @@ async function readLinkPlan(handle: Kysely<Database>, candidates: LinkCandidate[
   if (candidates.some(({ groupUuid }) => groupUuid && !groups.some(({ uuid }) => uuid === groupUuid)))
     throw new LinkTargetGoneError('group')
   const members = groups.length
-    ? await keyedBooks(handle).where('bookLink.groupUuid', 'in', groupUuids).execute()
+    ? [
+        ...(await keyedBooks(handle).where('bookLink.groupUuid', 'in', groupUuids).execute()),
+        ...(await absentMembers(handle, groupUuids).execute()),
+      ]
     : []
   return planLink({
     candidates,
@@ -177,7 +193,7 @@ export async function unlinkBook(
       .leftJoin('book', 'book.uuid', 'bookLink.bookUuid')
       .select([
         'bookLink.bookUuid as uuid',
-        linkKeySql.as('bookKey'),
+        sql<BookKey | null>`coalesce(${linkKeySql}, book_link.book_key)`.as('bookKey'),
         'book.serverUuid',
         'book.serverBookUuid',
         'book.opdsEntryId',

@@ -1,4 +1,4 @@
-import { difference, differenceWith, partition } from 'es-toolkit/array'
+import { difference, differenceWith, partition, uniq } from 'es-toolkit/array'
 import { omitBy } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { db } from '#app/database/handles.ts'
@@ -23,9 +23,13 @@ export type LinksBefore = {
   vetoes: VetoPair[]
 }
 
-async function readVetoesAmong(bookUuids: readonly string[], handle = db): Promise<VetoPair[]> {
+/** `links` have the keys of copies that aren't here for now. */
+async function readVetoesAmong(
+  { bookUuids, links }: Pick<LinksBefore, 'bookUuids' | 'links'>,
+  handle = db,
+): Promise<VetoPair[]> {
   const books = await keyedBooks(handle).where('book.uuid', 'in', valueList(bookUuids)).execute()
-  const keys = books.flatMap(({ bookKey }) => bookKey ?? [])
+  const keys = uniq([...books, ...links].flatMap(({ bookKey }) => bookKey ?? []))
   const vetoes = await listVetoPairKeys(handle)
   return keys.flatMap((key, at) =>
     keys
@@ -45,7 +49,8 @@ export async function readLinksBefore(bookUuids: readonly string[]): Promise<Lin
     db.selectFrom('bookLink').selectAll().where('groupUuid', 'in', groupsOfBooks).execute(),
   ])
   const all = [...new Set([...bookUuids, ...links.map(({ bookUuid }) => bookUuid)])]
-  return { bookUuids: all, groups, links, vetoes: await readVetoesAmong(all) }
+  const copies = { bookUuids: all, links }
+  return { ...copies, groups, vetoes: await readVetoesAmong(copies) }
 }
 
 /** An edit like any other: the other devices take it over. */
@@ -90,7 +95,7 @@ export async function restoreLinks({ bookUuids, groups, links, vetoes }: LinksBe
     const isTheirs = (pair: string) => pair.split('\t').every((uuid) => bookUuids.includes(uuid))
     await changeAlong('icloudLinkedKeys', (pairs) => omitBy(pairs, (_, pair) => isTheirs(pair)))
 
-    const now = await readVetoesAmong(bookUuids, transaction)
+    const now = await readVetoesAmong({ bookUuids, links }, transaction)
     const added = differenceWith(now, vetoes, isEqual)
     for (const pair of added) await deleteVeto(transaction, pair)
     if (added.length)

@@ -6,7 +6,7 @@ import { openPeopleTest } from '#app/database/servers/server-identity.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { absorbGroups, keyedBooks } from './link-groups.ts'
+import { absentMembers, absorbGroups, keyedBooks } from './link-groups.ts'
 import { type LinkCandidate, type PeopleTest, planLink } from './link-plans.ts'
 import { listVetoPairKeys } from './link-vetoes.ts'
 import { electPrimaries } from './primary-election.ts'
@@ -47,7 +47,10 @@ async function readEntries(handle: Kysely<Database>, bookUuids: string[]) {
       sql<string>`(select member_uuid from book_entry_member where book_uuid in ${asked})`,
     )
     .execute()
-  const members = Map.groupBy(books, ({ groupUuid }) => groupUuid)
+  const members = Map.groupBy(
+    [...books, ...(await absentMembers(handle, theirGroups).execute())],
+    ({ groupUuid }) => groupUuid,
+  )
   const groups = stored.map(({ uuid, personLinked }): [string, Group] => [
     uuid,
     { uuid, members: members.get(uuid) ?? [], personLinked: !!personLinked, isStored: true },
