@@ -112,7 +112,7 @@ function mapFractionByOrder(fraction: number, source: Spans, target: Spans): Map
     return { fraction: edge, confidence: 'approximate', via: 'matter' }
   }
   // Of four chapters and two tracks, the second track would mean the last chapter
-  if (difference > sources.length * MOST_DIFFERENCE) return null
+  if (difference > Math.min(sources.length, targets.length) * MOST_DIFFERENCE) return null
   const index = Math.round((sources.indexOf(from) * (targets.length - 1)) / Math.max(1, sources.length - 1))
   return {
     fraction: carryOffset(fraction, from, targets[index]!),
