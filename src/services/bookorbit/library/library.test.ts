@@ -1,8 +1,9 @@
-import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { openPublication } from '#app/core/native/native-player.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
@@ -25,6 +26,7 @@ import { wav } from '../../../../test/media.ts'
 import { addBookOrbitServer } from '../../../../test/servers/add-bookorbit.ts'
 import { json } from '../../../../test/servers/base.ts'
 import { type BookOrbitPeer, ORBIT_PASSWORD, startBookOrbit } from '../../../../test/servers/bookorbit.ts'
+import { addBooks, linkBooks } from '../../../../test/small-library.ts'
 import { addStreamTranscript } from '../../../../test/stream-transcript.ts'
 import {
   annotationRows,
@@ -131,7 +133,7 @@ test.each([
   await syncBookOrbit(serverUuid)
   expect([await uuidOf(1), await uuidOf(2), await uuidOf(4)]).toEqual([waves, harbour, comic])
   expect(await getBook(harbour)).toMatchObject({ title: 'Harbour', ebook: { downloadStatus: 'DOWNLOADED' } })
-  await highlight(harbour, 'tide', 'epubcfi(/6/2!/4/2,/1:4,/1:8)')
+  await highlight(harbour, 'tide', otherCfi)
   await syncOrbitAnnotations(harbour)
   expect(peer.state.annotations).toMatchObject([
     { bookId: 2, bookFileId: 20, text: 'pier' },
@@ -297,6 +299,7 @@ test('signing in again after the session ended syncs the library, and continues 
 })
 
 const cfi = 'epubcfi(/6/2!/4/2,/1:14,/1:18)'
+const otherCfi = 'epubcfi(/6/2!/4/2,/1:4,/1:8)'
 async function highlight(bookUuid: string, words = 'pier', bookorbitCfi = cfi) {
   const highlightId = `${bookUuid}-${words}`
   const locator = {
@@ -329,10 +332,38 @@ test('a highlight that waits to be sent outlives the removal of its server, and 
   await syncOrbitAnnotations(bookUuid)
   expect(peer.state.annotations).toMatchObject([{ text: 'pier' }])
   expect(await getBookHighlights(bookUuid)).toHaveLength(1)
-  await highlight(bookUuid, 'tide', 'epubcfi(/6/2!/4/2,/1:4,/1:8)')
+  await highlight(bookUuid, 'tide', otherCfi)
   await syncOrbitAnnotations(bookUuid)
   expect(peer.state.annotations).toMatchObject([{ text: 'pier' }, { text: 'tide' }])
 })
+
+test.each([
+  ['downloaded', 'DOWNLOADED'],
+  ['linked', 'NONE'],
+] as const)(
+  'highlights that are changed while the server of their %s book is removed are changed there later',
+  async (state, downloadStatus) => {
+    setLinkingMode(true)
+    onTestFinished(() => setLinkingMode(false))
+    const bookUuid = await download(1, 'ebook')
+    const [deleted, recoloured] = [await highlight(bookUuid), await highlight(bookUuid, 'tide', otherCfi)]
+    await syncOrbitAnnotations(bookUuid)
+    if (state === 'linked') {
+      await addBooks({ copy: { ebook: 'NONE' } })
+      await linkBooks(bookUuid, 'copy')
+    }
+    await db.updateTable('ebook').set({ downloadStatus }).where('bookUuid', '=', bookUuid).execute()
+    await deleteServerWithDownloads(serverUuid)
+    const { deleteHighlight, updateHighlight } = annotationEndpoints.endpoints
+    await store.dispatch(deleteHighlight.initiate({ uuid: deleted })).unwrap()
+    await store.dispatch(updateHighlight.initiate({ highlightId: recoloured, color: 'blue' })).unwrap()
+    ;({ serverUuid } = await addBookOrbitServer(peer))
+    await syncBookOrbit(serverUuid)
+    expect(peer.state.annotations).toMatchObject([{ text: 'tide', color: 'blue' }])
+    await store.dispatch(deleteHighlight.initiate({ uuid: recoloured })).unwrap()
+    await expect.poll(() => peer.state.annotations).toEqual([])
+  },
+)
 
 test('a highlight made offline, whose answer is then lost, exists once on each side', async () => {
   const bookUuid = await download(1, 'ebook')
@@ -390,7 +421,7 @@ test('of two colours the later one counts, and a book that has left keeps no oth
     .insertInto('bookorbitAnnotation')
     .values({ ...other, pending: '{"patch":{}}' })
     .execute()
-  await highlight(bookUuid, 'tide', 'epubcfi(/6/2!/4/2,/1:4,/1:8)')
+  await highlight(bookUuid, 'tide', otherCfi)
   await syncBookOrbit(serverUuid)
   expect(peer.state.annotations).toHaveLength(2)
 })
