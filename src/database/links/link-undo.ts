@@ -7,6 +7,7 @@ import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { transactWithPreferences } from '#app/database/preferences.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
+import { parseDbTimestamp } from '#app/database/timestamps.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { keyedBooks } from './link-groups.ts'
 import { groupChangedAt, groupChangeTime, scheduleLinkPush, withTimes } from './link-outbox.ts'
@@ -62,7 +63,9 @@ export async function restoreLinks({ bookUuids, groups, links, vetoes }: LinksBe
       .where('bookUuid', 'in', uuids)
       .returning(['groupUuid', 'bookUuid', 'origin'])
       .execute()
-    const updatedAt = new Date().toISOString()
+    // Later than the change that is undone, which was later than the groups' own times, even if a clock ran ahead
+    const changedBefore = groups.map((group) => parseDbTimestamp(group.updatedAt) + 1000)
+    const updatedAt = new Date(Math.max(Date.now(), ...changedBefore)).toISOString()
     for (const { pinnedPrimaryBookUuid, ...group } of groups)
       await transaction
         .insertInto('bookGroup')
