@@ -1,13 +1,15 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
   getLocalBookArchiveUrl,
   getLocalBookExtractedUrl,
   setBookStorageDir,
 } from '#app/core/files/storage-layout.ts'
+import { deleteBook } from '#app/database/books/book-removal.ts'
 import { updateBook } from '#app/database/books/books.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { linkBooks } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { deleteServer } from '#app/database/servers/servers.ts'
@@ -17,6 +19,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { store } from '#app/startup/store.ts'
 import { narrated, novel } from '../../../test/books.ts'
+import { installNotifications } from '../../../test/browser-notifications.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { addAlignment } from '../../../test/servers/storyteller-alignment.ts'
@@ -212,6 +215,27 @@ test('a job that is cancelled leaves the user’s own download alone', async () 
   await act('cancel')
   held.resolve()
   await expect.poll(() => getDownloadStatus(request)).toBe('DOWNLOADED')
+})
+
+test('a job goes on with the linked copies when the one that it was started for is deleted', async () => {
+  const shown = installNotifications()
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const heard = randomUUID()
+  await addBooks({ [heard]: { title: 'Heard', audiobook: 'NONE' } })
+  await linkBooks([bookUuid, heard], { origin: 'manual' })
+  await create()
+  await advanceAll(dispatch)
+  await deleteBook(bookUuid)
+  const copies = (await getBook(heard))!.sources.map((copy) => copy.bookUuid)
+  expect(copies).toHaveLength(2)
+  expect(await latestCreateJobForEntry(copies)).toMatchObject({
+    state: 'aligning',
+    entryBookUuid: heard,
+    audiobookHolderUuid: heard,
+  })
+  aligner.finish(narrated())
+  await advanceAll(dispatch)
+  expect(shown).toEqual([expect.stringContaining('"Uploaded" is aligned on Attic')])
 })
 
 test.each(['server', 'book'])('a job whose %s is gone ends, and can begin again', async (gone) => {
