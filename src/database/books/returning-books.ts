@@ -1,9 +1,8 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { isNumber } from '#app/database/links/book-keys.ts'
-import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getBookNamespaces, keyIn, markedWith, splitKey } from '#app/database/links/travelling-keys.ts'
-import { notePlacesSent } from '#app/database/positions/positions.ts'
+import { notePlacesMissing } from '#app/database/positions/positions.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import {
   adoptFormerServer,
@@ -139,7 +138,7 @@ export async function takeFormerBooks(
       from json_each(${JSON.stringify(stayed)}) where book.uuid = value ->> 'uuid'`.execute(db)
   // What was read meanwhile, here or in a linked copy, still has to reach the server
   const returning = [...former.values(), ...stayed.map(({ uuid }) => uuid)]
-  await notePlacesSent(await entryMemberUuidsOf(returning), Date.now(), false)
+  await notePlacesMissing(returning)
   // What the backup has about the server itself, such as whether the user follows it
   for (const uuid of restoredServers) if (!(await findServer(uuid))) await renameServer(uuid, serverUuid)
   return former

@@ -342,6 +342,10 @@ export async function notePlacesSent(
     .execute()
 }
 
+/** For books that a server has anew or again: it may lack what was read in any of their copies. */
+export const notePlacesMissing = async (bookUuids: readonly string[]): Promise<void> =>
+  notePlacesSent(await entryMemberUuidsOf(bookUuids), Date.now(), false)
+
 /** Call this when linking is switched on: the servers of linked copies may lack what was read until then. */
 export async function notePlacesOfLinkedBooksUnsent(): Promise<void> {
   await db

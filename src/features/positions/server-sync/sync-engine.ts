@@ -67,15 +67,17 @@ type SyncCandidate = Connected & { remote: SyncPlace | null; failed: boolean }
 type Entry = { uuids: string[]; bookRow: (bookUuid: string) => Promise<BookRow | null> }
 type PassOptions = { pull?: boolean; openBookUuid?: string; isAsked?: (book: ServerBook) => boolean }
 
-/** The last sent position of each book in this run, which a reload doesn't end. */
+/** Names the book's record on its server. One that is deleted and added there again has a new record, without a place. */
+const recordOf = ({ bookUuid, serverBookUuid }: ServerBook) => `${bookUuid} ${serverBookUuid}`
+/** The position that each record got last in this run, which a reload doesn't end. */
 const lastPushed = new Map<string, LastPushed>(readTabValue(PUSHED_KEY))
-function notePushed(bookUuid: string, place: LastPushed): void {
-  lastPushed.set(bookUuid, place)
+function notePushed(copy: ServerBook, place: LastPushed): void {
+  lastPushed.set(recordOf(copy), place)
   writeTabValue(PUSHED_KEY, [...lastPushed])
 }
-/** By book, the time of the entry's last position that its server has, or has refused in favour of a better one. */
+/** By record, the time of the entry's last position that its server has, or has refused in favour of a better one. */
 const knownPlaces = new Map<string, number>()
-const knows = ({ bookUuid }: ServerBook, { at }: SyncPlace) => (knownPlaces.get(bookUuid) ?? 0) >= at
+const knows = (copy: ServerBook, { at }: SyncPlace) => (knownPlaces.get(recordOf(copy)) ?? 0) >= at
 /** By book, the time of its server's place if that is in the future, and when this was first noticed. */
 const misdated = new Map<string, { at: number; seenAt: number }>()
 /**
@@ -150,7 +152,7 @@ async function connectCopies({ uuids, bookRow }: Entry, books: ServerBook[]): Pr
       ...serverBook,
       book,
       current: live.get(bookUuid) ?? null,
-      lastPushed: lastPushed.get(bookUuid) ?? null,
+      lastPushed: lastPushed.get(recordOf(serverBook)) ?? null,
     }
     try {
       const connection = await (await loadProvider(server.provider))?.progress?.(copy)
@@ -246,8 +248,8 @@ async function pushTo(
     try {
       const { action } = decideServerSync(compared, remote, { lastPushed: copy.lastPushed })
       if (action === 'push' && (await limitTime(connection, () => connection.write(device))))
-        notePushed(copy.bookUuid, { fraction: device.fraction, at: device.at, sentAt: Date.now() })
-      knownPlaces.set(copy.bookUuid, device.at)
+        notePushed(copy, { fraction: device.fraction, at: device.at, sentAt: Date.now() })
+      knownPlaces.set(recordOf(copy), device.at)
     } catch (error) {
       logger.info(`[server-progress] ${copy.label} write skipped: ${messageOf(error)}`)
       failedLabels.push(copy.label)
