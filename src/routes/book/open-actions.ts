@@ -165,7 +165,7 @@ export function createOpenActions(
   async function jumpToSpot(spot: SpotRow): Promise<void> {
     const read = readOpenFormat ? { bookUuid: book.uuid, format: readOpenFormat } : siblings.read
     const listen = listenOpenFormat ? { bookUuid: book.uuid, format: listenOpenFormat } : siblings.listen
-    const listens = !read || (spot.kind === 'audio' && listenOpenFormat === 'audiobook')
+    const listens = !read || (spot.kind === 'audio' && listen?.format === 'audiobook')
     const { bookUuid, format } = (listens ? listen : read) ?? {}
     const target = bookUuid && bookUuid !== book.uuid ? await readBook(dispatch, bookUuid) : book
     if (!format || !target) return

@@ -40,6 +40,7 @@ function openPage(Page: () => ReactNode) {
     './index.tsx': { default: Page },
     './read/[uuid].tsx': { default: Opened },
     './listen/[uuid].tsx': { default: Opened },
+    './media/[uuid].tsx': { default: Opened },
   })
 }
 
@@ -76,4 +77,16 @@ test('the ebook that comes with a listened book is no wish to keep the book', as
   const listen = await screen.findByRole('button', { name: 'Listen' })
   act(() => listen.click())
   expect(await asked.promise).toBe(false)
+})
+
+test('a spot that was heard in a linked audiobook is played there, and not opened in the ebook', async () => {
+  const book = await addEntry({ on: 'Shelf', ebook: 'DOWNLOADED' }, { on: 'Den', audiobook: 'DOWNLOADED' })
+  const { bookUuid } = book.sources.find((copy) => copy.audiobookDownloadStatus)!
+  const locator = { href: 'part-1.mp3', type: 'audio/mpeg', locations: { fragments: ['t=44'] } }
+  const spot = { key: '', title: '0:44', subtitle: '', percent: 20, whenLabel: 'Today', bookUuid, locator }
+  const { jumpToSpot } = createOpenActions(book, deriveBookState(book), store.dispatch)
+  openPage(() => <button onClick={() => void jumpToSpot({ ...spot, kind: 'audio' })}>{spot.title}</button>)
+  const row = await screen.findByRole('button', { name: spot.title })
+  act(() => row.click())
+  expect((await screen.findByRole('paragraph')).textContent).toBe(`/media/${bookUuid}`)
 })
