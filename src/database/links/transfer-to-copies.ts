@@ -57,11 +57,14 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
     sql`exists (select 1 from ${formats} where book_uuid = successor and format in ('readaloud',
       iif(json_valid(${locator}) and ${locator} ->> 'type' like 'audio/%', 'audiobook', 'ebook')))`
   const canShowMark = canShow(sql`own.locator`)
+  // Of all copies the latest setting counts, and moving makes it the latest
+  const isOnlySetting = sql`not exists (select 1 from book_preferences other join ${successors} heir
+    on heir.successor = other.book_uuid where heir.removed = own.book_uuid and other.name = own.name)`
   for (const [table, fits] of [
     ['highlight', canShowMark],
     ['bookmark', canShowMark],
     ['position_history', canShowMark],
-    ['book_preferences', sql`true`],
+    ['book_preferences', isOnlySetting],
     ['reading_session', sql`true`],
   ] as const)
     await sql`update or ignore ${sql.table(table)} as own set book_uuid = (
