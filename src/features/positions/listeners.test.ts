@@ -17,9 +17,15 @@ import {
   speakSentenceChanged,
   speakStopped,
 } from '#app/features/narration/speak/slice.ts'
-import { bookOpened, ebookOpenedBeside } from '#app/features/playback/playback-slice.ts'
+import {
+  bookOpened,
+  ebookOpenedBeside,
+  miniPlayerWidgetSwiped,
+  playerSessionRecovered,
+} from '#app/features/playback/playback-slice.ts'
 import { progressFraction } from '#app/features/shelves/book-progress.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import { store } from '#app/startup/store.ts'
@@ -27,6 +33,7 @@ import {
   bookLocatorChanged,
   migrationsComplete,
   navItemPressed,
+  playerTrackChanged,
   progressJumpedToSpot,
   progressSyncedFromICloud,
   voduroSessionEnded,
@@ -148,6 +155,43 @@ test('undoing a jump in the audio returns to a previous place in the text', asyn
   await expect.poll(() => store.getState().undoToast.current?.message).toMatch(/^Back to noon/)
   await runUndo(store.getState().undoToast.current!.id)
   await expect.poll(live).toBe(0.2)
+})
+
+test('undoing a jump in the audio moves the copy that the player has by then, or the stored place', async () => {
+  await addBooks({ other: { audiobook: 'DOWNLOADED' } })
+  await db
+    .insertInto('bookLink')
+    .values({ uuid: 'o', bookUuid: 'other', groupUuid: 'group of text', origin: 'manual' })
+    .execute()
+  const toc = [{ href: 'all.mp3', title: 'All', duration: 3000 }]
+  const manifest = JSON.stringify({ metadata: { title: 'Tale' }, toc, readingOrder: toc })
+  await db.updateTable('audiobook').set({ manifest }).where('bookUuid', '=', 'other').execute()
+  onTestFinished(() => void db.deleteFrom('book').where('uuid', '=', 'other').execute())
+  const heardAt = (second: number) => ({
+    href: '2.mp3',
+    type: 'audio/mpeg',
+    locations: { fragments: [`t=${second}`], totalProgression: (1000 + second) / 3000 },
+  })
+  const undoJump = async (whenLabel: string) => {
+    const jump = { bookUuid: 'audio', whenLabel, targetKind: 'audio' } as const
+    store.dispatch(progressJumpedToSpot({ ...jump, previous: heardAt(500), next: heardAt(5) }))
+    await expect.poll(() => store.getState().undoToast.current?.message).toContain(whenLabel)
+    await runUndo(store.getState().undoToast.current!.id)
+  }
+  await undoJump('dawn')
+  expect((await getBookPosition('audio'))?.locator).toMatchObject(heardAt(500))
+
+  const sought: unknown[] = []
+  const stop = startAppListening({
+    actionCreator: playerTrackChanged,
+    effect: ({ payload }) => void sought.push(payload),
+  })
+  onTestFinished(() => stop())
+  const track = { bookUuid: 'other', format: 'audiobook', relativeUri: 'all.mp3' } as PlayerTrack
+  store.dispatch(playerSessionRecovered({ bookUuid: 'other', format: 'audiobook', track }))
+  onTestFinished(() => void store.dispatch(miniPlayerWidgetSwiped()))
+  await undoJump('dusk')
+  expect(sought).toMatchObject([{ relativeUri: 'all.mp3', position: 1500 }])
 })
 
 test('an ebook opens where its audiobook was heard later, and only once', async () => {
