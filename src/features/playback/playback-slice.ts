@@ -122,7 +122,8 @@ export const playbackSlice = createSlice({
       state.publicationOpenError = payload.reason
     },
     voduroSeedResolved(state, { payload }: PayloadAction<{ bookUuid: string; locator: Locator | null }>) {
-      if (payload.bookUuid === state.currentlyPlayingBookUuid) state.voduroSeedLocator = payload.locator
+      if ([state.currentlyPlayingBookUuid, state.openText].includes(payload.bookUuid))
+        state.voduroSeedLocator = payload.locator
     },
     voduroSeedReleased(state) {
       state.voduroSeedLocator = null

@@ -23,6 +23,7 @@ import {
   miniPlayerWidgetSwiped,
   playerSessionRecovered,
 } from '#app/features/playback/playback-slice.ts'
+import { getVoduroSeedLocator } from '#app/features/playback/selectors.ts'
 import { progressFraction } from '#app/features/shelves/book-progress.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -44,6 +45,8 @@ import { novel } from '../../../test/books.ts'
 import { unpackInto } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
+import { placeToShow } from './opening-rules.ts'
+import { takePlaces } from './places.ts'
 import { moveUnderway } from './position-writes.ts'
 import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
 import { loadSpotRows } from './spot-rows.ts'
@@ -114,11 +117,15 @@ test('a place from elsewhere moves the reader, is announced, and can be undone',
   await expect.poll(live).toBe(0.2)
 })
 
-test('the notice of a jump names the page as the list and the reader do', async () => {
-  const folder = `${cacheDirectory}jumped/`
+async function pagesOfOpenText() {
+  const folder = `${cacheDirectory}open text/`
   unpackInto(fileURLToPath(folder), novel())
   await publications.openPublication('text', folder)
-  const [first, second] = await publications.getPositions('text')
+  return publications.getPositions('text')
+}
+
+test('the notice of a jump names the page as the list and the reader do', async () => {
+  const [first, second] = await pagesOfOpenText()
   // A highlight in the second half of a large page, which has the number of its first half
   const next = { ...second!, locations: { ...second!.locations, position: first!.locations!.position! } }
   store.dispatch(
@@ -330,6 +337,23 @@ test.each([
   store.dispatch(bookLocatorChanged({ ...move(0), format: 'ebook', initial: false, turned: false }))
   await moveUnderway('text')
   expect(await live()).toBe(0.8)
+})
+
+test('an ebook that is finished elsewhere while it is open beside its audiobook begins again', async () => {
+  const pages = await pagesOfOpenText()
+  store.dispatch(ebookOpenedBeside({ bookUuid: 'text' }))
+  const openedAt = Date.now()
+  const end = { locator: page(1), timestamp: openedAt + 1 }
+  const shown = () => placeToShow(end, openedAt, pages, getVoduroSeedLocator(store.getState()))
+  // Who reaches the end here stays there
+  expect(shown()).toEqual(page(1))
+  await takePlaces({
+    entries: [{ bookUuid: 'text', locator: end.locator }],
+    at: end.timestamp,
+    source: 'Phone',
+    guard: { bookUuids: ['text'], holds: () => true },
+  })
+  await expect.poll(shown).toEqual(pages[0])
 })
 
 test('an ebook opens where its audiobook was just heard, though the app closed before the ebook could follow', async () => {

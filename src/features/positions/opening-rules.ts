@@ -50,10 +50,14 @@ export function screenOpeningReport(
 /**
  * Returns the place that the reader view shows for the stored one. A book that was finished earlier, or elsewhere, is
  * shown at its first page, and keeps its stored place until it is read or heard again. Who reaches the end here stays
- * there.
+ * there. `seed` is where the reader was sent when the book was finished elsewhere while it was open.
  */
 export const placeToShow = (
   { locator, timestamp }: TimedLocator,
   openedAt: number,
   pages: readonly Locator[] | null | undefined,
-): Locator | null => (isAtEnd(locator) && timestamp < openedAt ? (pages?.[0] ?? null) : locator)
+  seed?: Locator | null,
+): Locator | null => {
+  if (!isAtEnd(locator)) return locator
+  return seed ?? (timestamp < openedAt ? (pages?.[0] ?? null) : locator)
+}

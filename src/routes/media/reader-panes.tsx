@@ -162,11 +162,12 @@ export function LinkedEbookVoduro({
     opened && book ? { bookUuid: ebookUuid, format: 'ebook' } : skipToken,
   )
   const [openedAt] = useState(() => Date.now())
+  const seed = useAppSelector(getVoduroSeedLocator)
   const rowLocator = useMemo(() => {
-    const place = book?.position ? placeToShow(book.position, openedAt, pages) : pages?.[0]
+    const place = book?.position ? placeToShow(book.position, openedAt, pages, seed) : pages?.[0]
     // A book with both formats may have been played last
     return book && place && placeIn(book, place, 'ebook', pages)
-  }, [book, openedAt, pages])
+  }, [book, openedAt, pages, seed])
   const locator = useAppSelector(({ linkedReadalong: sync }) =>
     linkedVoduroLocator({ sync, ebookUuid, rowLocator }),
   )
