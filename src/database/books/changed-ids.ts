@@ -18,6 +18,7 @@ import {
   fileNameOf,
   fileSizeOf,
   findFormerBooks,
+  formatNamesOf,
   type NamedBook,
   nameOf,
   noteChangedIds,
@@ -58,11 +59,10 @@ const mayBeAnother = ({ id, title }: ListedBook, held: ReadonlyMap<string, HeldB
  * have its name, or its number under another name. Uses the library as it was at the beginning.
  */
 export async function openNamesakeSearch(serverUuid: string, column: IdColumn) {
-  await adoptFormerServer(serverUuid)
   const held = await readHeld(serverUuid, column)
   const readNames = once(async () => {
     const books = await describeBooks(db, valueList([...held.values()].map(({ uuid }) => uuid)))
-    return new Set(books.map(nameOf))
+    return new Set(books.flatMap((book) => [nameOf(book), ...formatNamesOf(book)]))
   })
   return async (list: readonly ListedBook[]): Promise<Set<string>> => {
     const [unknown, renamed] = partition(
@@ -71,8 +71,10 @@ export async function openNamesakeSearch(serverUuid: string, column: IdColumn) {
     )
     const found = new Set(renamed.map(({ id }) => id))
     if (!unknown.length) return found
+    await adoptFormerServer(serverUuid, list)
     const handlesOf = (book: ListedBook) => [
       nameOf(book),
+      ...formatNamesOf(book),
       fileNameOf(book),
       ...(isCounted(book.id) ? [book.id] : []),
     ]
@@ -81,10 +83,17 @@ export async function openNamesakeSearch(serverUuid: string, column: IdColumn) {
       findFormerBooks(serverUuid, unknown.flatMap(handlesOf)),
     ])
     for (const book of unknown)
-      if (names.has(nameOf(book)) || handlesOf(book).some((handle) => former.has(handle))) found.add(book.id)
+      if (handlesOf(book).some((handle) => names.has(handle) || former.has(handle))) found.add(book.id)
     return found
   }
 }
+
+/** Returns the books by these texts, without those that several books have. */
+const keyByHandles = <Book>(books: readonly Book[], handlesOf: (book: Book) => readonly string[]) =>
+  keyByUnique(
+    books.flatMap((book) => handlesOf(book).flatMap((handle) => (handle ? { handle, book } : []))),
+    ({ handle }) => handle,
+  )
 
 /** A veto stays as well, since books of other servers can have the same number. */
 async function copyVetoes(transaction: Kysely<Database>, { from, to }: ChangedId): Promise<void> {
@@ -137,13 +146,20 @@ async function noteReturned(
   serverUuid: string,
   successors: ReadonlyMap<string, ListedBook>,
 ): Promise<ChangedId[]> {
-  const byFile = keyByUnique([...successors.values()], fileNameOf)
-  const former = await findFormerBooks(serverUuid, [...successors.keys(), ...byFile.keys()])
+  const handles = [nameOf, fileNameOf].map((handleOf) => (book: ListedBook) => [handleOf(book)])
+  // Names first, because two editions can share a file's size, or a title and a format
+  const candidates = [...handles, formatNamesOf].flatMap((handlesOf) => [
+    ...keyByHandles([...successors.values()], handlesOf).values(),
+  ])
+  const former = await findFormerBooks(
+    serverUuid,
+    candidates.map(({ handle }) => handle),
+  )
   const uuidById = new Map<string, string>()
   const found = new Set<string>()
-  // Names first, because two editions can share a file's size
-  for (const [name, { id }] of [...successors, ...byFile]) {
-    const uuid = former.get(name)
+  for (const { handle, book } of candidates) {
+    const { id } = book
+    const uuid = former.get(handle)
     if (!uuid || uuidById.has(id) || found.has(uuid)) continue
     uuidById.set(id, uuid)
     found.add(uuid)
@@ -227,7 +243,7 @@ export async function followChangedIds(
   list: readonly ListedBook[],
   gone?: readonly string[],
 ): Promise<ChangedId[]> {
-  await adoptFormerServer(serverUuid)
+  await adoptFormerServer(serverUuid, list)
   const held = await readHeld(serverUuid, column)
   if (!list.some((book) => mayBeAnother(book, held))) return []
   const listed = new Map(list.map((book) => [book.id, book]))
@@ -243,18 +259,18 @@ export async function followChangedIds(
   })
   // A folder that is moved is often renamed, too, and some servers take the title from it. Two editions share one
   const isMoved = (id: string) => moves.some(({ from, to }) => from === id || to === id)
-  const sameFiles = keyByUnique(
-    list.filter(({ id }) => !held.has(id) && !isMoved(id)),
-    fileSizeOf,
-  )
-  for (const [size, { uuid, id }] of keyByUnique(
-    [...lost.values()].filter((book) => !listed.has(book.id!) && !isMoved(book.id!)),
-    fileSizeOf,
-  )) {
-    const successor = size ? sameFiles.get(size) : undefined
-    if (!successor) continue
-    successors.delete(nameOf(successor))
-    moves.push({ uuid, from: id!, to: successor.id })
+  for (const handlesOf of [(book: ListedBook) => [fileSizeOf(book)], formatNamesOf]) {
+    const unknown = keyByHandles(
+      list.filter(({ id }) => !held.has(id) && !isMoved(id)),
+      handlesOf,
+    )
+    const missing = [...lost].flatMap(([id, book]) => (listed.has(id) || isMoved(id) ? [] : { ...book, id }))
+    for (const [handle, { book }] of keyByHandles(missing, handlesOf)) {
+      const successor = unknown.get(handle)?.book
+      if (!successor || isMoved(book.id) || isMoved(successor.id)) continue
+      successors.delete(nameOf(successor))
+      moves.push({ uuid: book.uuid, from: book.id, to: successor.id })
+    }
   }
   // Otherwise a known id with another name is a book that was renamed
   const isRenumbered = moves.some(({ from, to }) => listed.has(from) || held.has(to))
