@@ -464,6 +464,19 @@ describe('downloads', () => {
     expect(await borrow('3')).toBe(bookUuid)
   })
 
+  test('a book whose link an update of the catalog changed is downloaded by the new one', async () => {
+    await index()
+    const { uuid: bookUuid } = (await getBookByOpdsEntryId(catalog.serverUuid, 'urn:book:Elm'))!
+    const link = '<link rel="http://opds-spec.org/acquisition" type="application/epub+zip" href="/v2/Elm"/>'
+    peer.route('GET /opds/titles', () => xml(feedXml('By Title', bookEntry('Elm', link))))
+    peer.route('GET /get/Elm', () => ({ status: 404 }))
+    peer.route('GET /v2/Elm', (request) => file(request, bookFile('Elm')))
+    await dispatch(
+      bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'ebook' }),
+    ).unwrap()
+    await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+  })
+
   test('books that were indexed can be downloaded from the new address of their server', async () => {
     await index()
     const { uuid: bookUuid } = (await getBookByOpdsEntryId(catalog.serverUuid, 'urn:book:Elm'))!
