@@ -20,6 +20,7 @@ import {
   ttsStreamRequested,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { getStreamedNarrationJobs, narrationLacksEnd, narrationOf } from './queries.ts'
 import { narrationWaitsForRoom } from './slice.ts'
@@ -43,6 +44,12 @@ const NO_ROOM_NOTICE_MS = 10_000
 const live = () => import('./speak/live.ts')
 const generation = () => import('./generation.ts')
 const requests = () => import('./requests.ts')
+
+async function resumeQueue(dispatch: AppDispatch): Promise<void> {
+  const { getActiveNarrationJobs } = await import('./jobs.ts')
+  // Most starts need none of the code that generates audio
+  if ((await getActiveNarrationJobs()).length) await (await generation()).resumeNarration(dispatch)
+}
 
 const { deleteBook } = bookDownloadEndpoints.endpoints
 /** Returns the book that was deleted, or lost a download. */
@@ -114,7 +121,7 @@ function startGenerationListeners(): void {
   startAppListening({
     actionCreator: migrationsComplete,
     async effect(_, { dispatch }) {
-      deferUntilSettled(async () => (await generation()).resumeNarration(dispatch), { minDelayMs: 3000 })
+      deferUntilSettled(() => resumeQueue(dispatch), { minDelayMs: 3000 })
       // The user may listen to the last chapter until then
       for (const { bookUuid } of await getStreamedNarrationJobs())
         await nativePlayer.setGrowing(bookUuid, true)
