@@ -212,7 +212,7 @@ export async function unlinkBook(
     await insertVetoes(transaction, plan.vetoes, 'Unlinked by the user')
     await partMatches(
       transaction,
-      bookUuid,
+      [bookUuid],
       members.map(({ uuid }) => uuid),
     )
     if (plan.dissolve) {

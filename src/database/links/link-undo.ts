@@ -15,6 +15,7 @@ import { type VetoPair, vetoPair, vetoPairKey } from './link-plans.ts'
 import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
 import { restoreOrphanLinks } from './orphan-links.ts'
 import { electPrimaries } from './primary-election.ts'
+import { partMatches } from './shared-matches.ts'
 
 /** The links of some books and their copies before a change, to undo it. */
 export type LinksBefore = {
@@ -109,6 +110,11 @@ export async function restoreLinks({ bookUuids, groups, links, vetoes }: LinksBe
       transaction,
     )
     const groupOf = new Map(links.map(({ bookUuid, groupUuid }) => [bookUuid, groupUuid]))
+    for (const joined of Map.groupBy(left, ({ groupUuid }) => groupUuid).values()) {
+      const members = joined.map(({ bookUuid }) => bookUuid)
+      const [, ...others] = Map.groupBy(members, (bookUuid) => groupOf.get(bookUuid) ?? bookUuid).values()
+      for (const parted of others) await partMatches(transaction, parted, members)
+    }
     return { moved: left.filter((link) => groupOf.get(link.bookUuid) !== link.groupUuid), departed: gone }
   })
   await restoreOrphanLinks(departed)

@@ -1,3 +1,4 @@
+import { partition } from 'es-toolkit/array'
 import { type Kysely, sql } from 'kysely'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -7,18 +8,18 @@ import { ownKeysOf } from './book-keys.ts'
 const CHOSEN = ['search', 'manual']
 
 /**
- * Linked copies share their match with a reading account's book. Call this when `bookUuid` turns out to be
- * another book than the others: the match that the user chose stays with the copy that had it first, and an automatic
- * one is looked for again.
+ * Linked copies share their match with a reading account's book. Call this when `leavingUuids` turn out to be another book
+ * than the other members: the match that the user chose stays with the book that had it first, and an automatic one is
+ * looked for again.
  */
 export async function partMatches(
   transaction: Kysely<Database>,
-  bookUuid: string,
+  leavingUuids: readonly string[],
   memberUuids: readonly string[],
 ): Promise<void> {
   const keys = await ownKeysOf(memberUuids, transaction)
-  const leavingKey = keys.get(bookUuid)
-  if (!leavingKey) return
+  const leavingKeys = new Set(leavingUuids.flatMap((uuid) => keys.get(uuid) ?? []))
+  if (!leavingKeys.size) return
   const links = await transaction
     .selectFrom('bookProviderLink')
     .select(['bookKey', 'provider', 'providerBookId', 'matchedBy'])
@@ -27,16 +28,15 @@ export async function partMatches(
     .orderBy('createdAt')
     .orderBy(sql`rowid`)
     .execute()
-  for (const own of links.filter(({ bookKey }) => bookKey === leavingKey)) {
-    const shared = links.filter(
-      ({ provider, providerBookId }) => provider === own.provider && providerBookId === own.providerBookId,
-    )
-    if (shared.length < 2) continue
+  const matches = Map.groupBy(links, ({ provider, providerBookId }) => `${provider} ${providerBookId}`)
+  for (const shared of matches.values()) {
+    const [leaving, staying] = partition(shared, ({ bookKey }) => leavingKeys.has(bookKey))
+    if (!leaving.length || !staying.length) continue
     const chosen = shared.find(({ matchedBy }) => CHOSEN.includes(matchedBy))
-    const wrong = shared.filter(({ bookKey }) => !chosen || (bookKey === leavingKey) !== (chosen === own))
+    const wrong = chosen ? (leaving.includes(chosen) ? staying : leaving) : shared
     await transaction
       .deleteFrom('bookProviderLink')
-      .where('provider', '=', own.provider)
+      .where('provider', '=', shared[0]!.provider)
       .where('bookKey', 'in', valueList(wrong.map(({ bookKey }) => bookKey)))
       .execute()
   }

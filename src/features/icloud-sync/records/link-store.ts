@@ -137,7 +137,7 @@ export async function applyRemoteGroup({
 
     const before = links.map(({ bookUuid }) => bookUuid)
     const unlinked = before.filter((bookUuid) => !members.includes(bookUuid))
-    for (const bookUuid of unlinked) await partMatches(transaction, bookUuid, before)
+    for (const bookUuid of unlinked) await partMatches(transaction, [bookUuid], before)
     const now = new Date().toISOString()
     const columns = { pinnedPrimaryBookUuid: pinnedUuid, updatedAt: now }
     await transaction
@@ -193,7 +193,7 @@ export async function removeFromGroup(
   const members = await membersOf(groupUuid)
   const removed = members.filter(isTakenOut)
   if (!removed.length) return false
-  for (const bookUuid of removed) await partMatches(db, bookUuid, members)
+  for (const bookUuid of removed) await partMatches(db, [bookUuid], members)
   await db.deleteFrom('bookLink').where('bookUuid', 'in', removed).execute()
   await revertUnsettledMoves(removed)
   await selfHealGroups()
@@ -203,7 +203,7 @@ export async function removeFromGroup(
 
 export async function deleteGroup(groupUuid: string): Promise<void> {
   const members = await membersOf(groupUuid)
-  for (const bookUuid of members.slice(1)) await partMatches(db, bookUuid, members)
+  for (const bookUuid of members.slice(1)) await partMatches(db, [bookUuid], members)
   await db.deleteFrom('bookGroup').where('uuid', '=', groupUuid).execute()
   await revertUnsettledMoves(members)
 }
