@@ -122,8 +122,6 @@ export type Provider = {
   episodeAddresses?: (server: Server) => (href: string) => string
   /** Called once a book is queued in the player. Nothing waits for it, and its failure is ignored. */
   afterAudioOpen?: (book: EntryBook, dispatch: AppDispatch) => Promise<void>
-  /** Called when a book failed to open. */
-  afterOpenFailure?: (error: unknown, server: Server, dispatch: AppDispatch) => void
   /** Reads a book's title, cover, description and authors again. Returns false when the server doesn't have it. */
   refreshBook?: (server: Server, book: { bookUuid: string; serverBookUuid: string }) => Promise<boolean>
   /** Returns an author's picture and biography. `serverBookKey` is one of their books on that server. */

@@ -12,7 +12,7 @@ import { bookOrbitDownloader } from './library/download.ts'
 import { bookOrbitMetadata } from './library/metadata.ts'
 import { bookOrbitProgress } from './library/progress.ts'
 import { keepStreamSignedIn, openBookOrbitStream, synthesizeBookOrbitManifest } from './library/streams.ts'
-import { runBookOrbitSync, syncAfterBookOrbitMove } from './library/sync.ts'
+import { runBookOrbitSync } from './library/sync.ts'
 import { bookOrbitClient } from './session.ts'
 import { bookOrbitSignIn } from './sign-in.ts'
 
@@ -44,9 +44,6 @@ export const provider: Provider = {
   openStream: openBookOrbitStream,
   async afterAudioOpen({ serverUuid }, dispatch) {
     if (serverUuid) keepStreamSignedIn(serverUuid, dispatch)
-  },
-  afterOpenFailure(error, { uuid }, dispatch) {
-    syncAfterBookOrbitMove(dispatch, uuid, error)
   },
   async refreshBook({ uuid }, { serverBookUuid }) {
     await refreshBookOrbitBook(uuid, Number(serverBookUuid))

@@ -34,7 +34,7 @@ import { storeRecordedPositions } from '#app/features/positions/recorded-positio
 import { updateStoryBook } from '#app/features/serials/story-books.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
-import { loadProvider, type OpenedStream, type StreamOpening } from '#app/services/providers.ts'
+import type { OpenedStream, StreamOpening } from '#app/services/providers.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { EBOOK_BLOCKED_FALLBACK, fetchEbookForOpen } from './ebook-fetch.ts'
@@ -270,8 +270,6 @@ async function reportFailedOpen(open: OpenContext, error: unknown) {
   const book = await readBook(dispatch, bookUuid)
   openLog.error('LISTENER CRASHED', await bookOpenFailed(book, format, 'uncaught', error))
   markReported(error)
-  const server = await findServer(book)
-  if (server) (await loadProvider(server.provider))?.afterOpenFailure?.(error, server, dispatch)
   if (book) await raisePlaybackIssue(open, book, error)
 }
 

@@ -247,6 +247,19 @@ test('an audiobook downloads across a refused token, and keeps the transcript of
   expect(await transcribedTracks()).toEqual(['a21.wav', 'a20.wav'])
 })
 
+test('an audiobook that was deleted on the server says so when it is played, and leaves the library', async () => {
+  const bookUuid = await uuidOf(2)
+  const request = {
+    server: await getServer(serverUuid),
+    book: (await getBook(bookUuid))!,
+    format: 'audiobook',
+  }
+  peer.state.books = peer.state.books.filter(({ id }) => id !== 2)
+  const opening = await provider.openStream!(request as StreamRequest, store.dispatch)
+  expect(opening).toMatchObject({ status: 'failed', message: expect.stringMatching('moved or deleted') })
+  await expect.poll(() => getBook(bookUuid)).toBeNull()
+})
+
 test.each<[string, () => unknown, string]>([
   [
     'the account lacks the right',

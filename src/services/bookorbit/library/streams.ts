@@ -9,6 +9,7 @@ import { registerAndroidStreamAuth } from '#app/features/playback/open/stream-au
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
+import { BookOrbitBookMovedError } from '#app/services/bookorbit/errors.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import type { StreamOpening, StreamRequest } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -21,6 +22,7 @@ import {
   type OrbitReadaloudStream,
   OrbitStreamTimeoutError,
 } from './readaloud-stream.ts'
+import { syncAfterBookOrbitMove } from './sync.ts'
 
 async function storeOrbitManifest(
   bookUuid: string,
@@ -97,7 +99,7 @@ async function listNarration(bookUuid: string, stream: OrbitReadaloudStream): Pr
   }
 }
 
-export async function openBookOrbitStream({ server, book, format }: StreamRequest): Promise<StreamOpening> {
+async function openStream({ server, book, format }: StreamRequest): Promise<StreamOpening> {
   if (!book.opdsEntryId) return { status: 'unavailable' }
   const { uuid: bookUuid } = book
   const { uuid: serverUuid, baseUrl: serverBaseUrl } = server
@@ -114,8 +116,24 @@ export async function openBookOrbitStream({ server, book, format }: StreamReques
       await storeStreamedText(bookUuid, stream.epub)
       return listNarration(bookUuid, stream)
     },
-    (error: unknown) => streamFailure(bookUuid, error),
+    (error: unknown) => {
+      if (error instanceof BookOrbitBookMovedError) throw error
+      return streamFailure(bookUuid, error)
+    },
   )
+}
+
+export async function openBookOrbitStream(
+  request: StreamRequest,
+  dispatch: AppDispatch,
+): Promise<StreamOpening> {
+  try {
+    return await openStream(request)
+  } catch (error) {
+    if (!syncAfterBookOrbitMove(dispatch, request.server.uuid, error)) throw error
+    const message = 'This book was moved or deleted on your BookOrbit server.'
+    return { status: 'failed', cause: 'stream-missing', message }
+  }
 }
 
 /** Shorter than the time before expiry at which a token is renewed. */
