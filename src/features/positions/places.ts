@@ -1,4 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { recordSpot } from '#app/database/positions/position-history.ts'
 import {
   adoptLinkedPosition,
@@ -153,7 +154,8 @@ export async function followPlace(
   by: 'text' | 'audio',
 ): Promise<void> {
   if (from.bookUuid === bookUuid) await refinePlace(bookUuid, locator, from.at)
-  else {
+  // They may have been unlinked while the one followed the other
+  else if ((await entryMemberUuidsOf(from.bookUuid)).includes(bookUuid)) {
     const settledAt = from.at + 1
     const seed = { bookUuid, locator, settledAt, fromBookUuid: from.bookUuid, confidence: 'exact' } as const
     const who = by === 'text' ? 'follow' : 'voduroFollow'

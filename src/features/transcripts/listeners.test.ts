@@ -3,13 +3,15 @@ import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from
 import { retainPublication, nativePlayer } from '#app/core/native/native-player.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
-import { setEntryPosition } from '#app/database/positions/positions.ts'
+import { getBookPosition, setEntryPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
 import { audioSeeked, playbackSlice, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
+import { linkedReadalongSentenceChanged } from '#app/features/readalong/slice.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { store } from '#app/startup/store.ts'
 import {
@@ -239,6 +241,27 @@ describe('a loaded audiobook', () => {
     const { deleteBook } = bookDownloadEndpoints.endpoints
     await store.dispatch(deleteBook.initiate({ bookUuid: 'voiced', format: 'ebook' })).unwrap()
     await sync().toMatchObject({ status: 'idle', ebookBookUuid: null })
+  })
+
+  test('no longer moves an ebook that another device, or the matcher, has unlinked from it', async () => {
+    setLinkingMode(true)
+    onTestFinished(() => setLinkingMode(false))
+    await addBooks({ wrong: { ebook: 'DOWNLOADED' } })
+    await load('mislinked')
+    await store.dispatch(
+      bookLinksEndpoints.endpoints.linkBooks.initiate({ bookUuids: ['mislinked', 'wrong'] }),
+    )
+    await sync().toMatchObject({ ebookBookUuid: 'wrong' })
+    await play()
+    const locator = { href: 'two.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.7 } }
+    store.dispatch(linkedReadalongSentenceChanged({ locator }))
+    await db.deleteFrom('bookLink').where('bookUuid', '=', 'wrong').execute()
+    store.dispatch(playbackSlice.actions.isPlayingChanged({ isPlaying: false }))
+    // As the mini player does after each change of its book
+    const { getBook } = bookRecordEndpoints.endpoints
+    await store.dispatch(getBook.initiate({ uuid: 'mislinked' }, { subscribe: false, forceRefetch: true }))
+    await sync().toMatchObject({ status: 'idle' })
+    expect(await getBookPosition('wrong')).toBeFalsy()
   })
 
   test('is aligned with the ebook of a linked copy that arrives while it is loaded', async () => {

@@ -1,6 +1,8 @@
 import { type Action, isAnyOf } from '@reduxjs/toolkit'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { playerQueued } from '#app/features/playback/playback-slice.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
@@ -55,9 +57,16 @@ export function startTranscriptListeners(): void {
     ...[linkBooks, unlinkBook, restoreLinks, setPreferredCopy].map(({ matchFulfilled }) => matchFulfilled),
   )
   const { deleteBook, cancelDownload } = bookDownloadEndpoints.endpoints
+  const { getBook } = bookRecordEndpoints.endpoints
   const removesFollowedEbook = (action: Action, { linkedReadalong }: RootState) =>
     deleteBook.matchFulfilled(action) &&
     action.meta.arg.originalArgs.bookUuid === linkedReadalong.ebookBookUuid
+  // The matcher and other devices unlink books, too
+  const losesEbook = (action: Action, { linkedReadalong: { audioBookUuid, ebookBookUuid } }: RootState) =>
+    getBook.matchFulfilled(action) &&
+    !!ebookBookUuid &&
+    action.payload?.uuid === audioBookUuid &&
+    !entryHoldsCopy(action.payload, ebookBookUuid)
   // It may be that of the audiobook in the player, which no ebook follows yet
   const bringsEbook = (action: Action, { linkedReadalong }: RootState) =>
     ebookDownloadFinished.match(action) && linkedReadalong.status === 'idle'
@@ -66,6 +75,7 @@ export function startTranscriptListeners(): void {
       playerQueued.match(action) ||
       linksChanged(action) ||
       removesFollowedEbook(action, state) ||
+      losesEbook(action, state) ||
       bringsEbook(action, state),
     async effect(action, api) {
       // The store's own list is empty for a moment after a removal
