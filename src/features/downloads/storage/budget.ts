@@ -29,7 +29,7 @@ import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { planStorageBudget, type RankedEntry } from './budget-plan.ts'
-import { removedByUser } from './removed-by-user.ts'
+import { inAllCopies, removedByUser } from './removed-by-user.ts'
 
 /*
  * Keeps automatic downloads within the user's limit. After each series of changes, a pass plans them again from the
@@ -94,7 +94,8 @@ async function reconcile({ dispatch, getState }: Store, reason: string): Promise
   state.newlyListed.clear()
   await removedByUser.forget(relisted.flatMap(({ targets }) => targets.map(targetKey)))
   const plan = await planBudget({ getState }, limitBytes, { ranked })
-  const download = plan.download.filter((target) => !state.ownRemovals.has(targetKey(target)))
+  const removed = await inAllCopies(state.ownRemovals)
+  const download = plan.download.filter((target) => !removed.has(targetKey(target)))
   logger.info(
     `[download-limit] pass (${reason}): limit=${limitBytes} fixed=${plan.fixedBytes} auto=${plan.autoBytes} download=${download.length} remove=${plan.remove.length}`,
   )
@@ -169,7 +170,7 @@ export function startStorageBudgetListeners(): void {
       scheduleStorageBudgetPass(store, type)
       const key = targetKey(meta.arg.originalArgs)
       // If it is removed again, that is the user's wish
-      state.ownRemovals.delete(key)
+      for (const each of await inAllCopies([key])) state.ownRemovals.delete(each)
       await removedByUser.forget([key])
     },
   })

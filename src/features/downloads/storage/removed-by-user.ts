@@ -1,4 +1,7 @@
 import pLimit from 'p-limit'
+import { db } from '#app/database/handles.ts'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 
 /* Remembers which downloads the user removed, oldest first: the storage budget never downloads them again by itself. */
@@ -23,8 +26,37 @@ const update = (change: (keys: string[]) => string[]) =>
     if (text !== JSON.stringify(before)) await keyValues.set(KEY, text).catch(() => {})
   })
 
+/**
+ * Returns the keys of the same downloads from all copies of their books. Which copy provides one changes with what is read,
+ * chosen and switched on.
+ */
+export async function inAllCopies(keys: Iterable<string>): Promise<Set<string>> {
+  const downloads = [...keys].map((key) => {
+    const end = key.lastIndexOf(':')
+    return { key, bookUuid: key.slice(0, end), format: key.slice(end) }
+  })
+  const links = linkingEnabled()
+    ? await db
+        .selectFrom('bookLink as own')
+        .innerJoin('bookLink as link', 'link.groupUuid', 'own.groupUuid')
+        .select(['own.bookUuid', 'link.bookUuid as copyUuid'])
+        .where('own.bookUuid', 'in', valueList(downloads.map(({ bookUuid }) => bookUuid)))
+        .execute()
+    : []
+  const copies = Map.groupBy(links, ({ bookUuid }) => bookUuid)
+  return new Set(
+    downloads.flatMap(({ key, bookUuid, format }) => [
+      key,
+      ...(copies.get(bookUuid) ?? []).map(({ copyUuid }) => copyUuid + format),
+    ]),
+  )
+}
+
 export const removedByUser = {
-  all: async (): Promise<Set<string>> => new Set(await inOrder(read)),
+  all: async (): Promise<Set<string>> => inAllCopies(await inOrder(read)),
   add: (keys: readonly string[]) => update((known) => [...new Set([...known, ...keys])]),
-  forget: (keys: readonly string[]) => update((known) => known.filter((key) => !keys.includes(key))),
+  async forget(keys: readonly string[]): Promise<void> {
+    const forgotten = await inAllCopies(keys)
+    await update((known) => known.filter((key) => !forgotten.has(key)))
+  },
 }
