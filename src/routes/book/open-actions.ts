@@ -132,14 +132,16 @@ export function createOpenActions(
   }
 
   /**
-   * Returns where a bookmark or highlight opens: in its copy's recording if it was set while listening, else in the
-   * reader. Null if nothing can be opened.
+   * Returns where a bookmark or highlight opens: in a recording if it was set while listening, if possible in its copy's,
+   * else in the reader. Null if nothing can be opened.
    */
   function markTarget({ bookUuid, locator }: Mark): Omit<OpenAtLocatorRequest, 'locator'> | null {
     if (isAudioLocator(locator)) {
       const copy = book.sources.find((source) => source.bookUuid === bookUuid)
       const format = (bookUuid === book.uuid && listenOpenFormat) || (copy && listenFormatOf(copy))
       if (format) return { mode: 'listen', format, bookUuid }
+      const heard = listenOpenFormat ? { bookUuid: book.uuid, format: listenOpenFormat } : siblings.listen
+      if (heard) return { mode: 'listen', ...heard }
     }
     if (readOpenFormat) return { mode: 'read', format: readOpenFormat, bookUuid: book.uuid }
     return siblings.read && { mode: 'read', ...siblings.read }
@@ -148,15 +150,18 @@ export function createOpenActions(
     const target = markTarget(mark)
     if (!target) return
     let { locator } = mark
-    const reader = target.mode === 'read' && isAudioLocator(locator) ? target.bookUuid : undefined
-    const copy = reader ? await readBook(dispatch, reader) : null
+    const opensElsewhere = target.mode === 'read' || target.bookUuid !== mark.bookUuid
+    const copy =
+      target.bookUuid && opensElsewhere && isAudioLocator(locator)
+        ? await readBook(dispatch, target.bookUuid)
+        : null
     if (copy)
       locator =
         (await projectSpotInto({
           sourceBookUuid: mark.bookUuid,
           sourceLocator: locator,
           target: copy,
-          kind: 'text',
+          kind: target.mode === 'read' ? 'text' : 'audio',
           format: target.format,
         })) ?? locator
     await openAtLocator({ ...target, locator })
