@@ -3,6 +3,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
+import { isTakenFrom } from '#app/features/library/format-rows.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
@@ -31,6 +32,13 @@ function readaloudTakesOver(
 }
 
 /**
+ * Whether the user would no longer get this copy's audio: another one was chosen, or a readaloud has arrived. The player
+ * keeps its last book even over restarts.
+ */
+const isReplaced = (book: EntryBook, track: { bookUuid: string; format: BookFormat }): boolean =>
+  !isTakenFrom(book.sources, track.format, track.bookUuid) || readaloudTakesOver(book, track)
+
+/**
  * Returns the actions of a card's Read and Listen buttons. If nothing can be opened, they lead to the book's page,
  * which can download it.
  */
@@ -51,7 +59,8 @@ export function useHomeBookOpen(book: EntryBook) {
   function listen() {
     const target = homeOpenTargets(book).listen
     if (playing) void nativePlayer.pause()
-    else if (isLoaded && !readaloudTakesOver(book, track)) dispatch(playPressed({ automaticRewind: true }))
+    else if (isLoaded && !(target && isReplaced(book, track)))
+      dispatch(playPressed({ automaticRewind: true }))
     else if (target) openListenSession({ ...target, autoPlay: true })
     else openDetails()
   }
