@@ -1,4 +1,5 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { bookIsHiddenFreePatreon, bookIsSerialOrShow, bookIsShow } from '#app/database/books/serials.ts'
 import { hasMember, hasMemberIn } from '#app/database/links/entry-members.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -76,12 +77,18 @@ function hasFormat(format: BookFormat, serverUuid: string | null): RawBuilder<Sq
     : offered
 }
 
-/** Whether some copy, of this server if one is given, has a format on this device. */
+/**
+ * Whether some copy, of this server if one is given, has a format on this device. A show has its downloaded episodes
+ * while another one is requested.
+ */
 export function hasDownload(serverUuid: string | null = null): RawBuilder<SqlBool> {
-  const from = (format: BookFormat) => sql`select book_uuid from ${sql.table(format)}
-    where download_status = 'DOWNLOADED'
-      ${serverUuid ? sql`and book_uuid in ${booksOf(serverUuid)}` : sql``}`
-  return hasMemberIn(sql`(${from('ebook')} union all ${from('audiobook')} union all ${from('readaloud')})`)
+  const scope = serverUuid ? sql`and book_uuid in ${booksOf(serverUuid)}` : sql``
+  const from = (format: BookFormat) =>
+    sql`select book_uuid from ${sql.table(format)} where download_status = 'DOWNLOADED' ${scope}`
+  const shows = sql`select book_uuid from audiobook show
+    where download_status in ('QUEUED', 'DOWNLOADING', 'PAUSED', 'ERROR') ${scope}
+      and exists (select 1 from podcast_episode where book_uuid = show.book_uuid and download_status = 'DOWNLOADED')`
+  return hasMemberIn(sql`(${sql.join([...BOOK_FORMATS.map(from), shows], sql` union all `)})`)
 }
 
 /** Whether some copy has a status of these names. */
