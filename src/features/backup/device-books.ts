@@ -133,6 +133,21 @@ export async function staysWith(
   return (await columnsOf(table, handle)).includes('bookUuid') ? isOfUnknownBook : sql`false`
 }
 
+/**
+ * Unlinks the copies that the backup contains, which then get its links. Those that are linked with an unknown book stay
+ * linked, also while that one is missing on its server.
+ */
+export async function unlinkKnownCopies(
+  handle: Handle,
+  unknownBooks: readonly string[],
+  knownUuids: readonly string[],
+): Promise<void> {
+  await sql`delete from book_link where group_uuid not in (select group_uuid from book_link
+    where book_uuid in ${valueList(unknownBooks)}
+      or (book_uuid not in (select uuid from book) and book_uuid not in ${valueList(knownUuids)}))`.execute(
+    handle,
+  )
+}
 /** Returns the copies that are linked with these books, with their group. */
 export const linksWith = async (handle: Handle, books: readonly string[]) =>
   handle

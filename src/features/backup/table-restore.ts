@@ -39,6 +39,7 @@ import {
   staysWith,
   takeBackupUuids,
   textsOf,
+  unlinkKnownCopies,
 } from './device-books.ts'
 import {
   columnsOf,
@@ -238,6 +239,7 @@ export async function restoreTables(
     )
     const staying = { booksWithFiles, unknownBooks }
     const links = await linksWith(transaction, unknownBooks)
+    if (dump.bookLink) await unlinkKnownCopies(transaction, unknownBooks, [...bookKeys.keys()])
     for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, staying)
     // Books in the backup keep their uuids, so nothing must be remapped
     const givenBooks = new Set(textsOf(dump.book, 'uuid'))

@@ -1063,21 +1063,37 @@ test('a link names a book by the id that its server has given it since', async (
   await unlinkBook('renamed', { veto: true })
 })
 
+const linkedCopies = async () =>
+  (await listLinkedGroups()).flatMap(({ members }) => members.map(({ bookUuid }) => bookUuid)).toSorted()
+
+test('a link that a restore undoes stays undone at the next sync, and the others stay', async () => {
+  await addBooks('first copy', 'second copy', 'edition', 'north', 'south')
+  await linkBooks(['first copy', 'second copy', 'edition'], { origin: 'manual' })
+  await unlinkBook('edition', { veto: true })
+  await sync()
+  const { name } = await createBackup(['progress'])
+  await linkBooks(['second copy', 'edition'], { origin: 'manual' })
+  await linkBooks(['north', 'south'], { origin: 'manual' })
+  await restoreBackup(name)
+  expect(await linkedCopies()).toEqual(['first copy', 'second copy'])
+  await sync()
+  expect(await linkedCopies()).toEqual(['first copy', 'second copy'])
+  await unlinkBook('first copy', { veto: true })
+})
+
 test('a copy that arrives late joins its group, and does not bring back one that was unlinked', async () => {
   await addBooks('d', 'e', 'f')
   const bookKeys = ['d', 'e', 'f', 'x'].map((uuid) => `key-${uuid}`)
   await write('BookLinks', 'BookLinks', {
     groups: JSON.stringify({ four: { bookKeys, origin: 'manual', updatedAt: 5 } }),
   })
-  const members = async () =>
-    (await listLinkedGroups()).flatMap((group) => group.members.map(({ bookUuid }) => bookUuid)).toSorted()
   await sync()
   await unlinkBook('f', { veto: true })
   await sync()
-  expect(await members()).toEqual(['d', 'e'])
+  expect(await linkedCopies()).toEqual(['d', 'e'])
   await addBooks('x')
   await sync()
-  expect(await members()).toEqual(['d', 'e', 'x'])
+  expect(await linkedCopies()).toEqual(['d', 'e', 'x'])
 })
 
 test('a pass with nothing changed writes nothing, and the passphrase never reaches the folder', async () => {

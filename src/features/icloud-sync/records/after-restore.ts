@@ -1,6 +1,8 @@
 import { difference } from 'es-toolkit/array'
+import { pickBy } from 'es-toolkit/object'
 import { db } from '#app/database/handles.ts'
 import { changePreference } from '#app/database/preferences.ts'
+import { listVetoRows } from './link-store.ts'
 import { bookKeyMaps, decodeStringArray } from './pass-helpers.ts'
 import { noteRestoredStatuses, readLocalStatuses } from './statuses.ts'
 
@@ -39,6 +41,22 @@ export async function readBeforeRestore(): Promise<BeforeRestore> {
   return { deletable: [...lists, ...groups].map(({ uuid }) => uuid), statuses, places, listed }
 }
 
+/** The next sync would repeat links that the user made since the last one, though the restore has undone them. */
+async function forgetUndoneLinks(): Promise<void> {
+  const links = await db.selectFrom('bookLink').select(['bookUuid', 'groupUuid']).execute()
+  const groups = new Map(links.map(({ bookUuid, groupUuid }) => [bookUuid, groupUuid]))
+  await changePreference('icloudLinkedKeys', (pairs) =>
+    pickBy(pairs, (_, pair) => {
+      const [group, other] = pair.split('\t').map((uuid) => groups.get(uuid))
+      return group !== undefined && group === other
+    }),
+  )
+  const vetoes = await listVetoRows()
+  await changePreference('icloudLinkVetoRemovals', (removals) =>
+    pickBy(removals, (_, key) => !vetoes.has(key)),
+  )
+}
+
 /**
  * After a restore, its changes would look like new edits compared with the last sync. This prevents it: books that the
  * backup lacks on a list don't count as removed, unless the user had removed them before, and later statuses and positions
@@ -54,6 +72,7 @@ export async function prepareSyncAfterRestore(
     ([uuid, time]) => places[uuid] !== time,
   )
   await noteRestored(Object.fromEntries([...broughtBack.map((uuid) => [uuid, now]), ...restoredPlaces]))
+  await forgetUndoneLinks()
   const { uuidByKey } = await bookKeyMaps()
   const [before, after] = [new Set(listed), new Set(await readListed())]
   const isLostByRestore = (member: string) => before.has(member) && !after.has(member)
