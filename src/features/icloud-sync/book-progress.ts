@@ -4,6 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import type { CloudSyncStatus } from '#app/features/positions/server-sync/sync-messages.ts'
 import { siblingsOf } from '#app/features/positions/sibling-seeds.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { progressSyncedFromICloud } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { publishRecords } from './cloud-records.ts'
@@ -11,11 +12,16 @@ import { applyRemotePosition, pullProgressForBook, pushProgressForBook } from '.
 
 const statusOfPull = { disabled: 'off', unsyncable: 'no-identity', failed: 'failed' } as const
 
+type Taken = {
+  status: CloudSyncStatus
+  move?: { deviceName: string; previous: Locator | null; next: Locator }
+}
+
 /**
- * Applies the cloud's positions of a book and its linked copies that are further ahead, even if the book is open, and
- * tells the reader about it.
+ * Applies the cloud's positions of a book and its linked copies that are further ahead. Await this before the user goes to
+ * a place of a closed book: those that are new here when it opens would replace that place.
  */
-export async function pullBookProgress(bookUuid: string, dispatch: AppDispatch): Promise<CloudSyncStatus> {
+export async function takeFurtherPlaces(bookUuid: string): Promise<Taken> {
   const copies = [bookUuid, ...(await siblingsOf(bookUuid))]
   const pulls = await Promise.all(
     copies.map(async (copy) => ({ copy, pull: await pullProgressForBook(copy) })),
@@ -26,7 +32,7 @@ export async function pullBookProgress(bookUuid: string, dispatch: AppDispatch):
   const unresolved = pulls.flatMap(({ pull }) => (pull.status === 'resolved' ? [] : pull.status))
   // An imported copy is synced under the key of a linked one
   const failure = unresolved.find((status) => status !== 'unsyncable')
-  if (failure || !decisions.length) return statusOfPull[failure ?? 'unsyncable']
+  if (failure || !decisions.length) return { status: statusOfPull[failure ?? 'unsyncable'] }
 
   const previous = await getBookPosition(bookUuid)
   const remotes = decisions.flatMap(({ copy, decision }) =>
@@ -40,16 +46,15 @@ export async function pullBookProgress(bookUuid: string, dispatch: AppDispatch):
       deviceName = remote.deviceName
     }
   const next = await getBookPosition(bookUuid)
-  if (!deviceName || !next || isEqual(next.locator, previous?.locator)) return 'up-to-date'
-  dispatch(
-    progressSyncedFromICloud({
-      bookUuid,
-      deviceName,
-      previous: previous?.locator ?? null,
-      next: next.locator,
-    }),
-  )
-  return 'moved'
+  if (!deviceName || !next || isEqual(next.locator, previous?.locator)) return { status: 'up-to-date' }
+  return { status: 'moved', move: { deviceName, previous: previous?.locator ?? null, next: next.locator } }
+}
+
+/** Does the same for an open book, and tells the reader about it. */
+export async function pullBookProgress(bookUuid: string, dispatch: AppDispatch): Promise<CloudSyncStatus> {
+  const { status, move } = await takeFurtherPlaces(bookUuid)
+  if (move) dispatch(progressSyncedFromICloud({ bookUuid, ...move }))
+  return status
 }
 
 /** Syncs one book in both directions. Called when the user asks for it. */

@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { locateLink } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { isCloudSyncOn } from '#app/features/icloud-sync/cloud-records.ts'
 import type { OpenMode } from '#app/features/library/action-model.ts'
 import { listenFormatOf } from '#app/features/library/open-targets.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
@@ -71,6 +72,8 @@ export function createOpenActions(
    * place couldn't be compared with those of servers, which would replace it.
    */
   async function storePlace(bookUuid: string, format: BookFormat, locator: Locator) {
+    if (await isCloudSyncOn())
+      await (await import('#app/features/icloud-sync/book-progress.ts')).takeFurtherPlaces(bookUuid)
     const pages = format === 'audiobook' ? [] : await readBookPositions(dispatch, { bookUuid, format })
     const place = pages.length ? onVoduroScale(locator, pages) : locator
     await movePlace(store, { bookUuid, locator: place, at: Date.now() }, 'jump')

@@ -330,8 +330,9 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
     openRestored(),
     readSeedTimes(bookUuid),
   ])
+  let taken
   try {
-    const taken = await takePlaces({
+    taken = await takePlaces({
       entries: [{ bookUuid, locator: await withTrack(bookUuid, place, progression) }],
       at,
       ...(startedAt && { startedAt }),
@@ -349,17 +350,18 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
         },
       },
     })
-    if (!taken) return false
   } catch (error) {
     logICloudFailure('progress', '[icloud-sync] applyRemotePosition failed', error)
     return false
   }
-  logger.info(
-    `[icloud-sync] applied remote position for ${bookUuid} (${Math.round(progression * 100)}% from ${deviceName})`,
-  )
-  // If the user goes back from here, the position must not be applied again
+  if (taken)
+    logger.info(
+      `[icloud-sync] applied remote position for ${bookUuid} (${Math.round(progression * 100)}% from ${deviceName})`,
+    )
+  // If the user goes back from here, the position must not be applied again. It isn't taken if this copy has already
+  // followed a linked one there
   await pushProgressForBook(bookUuid, { ...remote, timestamp: at })
-  return true
+  return taken
 }
 
 /**
