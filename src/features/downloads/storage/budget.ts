@@ -49,6 +49,8 @@ const state = {
    */
   ownRemovals: new Set<string>(),
   newlyListed: new Set<string>(),
+  /** Until the next pass. */
+  limitChanged: false,
 }
 
 const getRankedEntries = async (): Promise<RankedEntry[]> =>
@@ -86,9 +88,13 @@ export async function planBudget(
 }
 
 async function reconcile({ dispatch, getState }: Store, reason: string): Promise<void> {
-  const limitBytes = (await getPreferences()).downloadLimit.bytes
-  if (limitBytes === null || (await areBooksAway())) return
-  await removeHeardEpisodes(dispatch, getBooksInUse(getState()))
+  const { bytes } = (await getPreferences()).downloadLimit
+  // Once the limit is switched off, what it kept away is still to be downloaded
+  if ((bytes === null && !state.limitChanged) || (await areBooksAway())) return
+  const limitBytes = bytes ?? Infinity
+  if (state.limitChanged) state.ownRemovals.clear()
+  state.limitChanged = false
+  if (bytes !== null) await removeHeardEpisodes(dispatch, getBooksInUse(getState()))
   const ranked = await getRankedEntries()
   const relisted = ranked.filter(({ entryUuid }) => state.newlyListed.has(entryUuid))
   state.newlyListed.clear()
@@ -159,7 +165,7 @@ export function startStorageBudgetListeners(): void {
     matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
     effect({ meta }, store) {
       if (meta.arg.originalArgs.name !== 'downloadLimit') return
-      state.ownRemovals.clear()
+      state.limitChanged = true
       scheduleStorageBudgetPass(store, 'limit changed')
     },
   })
