@@ -11,6 +11,11 @@ import { recordOf } from './loose-json.ts'
 const CODES = ['unreachable', 'signInNeeded', 'gone', 'noRoom', 'refused'] as const
 export type FailureCode = (typeof CODES)[number]
 
+/** Thrown when the server lacks what was asked for, however it says so. */
+export class GoneError extends Error {
+  readonly failureCode: FailureCode = 'gone'
+}
+
 /** The text of the error when the user cancelled the request. No alert is shown for it. */
 export const CANCELLED = 'Cancelled'
 
@@ -25,14 +30,14 @@ const BY_STATUS: Record<number, FailureCode> = {
 }
 
 /**
- * Returns the `failureCode` that a client gave its error, else one for its HTTP status. Errors of endpoints have a status
+ * Returns the `failureCode` that a client gave its error or its cause, else one for the HTTP status. Errors of endpoints have a status
  * too, which is no number without an answer.
  */
 export function failureCodeOf(error: unknown): FailureCode {
-  const { failureCode, statusCode, status = statusCode } = recordOf(error)
+  const { failureCode, cause, statusCode, status = statusCode } = recordOf(error)
   const given = CODES.find((code) => code === failureCode)
   if (given) return given
-  if (typeof status !== 'number' || status === 0) return 'unreachable'
+  if (typeof status !== 'number' || status === 0) return cause ? failureCodeOf(cause) : 'unreachable'
   return BY_STATUS[status] ?? (status >= 500 ? 'unreachable' : 'refused')
 }
 

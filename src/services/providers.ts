@@ -14,6 +14,11 @@ import type { AppDispatch } from '#app/store/types.ts'
 export type SyncOptions = {
   force?: boolean
   /**
+   * Set when the server lacks a book where the last sync found it. Known books are then read again too, and the sync
+   * resolves when that is done.
+   */
+  isBookLost?: boolean
+  /**
    * For sources that store the book list after reading it: the longest time to wait for that. It is stored in any case.
    */
   reconcileWaitMs?: number

@@ -275,9 +275,8 @@ test('a file that its server has lost comes from a linked copy', async () => {
   await download('lost', { origin: 'auto' })
   await reaches('copy', 'DOWNLOADED')
   // The download limit may still remove it
-  expect(await db.selectFrom('ebook').select('downloadOrigin').distinct().execute()).toEqual([
-    { downloadOrigin: 'auto' },
-  ])
+  const copies = db.selectFrom('ebook').where('bookUuid', 'in', ['lost', 'copy'])
+  expect(await copies.select('downloadOrigin').distinct().execute()).toEqual([{ downloadOrigin: 'auto' }])
   expect(await statusOf('lost')).toBe('ERROR')
 })
 

@@ -26,7 +26,6 @@ const PERMANENT_TEXTS = [
   'has no playable readingorder',
   'book_error_openFailed',
   'book_error_publicationIsNotValid',
-  'changed on bookorbit',
 ].map((text) => text.toLowerCase())
 
 const fieldOf = (error: unknown, name: string): unknown =>
@@ -56,18 +55,16 @@ export function classifyDownloadError(error: unknown): DownloadFailureKind {
   const message = downloadErrorMessage(error).toLowerCase()
   return error instanceof PermanentDownloadError ||
     fieldOf(error, 'code') === 'HOME_NETWORK' ||
+    isSourceGone(error) ||
     hasStatus(error, PERMANENT_DOWNLOAD_HTTP_STATUS_CODES) ||
     PERMANENT_TEXTS.some((text) => message.includes(text))
     ? 'permanent'
     : 'transient'
 }
 
-/**
- * Returns true when the server no longer has the file. A book that only moved on its server comes back with the next
- * sync.
- */
+/** Returns true when the server no longer has the file, at least not where the last sync found it. */
 export const isSourceGone = (error: unknown): boolean =>
-  fieldOf(error, 'name') !== 'BookOrbitBookMovedError' && hasStatus(error, [404, 410])
+  fieldOf(error, 'failureCode') === 'gone' || hasStatus(error, [404, 410])
 
 const CAUSES = [
   [/Incomplete download|LR_DL_TRUNCATED/i, 'truncated'],

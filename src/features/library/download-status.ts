@@ -31,7 +31,7 @@ const REASONS: [RegExp, string][] = [
     /network|offline|timed out|timeout|could not connect|connection|unreachable|NSURLErrorDomain/i,
     "Can't reach the server",
   ],
-  [/missing on the server/i, FILE_GONE],
+  [/missing on (the|your)|moved or deleted|changed on BookOrbit/i, FILE_GONE],
   [
     /book_error_(openFailed|publicationIsNotValid)|has no (playable readingorder|tracks|audio files|media parts)/i,
     "This book can't be opened",

@@ -28,25 +28,24 @@ export async function downloadWantedEpisodes(
       localName: localMediaFilename(episode.localFilename),
       size: episode.sizeBytes,
     }))
-  async function settle(episodeId: string, status: 'DOWNLOADED' | 'NONE') {
-    await setEpisodeDownloadStatus(bookUuid, [episodeId], status)
-  }
   let downloaded = 0
+  const gone: string[] = []
   let failure: unknown
   await downloadAudioFiles(job, await listFiles(), {
     ...transfer,
     more: listFiles,
     async onFileDone({ episodeId }) {
       downloaded++
-      await settle(episodeId, 'DOWNLOADED')
+      await setEpisodeDownloadStatus(bookUuid, [episodeId], 'DOWNLOADED')
     },
     async onFileGone({ episodeId }, error) {
       logger.warn('[podcasts] the server lacks an episode', { bookUuid, episodeId })
       failure = error
-      await settle(episodeId, 'NONE')
+      gone.push(episodeId)
     },
   })
   if (failure && !downloaded) throw failure
+  await setEpisodeDownloadStatus(bookUuid, gone, 'NONE')
 }
 
 /** Starts another run for episodes that were requested while this one was ending. */

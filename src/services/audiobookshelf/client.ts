@@ -1,5 +1,6 @@
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { GoneError } from '#app/lib/failure-code.ts'
 import { noteServerClock } from '#app/lib/server-clocks.ts'
 import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { retryTransientNetworkError } from '#app/lib/transient-retry.ts'
@@ -162,6 +163,12 @@ export const absGetItem = (call: OfItem) =>
   get<AbsItem>(call, itemPath(call.itemId), { expanded: 1, include: 'progress' })
 
 export const absGetPodcastItem = (call: OfItem) => get<AbsItem>(call, itemPath(call.itemId), { expanded: 1 })
+
+/** The server still lists an item whose folder was moved or deleted. */
+export function requireFiles(item: AbsItem): AbsItem {
+  if (item.isMissing) throw new GoneError("This book's files are missing on your Audiobookshelf server.")
+  return item
+}
 
 export const absGetAuthor = (call: Call & { authorId: string }) =>
   get<AbsAuthor>(call, `/api/authors/${encodeURIComponent(call.authorId)}`)

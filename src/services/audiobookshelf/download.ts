@@ -9,7 +9,7 @@ import { storeAudiobookManifest } from '#app/features/downloads/runners/prepare.
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { downloadWantedEpisodes, finishPodcastDownload } from '#app/features/podcasts/episode-runner.ts'
 import { absAuth, mayDownloadFromAbs } from './auth.ts'
-import { type AbsAuth, absGetItem } from './client.ts'
+import { type AbsAuth, absGetItem, requireFiles } from './client.ts'
 import { absDownloadedManifest, absLocalNames, sortedAbsAudioFiles } from './manifest.ts'
 import { absItemIdOf } from './stream.ts'
 import { absAudioFileUrl, absCoverUrl, rehostAudioUrl } from './urls.ts'
@@ -24,10 +24,8 @@ const transferOptions = ({ token }: AbsAuth) => ({
 
 async function fetchBook(job: DownloadJob, auth: AbsAuth, itemId: string): Promise<void> {
   job.stage = 'fetching_item_details'
-  const item = await absGetItem({ ...auth, itemId, signal: job.signal })
+  const item = requireFiles(await absGetItem({ ...auth, itemId, signal: job.signal }))
   const files = sortedAbsAudioFiles(item)
-  if (item.isMissing)
-    throw new PermanentDownloadError(`ABS item ${itemId} has no audio files: they are missing on the server`)
   if (!files.length) throw new PermanentDownloadError(`ABS item ${itemId} has no audio files`)
   const localNameOf = absLocalNames(item)
   const transfers = files.map((file) => ({

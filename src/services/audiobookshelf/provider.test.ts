@@ -51,7 +51,7 @@ afterEach(() => peer.stop())
 const sync = () => provider.sync(server.uuid, dispatch)
 const readBook = async (itemId = 'tale') =>
   (await getBook((await getBookByOpdsEntryId(server.uuid, itemId))!.uuid))!
-const open = async () => openAbsStream({ server, book: await readBook(), format: 'audiobook' }, dispatch)
+const open = async () => openAbsStream({ server, book: await readBook(), format: 'audiobook' })
 const storedIds = async () =>
   (await db.selectFrom('book').select('opdsEntryId').where('serverUuid', '=', server.uuid).execute()).map(
     (book) => book.opdsEntryId,
@@ -206,7 +206,7 @@ test('a stream follows a replaced file, stores no token, and says why it cannot 
   expect(await open()).toMatchObject({ status: 'ready', manifest: opening.manifest })
   endOutage()
   peer.put({ id: 'tale', isMissing: true })
-  expect(await open()).toMatchObject({ status: 'failed', message: expect.stringContaining('missing') })
+  await expect(open()).rejects.toThrow('missing')
   peer.tokens.expire()
   expect(await open()).toMatchObject({ status: 'failed', message: expect.stringContaining('Sign in') })
 })
@@ -450,9 +450,8 @@ test('a book whose folder was moved keeps its place, though the server lists the
   await sync()
   expect(await storedIds()).toEqual(['tale'])
   peer.put({ id: 'moved', title: 'Вечер', author: 'Ida Marsh', files: [absFile('1.mp3', 60)] })
-  // Playing it in vain starts a sync
-  expect(await open()).toMatchObject({ status: 'failed' })
-  await expect.poll(storedIds).toEqual(['moved'])
+  await sync()
+  expect(await storedIds()).toEqual(['moved'])
   expect((await readBook('moved')).uuid).toBe(uuid)
   peer.items.delete('tale')
   await sync()

@@ -4,12 +4,12 @@ import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { failureCodeOf } from '#app/lib/failure-code.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import type { StreamOpening, StreamRequest } from '#app/services/providers.ts'
-import { absSyncRequested } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { findAbsAuth } from './auth.ts'
-import { absGetItem, absStatusOf } from './client.ts'
+import { absGetItem, absStatusOf, requireFiles } from './client.ts'
 import {
   absDownloadedManifest,
   absStreamingManifest,
@@ -28,7 +28,6 @@ const SIGNED_OUT = failed(
   'stream-signed-out',
   'Sign in to your Audiobookshelf server again to stream this book.',
 )
-const MISSING = failed('stream-missing', "This book's files are missing on your Audiobookshelf server.")
 const NO_AUDIO = failed('stream-missing', 'This book has no audio on your Audiobookshelf server.')
 
 export const absItemIdOf = (book: Pick<EntryBook, 'opdsEntryId' | 'serverBookUuid'>): string | null =>
@@ -109,10 +108,7 @@ export async function synthesizeAbsManifest(
 }
 
 /** Asks the server whenever the book is opened, because a file that was replaced there has a new address. */
-export async function openAbsStream(
-  { server, book }: StreamRequest,
-  dispatch: AppDispatch,
-): Promise<StreamOpening> {
+export async function openAbsStream({ server, book }: StreamRequest): Promise<StreamOpening> {
   const itemId = absItemIdOf(book)
   if (!itemId) return { status: 'unavailable' }
   const auth = await findAbsAuth(server)
@@ -120,24 +116,18 @@ export async function openAbsStream(
   const trackUri = (href: string) => absStreamUrl(href, auth.baseUrl)
   const stored = book.audiobook?.manifest
   const fallback = stored && absTocMatchesReadingOrder(stored) ? stored : null
-  function reportMissing() {
-    // An item whose folder was moved has a new id, which the next attempt then knows
-    dispatch(absSyncRequested({ serverUuid: server.uuid }))
-    return MISSING
-  }
   try {
-    const item = await absGetItem({ ...auth, itemId, timeoutMs: fallback ? RECHECK_TIMEOUT_MS : undefined })
-    if (item.isMissing) return reportMissing()
+    const timeoutMs = fallback ? RECHECK_TIMEOUT_MS : undefined
+    const item = requireFiles(await absGetItem({ ...auth, itemId, timeoutMs }))
     if (!sortedAbsAudioFiles(item).length) return NO_AUDIO
     const manifest = streamingManifest(item, stored, auth.baseUrl)
     const changed = JSON.stringify(manifest) !== JSON.stringify(stored)
     const updated = changed && (await storeManifest(book.uuid, manifest, { local: false }))
     return { status: 'ready', manifest, updated, trackUri }
   } catch (error) {
-    const status = absStatusOf(error)
-    if (status === 401) return SIGNED_OUT
-    if (status === 404) return reportMissing()
-    if (fallback) return { status: 'ready', manifest: fallback, trackUri }
+    if (absStatusOf(error) === 401) return SIGNED_OUT
+    if (fallback && failureCodeOf(error) === 'unreachable')
+      return { status: 'ready', manifest: fallback, trackUri }
     throw error
   }
 }

@@ -1,3 +1,4 @@
+import { GoneError } from '#app/lib/failure-code.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 
@@ -27,7 +28,7 @@ export class BookOrbitError extends Error {
 }
 
 /** Thrown when the server has merged, moved or deleted the book. Only a library sync can find out which. */
-export class BookOrbitBookMovedError extends Error {
+export class BookOrbitBookMovedError extends GoneError {
   override name = 'BookOrbitBookMovedError'
   /** For the log. */
   readonly detail: string

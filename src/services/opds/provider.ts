@@ -6,7 +6,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { opdsDownloader } from './download.ts'
 import { opdsIndexEndpoints } from './indexing/endpoints.ts'
 import { enableIndexForNewOpdsServer } from './indexing/queries.ts'
-import { resumeStalledOpdsIndexes } from './indexing/runs.ts'
+import { readOpdsCatalogsAgain, resumeStalledOpdsIndexes } from './indexing/runs.ts'
 import { opdsSignIn } from './sign-in.ts'
 
 /** Resolves once the runs have started. Each dispatches `sourceSynced` when it has written books. */
@@ -23,7 +23,9 @@ async function refreshIndexes(
 }
 
 export const provider: Provider = {
-  async sync(serverUuid, dispatch, { force } = {}) {
+  async sync(serverUuid, dispatch, { force, isBookLost } = {}) {
+    // An update of a catalog can change the links of its books; other syncs read only the newest books
+    if (isBookLost) return readOpdsCatalogsAgain(serverUuid, dispatch)
     if (force) return refreshIndexes(await getServer(serverUuid), dispatch, true)
     const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
     await dispatch(checkServerConnectionsHealth.initiate({ serverUuid }, { track: false })).unwrap()

@@ -4,8 +4,8 @@ import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
+import { GoneError } from '#app/lib/failure-code.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
-import { plexSyncRequested } from '#app/store/actions.ts'
 import type { PlexClient } from './account/client.ts'
 import { askPlexServer } from './account/session.ts'
 import { isAlbumOfBook } from './book-import.ts'
@@ -14,10 +14,6 @@ import { findPlexBook, queryPlexChapters } from './stream.ts'
 import { plexPartUrl, plexPictureUrl } from './urls.ts'
 
 const NOT_ON_PLEX = 'Book is not associated with a Plex server'
-
-class AlbumMovedError extends Error {
-  override message = 'This book changed on Plex. Your library is refreshing; try again once it finishes.'
-}
 
 export const plexDownloader: SourceDownloader = {
   source: 'plex',
@@ -38,7 +34,8 @@ export const plexDownloader: SourceDownloader = {
       tracks: inPlayOrder(await client.getAlbumTracks(ratingKey)),
     })
     const { client, album, tracks } = await dispatch(askPlexServer(server, readAlbum, signal))
-    if (!(await isAlbumOfBook(bookUuid, album))) throw new AlbumMovedError()
+    if (!(await isAlbumOfBook(bookUuid, album)))
+      throw new GoneError('This book was moved or deleted on Plex.')
     const headers = tokenHeader('plex', client.token)
     const [first] = tracks
     if (!first) throw new PermanentDownloadError(`Plex album ${ratingKey} has no tracks`)
@@ -66,8 +63,5 @@ export const plexDownloader: SourceDownloader = {
       void queryPlexChapters(bookUuid, dispatch)
       if (coverUrl) await ensureLocalCovers(job, () => coverUrl, headers)
     }
-  },
-  async onFailed({ server, dispatch }, error) {
-    if (error instanceof AlbumMovedError) dispatch(plexSyncRequested({ serverUuid: server.uuid }))
   },
 }

@@ -20,7 +20,9 @@ import { plexPictureUrl } from './urls.ts'
 
 export const provider: Provider = {
   metadata: plexMetadata,
-  sync: runPlexSync,
+  // A library with as many albums as before and no newer ones counts as unchanged
+  sync: (serverUuid, dispatch, { force, isBookLost } = {}) =>
+    runPlexSync(serverUuid, dispatch, { force: force || isBookLost }),
   needsSignIn: (error) => error instanceof PlexAuthenticationError,
   async askAccount(serverUuid, dispatch) {
     const readAccess = async () => [

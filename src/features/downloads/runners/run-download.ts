@@ -18,10 +18,13 @@ import {
   downloadErrorMessage,
   httpStatusOfFailure,
   PermanentDownloadError,
+  toDownloadFailureMessage,
 } from '#app/features/downloads/queue-rules.ts'
 import { showDownloadState } from '#app/features/library/cached-books.ts'
+import { downloadFailureReason } from '#app/features/library/download-status.ts'
 import { releaseWantedEpisodes } from '#app/features/podcasts/episode-files.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { askForBook } from '#app/features/sources/moved-book.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import {
@@ -31,6 +34,7 @@ import {
   readaloudDownloadFinished,
 } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { describeTarget, type DownloadJob, downloadStage, type SourceDownloader } from './download-job.ts'
 import { createProgressWriter } from './progress.ts'
 
@@ -80,8 +84,14 @@ async function fail(
   if (kind === 'permanent' && target.format === 'readaloud')
     dispatch(readaloudDownloadFailed({ bookUuid: target.bookUuid }))
   // After a refused login they stay wanted, as the next sign-in starts the download again
-  if (target.format === 'audiobook' && httpStatusOfFailure(error) !== 401)
-    await releaseWantedEpisodes(target.bookUuid)
+  if (
+    target.format === 'audiobook' &&
+    httpStatusOfFailure(error) !== 401 &&
+    (await releaseWantedEpisodes(target.bookUuid))
+  ) {
+    const reason = downloadFailureReason(toDownloadFailureMessage(error))
+    dispatch(prepareNoticeToast(['Episode not downloaded', reason].filter(Boolean).join('. ')))
+  }
   if (!job) return
   await downloader?.onFailed?.(job, error, kind)
   if (kind !== 'transient') return
@@ -133,7 +143,11 @@ async function attemptDownload(
     await prepareBooksFolder()
     logger.info(`${logPrefix} starting download for ${describeTarget(target)}`)
 
-    const afterwards = await downloader.fetch(job)
+    const afterwards = await askForBook(
+      { book, server, signal },
+      (found) => downloader.fetch(Object.assign(job, { book: found })),
+      dispatch,
+    )
     await progress.stop()
     if (signal.aborted || !(await complete(job, downloader))) return 'cancelled'
     try {

@@ -3,8 +3,10 @@ import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/native-player.ts'
 import { getOverlayClipsForBook } from '#app/database/books/opened-contents.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { findMovedServer } from '#app/features/sources/health/moved-server.ts'
+import { askForBook } from '#app/features/sources/moved-book.ts'
 import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
@@ -26,8 +28,8 @@ async function askSource(request: StreamRequest, dispatch: AppDispatch): Promise
   return stored ? { status: 'ready', manifest: stored } : { status: 'unavailable' }
 }
 
-/** Asks the book's source for something to stream, at another address of its server if necessary. */
-export async function openStream(request: StreamRequest, dispatch: AppDispatch): Promise<StreamOpening> {
+/** Asks at another address of the server if necessary. */
+async function askReachableSource(request: StreamRequest, dispatch: AppDispatch): Promise<StreamOpening> {
   const opening = askSource(request, dispatch)
   const isUnreachable = await opening.then(
     ({ status }) => status === 'unreachable',
@@ -35,6 +37,27 @@ export async function openStream(request: StreamRequest, dispatch: AppDispatch):
   )
   const server = isUnreachable && (await findMovedServer(request.server, dispatch))
   return server ? askSource({ ...request, server }, dispatch) : opening
+}
+
+/** Asks the book's source for something to stream, wherever the book is now. */
+export async function openStream(request: StreamRequest, dispatch: AppDispatch): Promise<StreamOpening> {
+  const { server, book } = request
+  try {
+    return await askForBook(
+      { server, book },
+      (found) => askReachableSource({ ...request, book: found }, dispatch),
+      dispatch,
+    )
+  } catch (error) {
+    const reason = {
+      gone: 'This book was moved or deleted on',
+      refused: "Your account can't open this book on",
+    }
+    const code = failureCodeOf(error)
+    if (code !== 'gone' && code !== 'refused') throw error
+    const message = `${reason[code]} your ${PROVIDER_FACTS[server.provider].name} server.`
+    return { status: 'failed', cause: 'stream-missing', message }
+  }
 }
 
 async function readManifestFromFiles(bookUuid: string, format: AudioFormat): Promise<AudiobookManifest> {

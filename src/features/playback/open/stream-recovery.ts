@@ -10,6 +10,8 @@ import {
 import { indexOfTrack } from '#app/features/playback/track-records.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { askForBook } from '#app/features/sources/moved-book.ts'
+import { GoneError } from '#app/lib/failure-code.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { filesNow } from '#app/platform/storage/files.ts'
@@ -73,16 +75,24 @@ async function followNewAddresses(
   return true
 }
 
-/** A file that was replaced on the server has a new address there. */
+/** A file that was replaced or moved on the server has a new address there. */
 async function followReplacedFile(store: Store, bookUuid: string, missingHref: string, mayReopen: boolean) {
   const { dispatch } = store
-  const server = await findServer(await readBook(dispatch, bookUuid))
-  await (await loadProvider(server?.provider))?.audioManifest?.(bookUuid, dispatch, { force: true })
-  const book = await readBook(dispatch, bookUuid, { refetch: true })
-  const hrefs = hrefsOf(book)
+  async function readNewAddresses() {
+    await (await loadProvider(server?.provider))?.audioManifest?.(bookUuid, dispatch, { force: true })
+    const found = await readBook(dispatch, bookUuid, { refetch: true })
+    const hrefs = hrefsOf(found)
+    if (!hrefs.length || hrefs.includes(missingHref)) throw new GoneError(MISSING_ON_SERVER)
+    return found
+  }
+  const known = mayReopen ? await readBook(dispatch, bookUuid) : null
+  const server = await findServer(known)
+  const book =
+    known &&
+    server &&
+    (await askForBook({ book: known, server }, readNewAddresses, dispatch).catch(() => null))
   const track = streamedTrack(store, bookUuid)
-  if (track && mayReopen && book && hrefs.length && !hrefs.includes(missingHref))
-    reopen(store, book, track, true)
+  if (track && book) reopen(store, book, track, true)
   else if (track)
     dispatch(
       playbackIssueRaised({ bookUuid, message: MISSING_ON_SERVER, cause: 'player-gone', serverUuid: null }),

@@ -12,7 +12,6 @@ import { readOrbitCache, writeOrbitCache } from '#app/services/bookorbit/state-c
 import { audioAssetUrl, audioFilename, readiumAudioManifest } from './audio-manifest.ts'
 import { fileDownloadUrl, fileFor } from './mapping.ts'
 import { requestOrbitAudio, requestOrbitBook } from './present-book.ts'
-import { syncAfterBookOrbitMove } from './sync.ts'
 
 const bearerAuth = async (client: BookOrbitClient): Promise<BearerAuth> => ({
   token: await client.accessToken(),
@@ -74,5 +73,4 @@ export const bookOrbitDownloader: SourceDownloader = {
         bearerHeader(await client.accessToken()),
       )
   },
-  onFailed: async ({ dispatch, server }, error) => syncAfterBookOrbitMove(dispatch, server.uuid, error),
 }

@@ -8,6 +8,7 @@ import { getServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import { downloadFailureReason } from '#app/features/library/download-status.ts'
+import { openStream } from '#app/features/playback/open/manifests.ts'
 import { openEbookBeside } from '#app/features/playback/open/open-book.ts'
 import { createHighlight, getBookHighlights } from '#app/features/reader/contents/annotations.ts'
 import { annotationEndpoints } from '#app/features/reader/contents/endpoints.ts'
@@ -255,7 +256,7 @@ test('an audiobook that was deleted on the server says so when it is played, and
     format: 'audiobook',
   }
   peer.state.books = peer.state.books.filter(({ id }) => id !== 2)
-  const opening = await provider.openStream!(request as StreamRequest, store.dispatch)
+  const opening = await openStream(request as StreamRequest, store.dispatch)
   expect(opening).toMatchObject({ status: 'failed', message: expect.stringMatching('moved or deleted') })
   await expect.poll(() => getBook(bookUuid)).toBeNull()
 })

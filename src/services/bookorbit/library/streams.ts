@@ -7,9 +7,9 @@ import { storeStreamedText, storeStreamManifest } from '#app/database/storage/st
 import { openLog } from '#app/features/playback/open/open-context.ts'
 import { registerAndroidStreamAuth } from '#app/features/playback/open/stream-auth.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
-import { BookOrbitBookMovedError } from '#app/services/bookorbit/errors.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import type { StreamOpening, StreamRequest } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -22,7 +22,6 @@ import {
   type OrbitReadaloudStream,
   OrbitStreamTimeoutError,
 } from './readaloud-stream.ts'
-import { syncAfterBookOrbitMove } from './sync.ts'
 
 async function storeOrbitManifest(
   bookUuid: string,
@@ -99,7 +98,7 @@ async function listNarration(bookUuid: string, stream: OrbitReadaloudStream): Pr
   }
 }
 
-async function openStream({ server, book, format }: StreamRequest): Promise<StreamOpening> {
+export async function openBookOrbitStream({ server, book, format }: StreamRequest): Promise<StreamOpening> {
   if (!book.opdsEntryId) return { status: 'unavailable' }
   const { uuid: bookUuid } = book
   const { uuid: serverUuid, baseUrl: serverBaseUrl } = server
@@ -117,23 +116,10 @@ async function openStream({ server, book, format }: StreamRequest): Promise<Stre
       return listNarration(bookUuid, stream)
     },
     (error: unknown) => {
-      if (error instanceof BookOrbitBookMovedError) throw error
+      if (failureCodeOf(error) === 'gone') throw error
       return streamFailure(bookUuid, error)
     },
   )
-}
-
-export async function openBookOrbitStream(
-  request: StreamRequest,
-  dispatch: AppDispatch,
-): Promise<StreamOpening> {
-  try {
-    return await openStream(request)
-  } catch (error) {
-    if (!syncAfterBookOrbitMove(dispatch, request.server.uuid, error)) throw error
-    const message = 'This book was moved or deleted on your BookOrbit server.'
-    return { status: 'failed', cause: 'stream-missing', message }
-  }
 }
 
 /** Shorter than the time before expiry at which a token is renewed. */

@@ -20,11 +20,10 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { stopsOtherRequests } from '#app/lib/failure-code.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
-import { BookOrbitBookMovedError } from '#app/services/bookorbit/errors.ts'
 import { bookOrbitSyncCompleted } from '#app/services/bookorbit/listeners.ts'
 import type { BookOrbitBook } from '#app/services/bookorbit/records.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
-import { bookOrbitSyncRequested, sourceSynced } from '#app/store/actions.ts'
+import { sourceSynced } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { booksWithPendingAnnotations } from './annotation-rows.ts'
 import { syncOrbitAnnotations } from './annotation-sync.ts'
@@ -151,16 +150,4 @@ export async function runBookOrbitSync(
   } finally {
     dispatch(serverSyncFinished(serverUuid))
   }
-}
-
-/** Requests a sync when the error says that the book has been moved on its server. Returns whether it did. */
-export function syncAfterBookOrbitMove(
-  dispatch: AppDispatch,
-  serverUuid: string | null,
-  error: unknown,
-): boolean {
-  if (!serverUuid || !(error instanceof BookOrbitBookMovedError)) return false
-  logger.warn(`[BookOrbit] book moved (${error.detail}); syncing the library`)
-  dispatch(bookOrbitSyncRequested({ serverUuid }))
-  return true
 }

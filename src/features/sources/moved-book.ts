@@ -1,0 +1,78 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
+import { db } from '#app/database/handles.ts'
+import type { Server } from '#app/database/servers/servers.ts'
+import { httpStatusOfFailure, isSourceGone } from '#app/features/downloads/queue-rules.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { loadProvider } from '#app/services/providers.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { runningSyncEnded } from './syncs-in-progress.ts'
+
+/** Many downloads can fail at once, and each sync reads the whole library. */
+const SEARCH_INTERVAL_MS = 15_000
+/** A sync that takes longer than the user will wait still lets the next attempt succeed. */
+const LONGEST_WAIT_MS = 20_000
+const searches = new Map<string, { startedAt: number; ended: Promise<void> }>()
+
+async function syncAnew({ uuid, provider }: Server, dispatch: AppDispatch): Promise<void> {
+  // The running sync may have missed the change
+  await runningSyncEnded(uuid)
+  await (await loadProvider(provider))?.sync(uuid, dispatch, { isBookLost: true }).catch((error: unknown) => {
+    logger.warn(`[movedBook] sync of ${uuid} failed: ${syncErrorMessage(error)}`)
+    // Some proxies answer 404 for everything while the server behind them restarts
+    throw new Error('The server is unreachable now')
+  })
+}
+
+/** Rejects when the server can't be synced now. */
+function search(server: Server, dispatch: AppDispatch): Promise<void> {
+  const last = searches.get(server.uuid)
+  if (last && Date.now() - last.startedAt < SEARCH_INTERVAL_MS) return last.ended
+  const ended = syncAnew(server, dispatch)
+  searches.set(server.uuid, { startedAt: Date.now(), ended })
+  return ended
+}
+
+/** Returns by what the server is asked for the book, as one text. */
+async function readRemoteKeys(bookUuid: string): Promise<string> {
+  const keys = await db
+    .selectFrom('book')
+    .leftJoin('ebook', 'ebook.bookUuid', 'book.uuid')
+    .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+    .leftJoin('podcast', 'podcast.bookUuid', 'book.uuid')
+    .select(['serverBookUuid', 'opdsEntryId', 'episodesStamp'])
+    .select(['ebook.sourceUrl as ebookUrl', 'audiobook.sourceUrl as audioUrl'])
+    .where('book.uuid', '=', bookUuid)
+    .executeTakeFirst()
+  return JSON.stringify(keys)
+}
+
+/** A server also refuses what is in a library that the account may no longer use. */
+const isOutOfReach = (error: unknown) => isSourceGone(error) || httpStatusOfFailure(error) === 403
+
+/**
+ * Calls `ask` with the book. If the server lacks it, or has another book in its place, it may have been moved since the
+ * last sync: then this syncs the server, and calls `ask` once more if the book was found. Waits for the sync until the
+ * signal is aborted.
+ */
+export async function askForBook<Answer>(
+  {
+    book,
+    server,
+    signal = AbortSignal.timeout(LONGEST_WAIT_MS),
+  }: { book: EntryBook; server: Server; signal?: AbortSignal },
+  ask: (book: EntryBook) => Promise<Answer>,
+  dispatch: AppDispatch,
+): Promise<Answer> {
+  const known = await readRemoteKeys(book.uuid)
+  try {
+    return await ask(book)
+  } catch (error) {
+    if (!isOutOfReach(error) || signal.aborted) throw error
+    const stopped = new Promise((resolve) => signal.addEventListener('abort', resolve, { once: true }))
+    await Promise.race([search(server, dispatch), stopped])
+    const found = (await readRemoteKeys(book.uuid)) === known ? null : await getBook(book.uuid)
+    if (!found || signal.aborted) throw error
+    return ask(found)
+  }
+}
