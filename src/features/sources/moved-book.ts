@@ -1,9 +1,11 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { httpStatusOfFailure, isSourceGone } from '#app/features/downloads/queue-rules.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { GoneError } from '#app/lib/failure-code.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { runningSyncEnded } from './syncs-in-progress.ts'
@@ -50,6 +52,14 @@ async function readRemoteKeys(bookUuid: string): Promise<string> {
 /** A server also refuses what is in a library that the account may no longer use. */
 const isOutOfReach = (error: unknown) => isSourceGone(error) || httpStatusOfFailure(error) === 403
 
+/** Says what is wrong with a book that a sync didn't find elsewhere. */
+function lostBookError({ provider }: Server, cause: unknown): Error {
+  const where = `your ${PROVIDER_FACTS[provider].name} server.`
+  return isSourceGone(cause)
+    ? new GoneError(`This book was moved or deleted on ${where}`, { cause })
+    : new Error(`Your account can't open this book on ${where}`, { cause })
+}
+
 /**
  * Calls `ask` with the book. If the server lacks it, or has another book in its place, it may have been moved since the
  * last sync: then this syncs the server, and calls `ask` once more if the book was found. Waits for the sync until the
@@ -72,7 +82,7 @@ export async function askForBook<Answer>(
     const stopped = new Promise((resolve) => signal.addEventListener('abort', resolve, { once: true }))
     await Promise.race([search(server, dispatch), stopped])
     const found = (await readRemoteKeys(book.uuid)) === known ? null : await getBook(book.uuid)
-    if (!found || signal.aborted) throw error
+    if (!found || signal.aborted) throw lostBookError(server, error)
     return ask(found)
   }
 }

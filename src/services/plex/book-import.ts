@@ -12,7 +12,9 @@ import { upsertFormatRows } from '#app/database/servers/format-rows.ts'
 import { getStatuses } from '#app/database/shelves/statuses.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { serverAddedAt } from '#app/features/sources/catalog-import.ts'
+import { GoneError } from '#app/lib/failure-code.ts'
 import { randomUUID } from '#app/platform/random.ts'
+import type { PlexClient } from './account/client.ts'
 import type { PlexMetadata } from './account/records.ts'
 import { plexAlbumAsin, plexAlbumFields, plexAlbumStatus, type plexAudioFacts } from './albums.ts'
 
@@ -45,6 +47,16 @@ export async function isAlbumOfBook(bookUuid: string, { title, addedAt }: PlexMe
   if (!book || book.title === title) return true
   const row = await db.selectFrom('book').select('createdAt').where('uuid', '=', bookUuid).executeTakeFirst()
   return row?.createdAt === serverAddedAt(addedAt, 's')
+}
+
+/** Requests the album under a book's key. Throws if it isn't the book. */
+export async function requestAlbum(
+  client: PlexClient,
+  { bookUuid, ratingKey }: { bookUuid: string; ratingKey: string },
+): Promise<PlexMetadata> {
+  const album = await client.getMetadata(ratingKey)
+  if (await isAlbumOfBook(bookUuid, album)) return album
+  throw new GoneError('This book was moved or deleted on Plex.')
 }
 
 const bookRow = ({ uuid, album }: AlbumWrite, baseUrl: string) => ({

@@ -4,11 +4,10 @@ import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
-import { GoneError } from '#app/lib/failure-code.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
 import type { PlexClient } from './account/client.ts'
 import { askPlexServer } from './account/session.ts'
-import { isAlbumOfBook } from './book-import.ts'
+import { requestAlbum } from './book-import.ts'
 import { buildPlexManifest, firstPart, inPlayOrder, plexTrackFilename } from './manifest.ts'
 import { findPlexBook, queryPlexChapters } from './stream.ts'
 import { plexPartUrl, plexPictureUrl } from './urls.ts'
@@ -28,14 +27,11 @@ export const plexDownloader: SourceDownloader = {
     if (!book.serverBookUuid) throw new PermanentDownloadError(NOT_ON_PLEX)
     const ratingKey = book.serverBookUuid
     job.stage = 'fetching_tracks'
-    const readAlbum = async (client: PlexClient) => ({
-      client,
-      album: await client.getMetadata(ratingKey),
-      tracks: inPlayOrder(await client.getAlbumTracks(ratingKey)),
-    })
-    const { client, album, tracks } = await dispatch(askPlexServer(server, readAlbum, signal))
-    if (!(await isAlbumOfBook(bookUuid, album)))
-      throw new GoneError('This book was moved or deleted on Plex.')
+    async function readAlbum(client: PlexClient) {
+      await requestAlbum(client, { bookUuid, ratingKey })
+      return { client, tracks: inPlayOrder(await client.getAlbumTracks(ratingKey)) }
+    }
+    const { client, tracks } = await dispatch(askPlexServer(server, readAlbum, signal))
     const headers = tokenHeader('plex', client.token)
     const [first] = tracks
     if (!first) throw new PermanentDownloadError(`Plex album ${ratingKey} has no tracks`)

@@ -25,6 +25,7 @@ import { PLEX_METADATA_TYPES } from './account/protocol.ts'
 import { getPlexResource } from './account/resources.ts'
 import { plexResourcesRefreshRequested } from './account/slice.ts'
 import { plexAlbumAsin } from './albums.ts'
+import { requestAlbum } from './book-import.ts'
 
 // Plex has no fields for books: genres are used for tags, styles for narrators, and moods with a prefix for series.
 
@@ -87,7 +88,12 @@ export function buildPlexUpdate(original: MetadataDraft, draft: MetadataDraft): 
   return parameters.length ? [['type', String(PLEX_METADATA_TYPES.ALBUM)], ...parameters] : []
 }
 
-function plexAdapter(serverUuid: string, client: PlexClient, ratingKey: string): MetadataEditAdapter {
+function plexAdapter(
+  serverUuid: string,
+  client: PlexClient,
+  album: { bookUuid: string; ratingKey: string },
+): MetadataEditAdapter {
+  const { ratingKey } = album
   const requestSync = (dispatch: AppDispatch) =>
     void runningSyncEnded(serverUuid).then(() => dispatch(plexSyncRequested({ serverUuid })))
   return {
@@ -102,7 +108,7 @@ function plexAdapter(serverUuid: string, client: PlexClient, ratingKey: string):
     dateLabel: 'Released',
     dateShape: FULL_DATE,
     load: async () => ({
-      original: draftFromPlexAlbum(await client.getMetadata(ratingKey)),
+      original: draftFromPlexAlbum(await requestAlbum(client, album)),
       fileIdentifiers: [],
       hasAudio: true,
       coverFormats: ['audiobook'],
@@ -143,6 +149,6 @@ export const plexMetadata: MetadataSource = {
     if (!client) return { error: 'Sign in to Plex again to edit.' }
     if (!metadataEditAccess(server, await ownershipOf(server)).canEdit)
       return { error: "Only the Plex server's owner can edit its library." }
-    return plexAdapter(server.uuid, client, book.serverBookUuid)
+    return plexAdapter(server.uuid, client, { bookUuid: book.uuid, ratingKey: book.serverBookUuid })
   },
 }

@@ -7,6 +7,7 @@ import type { AudioTrack } from '#app/lib/publication/manifests.ts'
 import { clockLeadOf } from '#app/lib/server-clocks.ts'
 import { findPlexClient } from './account/client.ts'
 import type { PlexMetadata } from './account/records.ts'
+import { requestAlbum } from './book-import.ts'
 import { inPlayOrder } from './manifest.ts'
 import { ensurePlexManifest } from './stream.ts'
 
@@ -45,6 +46,7 @@ export const plexProgress: ProgressSource = async ({ bookUuid, server, serverBoo
   const readManifest = () => ensurePlexManifest({ bookUuid, ratingKey, client })
   return {
     async read() {
+      await requestAlbum(client, { bookUuid, ratingKey })
       const place = plexPlaceFromTracks(await client.getAlbumTracks(ratingKey))
       // A position can only be applied to known tracks, which may not be stored yet when a book is first opened
       if (place) await readManifest().catch(noop)

@@ -5,17 +5,22 @@ import { db } from '#app/database/handles.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { markServerNeedsReauth } from '#app/features/library/slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { failureCodeOf } from '#app/lib/failure-code.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
 import type { StreamOpening, StreamRequest } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { findPlexClient, type PlexClient } from './account/client.ts'
+import { findPlexClient, type PlexClient, plexClientOf } from './account/client.ts'
 import type { PlexChapter } from './account/records.ts'
 import { askPlexServer } from './account/session.ts'
 import { PlexAuthenticationError } from './account/transport.ts'
+import { requestAlbum } from './book-import.ts'
 import { inPlayOrder, synthesizePlexManifest, tocWithChapters } from './manifest.ts'
 
 export type PlexBook = { bookUuid: string; ratingKey: string; client: PlexClient }
+
+/** A slow server must not delay the playback of a book whose tracks are known. */
+const RECHECK_TIMEOUT_MS = 3000
 
 const SIGNED_OUT: StreamOpening = {
   status: 'failed',
@@ -58,13 +63,14 @@ async function updateRow(
  * can have new addresses on the server.
  */
 export async function ensurePlexManifest(
-  { bookUuid, ratingKey, client }: PlexBook,
+  { client, ...book }: PlexBook,
   { anew = false } = {},
 ): Promise<AudiobookManifest> {
+  const { bookUuid, ratingKey } = book
   const { manifest: stored, downloadStatus } = (await readAudiobookRow(bookUuid)) ?? {}
   if (stored?.readingOrder?.length && (!anew || downloadStatus === 'DOWNLOADED')) return stored
   logger.warn(`[Plex Chapters] building the manifest of ${ratingKey}`)
-  const [tracks, album] = await Promise.all([client.getAlbumTracks(ratingKey), client.getMetadata(ratingKey)])
+  const [tracks, album] = await Promise.all([client.getAlbumTracks(ratingKey), requestAlbum(client, book)])
   if (!tracks.length) throw new Error(`Plex album ${ratingKey} has no tracks`)
   const manifest = synthesizePlexManifest(album, tracks, client.baseUrl)
   await updateRow(bookUuid, stored, { manifest: JSON.stringify(manifest) })
@@ -126,10 +132,17 @@ export async function openPlexStream(
   const client = await findPlexClient(server)
   if (!client) return SIGNED_OUT
   const trackUri = (href: string) => rehostPlexUrl(href, client.baseUrl) ?? href
+  const album = { bookUuid: book.uuid, ratingKey: book.serverBookUuid }
   const stored = book.audiobook?.manifest
-  if (stored?.readingOrder?.length) return { status: 'ready', manifest: stored, trackUri }
+  if (stored?.readingOrder?.length) {
+    const briefly = await plexClientOf(server, AbortSignal.timeout(RECHECK_TIMEOUT_MS))
+    // After a restored backup, the stored addresses can be those of another album
+    await requestAlbum(briefly, album).catch((error: unknown) => {
+      if (failureCodeOf(error) === 'gone') throw error
+    })
+    return { status: 'ready', manifest: stored, trackUri }
+  }
   try {
-    const album = { bookUuid: book.uuid, ratingKey: book.serverBookUuid }
     const manifest = await dispatch(
       askPlexServer(server, (current) => ensurePlexManifest({ ...album, client: current })),
     )

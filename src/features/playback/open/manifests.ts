@@ -3,10 +3,10 @@ import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/native-player.ts'
 import { getOverlayClipsForBook } from '#app/database/books/opened-contents.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { findMovedServer } from '#app/features/sources/health/moved-server.ts'
 import { askForBook } from '#app/features/sources/moved-book.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
@@ -49,14 +49,8 @@ export async function openStream(request: StreamRequest, dispatch: AppDispatch):
       dispatch,
     )
   } catch (error) {
-    const reason = {
-      gone: 'This book was moved or deleted on',
-      refused: "Your account can't open this book on",
-    }
-    const code = failureCodeOf(error)
-    if (code !== 'gone' && code !== 'refused') throw error
-    const message = `${reason[code]} your ${PROVIDER_FACTS[server.provider].name} server.`
-    return { status: 'failed', cause: 'stream-missing', message }
+    if (!['gone', 'refused'].includes(failureCodeOf(error))) throw error
+    return { status: 'failed', cause: 'stream-missing', message: syncErrorMessage(error) }
   }
 }
 
