@@ -138,7 +138,10 @@ test('a book that was finished while a copy was missing on its server is finishe
   await removeDepartedBooks(['comes back'])
   await setEntryProgression('stays', text(1), 2000)
   await sendUnsentPlaces()
-  expect(['stays', 'comes back'].map((uuid) => peer.positions.get(uuid)?.locator)).toEqual([text(1), text(0.2)])
+  expect(['stays', 'comes back'].map((uuid) => peer.positions.get(uuid)?.locator)).toEqual([
+    text(1),
+    text(0.2),
+  ])
 
   const former = await takeFormerBooks(serverUuid, 'serverBookUuid', ['comes back'])
   await addBooks({ [former.get('comes back')!]: { on: serverUuid, serverBookUuid: 'comes back' } })
@@ -177,15 +180,19 @@ test('a further place counts though Play was pressed before the server could tel
   expect(await pull()).toBeUndefined()
 })
 
-test('a jump on another device within a minute of the last place here counts, also after a reload', async () => {
-  await addBook('soon')
-  const now = Date.now()
-  await upsertBookPosition('soon', JSON.stringify(text(0.4)), now - 30_000)
-  await syncServerProgress('soon')
-  peer.positions.set('soon', { locator: text(0.8), timestamp: now - 10_000 })
-  const { syncServerProgress: syncAfterReload } = await reloadEngine()
-  expect((await syncAfterReload('soon', { openBookUuid: 'soon' }))?.next).toEqual(text(0.8))
-})
+test.each(['the sync', 'the player'])(
+  'a jump on another device within a minute of the last place here, sent by %s, counts, also after a reload',
+  async (sender) => {
+    await addBook(sender)
+    const now = Date.now()
+    await upsertBookPosition(sender, JSON.stringify(text(0.4)), now - 30_000)
+    if (sender === 'the player') peer.positions.set(sender, { locator: text(0.4), timestamp: now - 30_000 })
+    await syncServerProgress(sender)
+    peer.positions.set(sender, { locator: text(0.8), timestamp: now - 10_000 })
+    const { syncServerProgress: syncAfterReload } = await reloadEngine()
+    expect((await syncAfterReload(sender, { openBookUuid: sender }))?.next).toEqual(text(0.8))
+  },
+)
 
 test('a place that only one linked copy can hold is taken there, and no server gets the chapter of another copy', async () => {
   const other = await startStoryteller()

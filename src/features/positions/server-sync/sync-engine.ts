@@ -18,7 +18,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
-import { timeHere } from '#app/features/positions/place-rules.ts'
+import { isSameSpot, timeHere } from '#app/features/positions/place-rules.ts'
 import { takePlaces } from '#app/features/positions/places.ts'
 import { placeAtFraction } from '#app/features/positions/project-spot.ts'
 import {
@@ -28,6 +28,7 @@ import {
   isPortableLocator,
   type LastPushed,
   MAX_FUTURE_SKEW_MS,
+  MIN_LEAD_MS,
   pickHeldBack,
   pickPull,
   type SyncPlace,
@@ -235,6 +236,12 @@ async function applyPull(
     : null
 }
 
+/** Some servers get the place from the player, too. They date it by their own clock. */
+const wasSentByPlayer = (device: SyncPlace, remote: SyncPlace | null) =>
+  remote !== null &&
+  isSameSpot(targetFractionOf(remote), device.fraction) &&
+  Math.abs(remote.at - device.at) < MIN_LEAD_MS
+
 /** Returns the labels whose write failed. A server keeps a further place that the user hasn't been told of yet. */
 async function pushTo(
   candidates: SyncCandidate[],
@@ -247,7 +254,10 @@ async function pushTo(
     if (failed) continue
     try {
       const { action } = decideServerSync(compared, remote, { lastPushed: copy.lastPushed })
-      if (action === 'push' && (await limitTime(connection, () => connection.write(device))))
+      if (
+        wasSentByPlayer(device, remote) ||
+        (action === 'push' && (await limitTime(connection, () => connection.write(device))))
+      )
         notePushed(copy, { fraction: device.fraction, at: device.at, sentAt: Date.now() })
       knownPlaces.set(recordOf(copy), device.at)
     } catch (error) {
