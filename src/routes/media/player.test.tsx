@@ -54,7 +54,8 @@ test('a slip leaves its place in the history, from which it plays on', async () 
       location={new URL('/media/book?format=audiobook&startAt=listen&autoPlay=true', 'http://x')}
     />,
   )
-  await expect.poll(place).toEqual(['a.mp3', 0, true])
+  // The screens' code loads first
+  await expect.poll(place, { timeout: 25_000 }).toEqual(['a.mp3', 0, true])
   await press('tab', 'Chapters')
   for (const [second, slip, to] of [
     [100, () => press('button', 'Next track'), 'c.mp3'],
