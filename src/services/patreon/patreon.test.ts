@@ -29,7 +29,7 @@ import { mediaSessionExited } from '#app/store/actions.ts'
 import { pathOf } from '#host/files/paths.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { png } from '../../../test/media.ts'
-import { json } from '../../../test/servers/base.ts'
+import { json, SIGN_IN_PAGE } from '../../../test/servers/base.ts'
 import { startPatreon } from '../../../test/servers/patreon.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { syncCampaigns } from './campaign-sync.ts'
@@ -82,6 +82,10 @@ test('a refused session stops syncing until the next sign-in, which keeps the on
   campaign.publish('One')
   const bookUuid = await download()
   expect((await login('wrong')).error).toEqual({ error: 'Patreon did not accept that session.' })
+  for (const fault of [{ reply: { status: 502 } }, { reply: SIGN_IN_PAGE }, { cutAfter: 0 }]) {
+    site.fail('/api/current_user', { ...fault, times: 1 })
+    expect((await login()).error).toMatchObject({ code: 'unreachable' })
+  }
   expect(await canSyncPatreon()).toBe(true)
   site.account.session = 'session-2'
   await expect(announced()).rejects.toBeInstanceOf(PatreonAuthError)

@@ -1,4 +1,5 @@
 import { patreonSite } from '#app/core/build-flags.ts'
+import { type FailureCode, failureCodeOf } from '#app/lib/failure-code.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 
@@ -32,16 +33,16 @@ export const sessionHeaders = (cookie: string) => ({
 
 type PatreonUser = { id: string; username: string | null }
 
-/** Stores the session if the site accepts it. Never rejects. After a refusal, the earlier session is kept. */
+/** Stores the session if the site accepts it. Never rejects. After a failure, the earlier session is kept. */
 export async function login(
   cookie: string,
-): Promise<{ success: true; user: PatreonUser } | { success: false }> {
+): Promise<{ success: true; user: PatreonUser } | { success: false; code: FailureCode }> {
   try {
     const response = await deviceFetch(
       `${PATREON_CONFIG.API_BASE_URL}/current_user?fields[user]=email,full_name,image_url`,
       { headers: sessionHeaders(cookie) },
     )
-    if (!response.ok) return { success: false }
+    if (!response.ok) return { success: false, code: failureCodeOf(response) }
     const { data }: { data: { id: string; attributes: { full_name?: string; email?: string } } } =
       await response.json()
     const username = data.attributes.full_name || data.attributes.email || null
@@ -49,8 +50,8 @@ export async function login(
     await secureStore.remove(EXPIRED_KEY)
     await (username ? secureStore.write(USERNAME_KEY, username) : secureStore.remove(USERNAME_KEY))
     return { success: true, user: { id: data.id, username } }
-  } catch {
-    return { success: false }
+  } catch (error) {
+    return { success: false, code: failureCodeOf(error) }
   }
 }
 

@@ -9,6 +9,7 @@ import { webCookies } from '#app/platform/web/web-view.ts'
 import { useLoginPatreonMutation } from '#app/services/patreon/endpoints.ts'
 import { PATREON_CONFIG } from '#app/services/patreon/session.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
+import type { EndpointError } from '#app/store/local-api.ts'
 import { Button } from '#app/ui/button.tsx'
 import { PasswordInput } from '#app/ui/controls/text-input.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -99,10 +100,12 @@ function ManualSignIn({ signIn, switchMode, isBusy }: ModeProps & { isBusy: bool
   const canSubmit = !isBusy && text.trim() !== ''
   function submit() {
     if (canSubmit)
-      signIn(text.trim()).catch(() =>
+      signIn(text.trim()).catch(({ code, error }: EndpointError) =>
         showAlert(
           'Login Failed',
-          'Patreon did not accept that session_id. Copy it again from a browser where you are signed in.',
+          code === 'unreachable'
+            ? error
+            : 'Patreon did not accept that session_id. Copy it again from a browser where you are signed in.',
         ),
       )
   }
