@@ -41,6 +41,8 @@ export function useServerReadaloud(book: EntryBook, settled: boolean) {
     if (!confirmed || !serverUuid || !serverBookUuid) return
     const { error } = await processBook({ serverUuid, bookUuid: serverBookUuid })
     if (error) {
+      // The book may have left or come back there under another id
+      void refetch()
       await showAlert('Queue failed', 'Could not queue for readaloud. Try again from book details.')
       return
     }

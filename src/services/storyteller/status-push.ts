@@ -48,7 +48,8 @@ const selectChanged = (serverUuid: string) =>
 
 type Changed = Awaited<ReturnType<typeof selectChanged>>[number]
 
-const versionOf = ({ uuid, statusUuid, setAt }: Changed) => [uuid, statusUuid, setAt].join()
+const versionOf = ({ uuid, serverBookUuid, statusUuid, setAt }: Changed) =>
+  [uuid, serverBookUuid, statusUuid, setAt].join()
 
 async function takeFromServer(changed: readonly Changed[], name: string): Promise<string[]> {
   const { uuid: statusUuid } = await db

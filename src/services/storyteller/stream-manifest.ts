@@ -1,10 +1,11 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
-import { getServer } from '#app/database/servers/servers.ts'
+import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { storeStreamManifest } from '#app/database/storage/stream-manifests.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { GoneError } from '#app/lib/failure-code.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { deviceFetch } from '#app/platform/network.ts'
@@ -15,6 +16,8 @@ import { storytellerListenUrl } from './urls.ts'
 /** Marks a stored manifest whose tracks are on the server. */
 const STORYTELLER_STREAM_REL = 'lectern:storyteller-stream'
 const TIMEOUT_MS = 30_000
+/** A slow server must not delay the playback of a book whose tracks are known. */
+const RECHECK_TIMEOUT_MS = 3000
 
 /** Returns null for a link that isn't part of the book's stream, to which the token must not be sent. */
 function cleanLink(link: unknown) {
@@ -146,6 +149,15 @@ export async function synthesizeStorytellerManifest(
   }
 }
 
+/** Asks for a book whose tracks are known: one that was deleted and added again has another id. */
+async function isGone({ uuid, baseUrl }: Server, serverBookUuid: string): Promise<boolean> {
+  const response = await deviceFetch(storytellerListenUrl(baseUrl, serverBookUuid), {
+    headers: { Authorization: `Bearer ${await readServerToken(uuid)}`, Accept: 'application/json' },
+    signal: AbortSignal.timeout(RECHECK_TIMEOUT_MS),
+  }).catch(() => null)
+  return response?.status === 404
+}
+
 export const openStorytellerStream: NonNullable<Provider['openStream']> = async ({ book, server }) => {
   const { uuid: bookUuid, serverBookUuid } = book
   if (!serverBookUuid) return { status: 'unavailable' }
@@ -153,5 +165,6 @@ export const openStorytellerStream: NonNullable<Provider['openStream']> = async 
   const result = await ensureStorytellerStreamManifest({ bookUuid, serverUuid, serverBookUuid, baseUrl })
   if (result.status === 'error') return { status: 'unreachable', message: result.message }
   if (result.status === 'unavailable') return { status: 'unavailable' }
+  if (!result.updated && (await isGone(server, serverBookUuid))) throw new GoneError('The book is gone')
   return { ...result, trackUri: (href) => storytellerListenUrl(baseUrl, serverBookUuid, href) }
 }
