@@ -57,27 +57,26 @@ export const canPickFromPhotos = (): boolean => photoPicker !== null
 export const pickCoverFromPhotos = async (): Promise<PickedCover | null> =>
   keepPicked(photoPicker && (await photoPicker.pickImage()), 'photos')
 
+/** Throws unless the address gives a picture: the sign-in page of a proxy must not replace a book's cover. */
 export async function downloadCover(
   address: string,
   origin: CoverOrigin = 'hardcover',
 ): Promise<PickedCover> {
   const response = await deviceFetch(address, { signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS) })
   if (!response.ok) throw new Error(`That address answered ${response.status}.`)
+  const bytes = new Uint8Array(await response.arrayBuffer())
+  if (!bytes.length) throw new Error('Nothing came back from that address.')
+  const mimeType = sniffImageType(bytes)
+  if (!mimeType) throw new Error('That address is not a JPEG, PNG or WebP picture.')
   const { uri, name } = await newCacheFile(origin, address)
-  await files.writeBytes(uri, new Uint8Array(await response.arrayBuffer()))
-  return { uri, name, mimeType: guessMimeType(name), origin }
+  await files.writeBytes(uri, bytes)
+  return { uri, name, mimeType, origin }
 }
 
 export async function coverFromUrl(text: string): Promise<PickedCover> {
   const address = parseCoverUrl(text)
   if (!address) throw new Error('That is not a web address (https://…).')
-  const cover = await downloadCover(address, 'url')
-  const bytes = await coverBytes(cover)
-  if (!bytes.length) throw new Error('Nothing came back from that address.')
-  const mimeType = sniffImageType(bytes)
-  if (mimeType) return { ...cover, mimeType }
-  await files.deleteAsync(cover.uri, { idempotent: true })
-  throw new Error('That address is not a JPEG, PNG or WebP picture.')
+  return downloadCover(address, 'url')
 }
 
 export const coverBytes = (cover: PickedCover): Promise<Uint8Array> => files.readBytes(cover.uri)

@@ -31,7 +31,7 @@ import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { type EditScope, metadataEditAdapterFor } from './adapters.ts'
 import { parseAudnexusBook } from './audnexus.ts'
-import { coverFromUrl } from './covers.ts'
+import { coverFromUrl, downloadCover } from './covers.ts'
 import {
   BASE_FIELDS,
   FULL_DATE,
@@ -474,12 +474,13 @@ describe('with servers', async () => {
     ])
   })
 
-  test('a typed cover address must give a picture', async () => {
+  test('the address of a cover must give a picture, whether it was typed or found', async () => {
     const { uri } = await coverFromUrl(` ${web.url}/picture.jpg `)
     const folder = uri.slice(0, uri.lastIndexOf('/'))
     const kept = await files.list(folder)
     await expect(coverFromUrl('file:///etc/passwd')).rejects.toThrow('not a web address')
     await expect(coverFromUrl(`${web.url}/moving.png`)).rejects.toThrow('not a JPEG, PNG or WebP')
+    await expect(downloadCover(`${web.url}/moving.png`)).rejects.toThrow('not a JPEG, PNG or WebP')
     expect(await files.list(folder)).toEqual(kept)
     await expect(coverFromUrl(`${web.url}/empty`)).rejects.toThrow('Nothing came back')
   })
