@@ -26,3 +26,7 @@ export const bookOrbitLibraryVisible = (book: string, includeDownloaded = true):
         and library.enabled = 'true')
     or ${includeDownloaded ? isDownloaded(book) : sql`false`})`
 }
+
+/** Whether the query's `book` is among those that the library shows of this server. */
+export const isShownOf = (serverUuid: string): RawBuilder<SqlBool> =>
+  sql`(book.server_uuid = ${serverUuid} and ${bookOrbitLibraryVisible('book')})`

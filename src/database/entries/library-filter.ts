@@ -5,6 +5,7 @@ import { hasMember, hasMemberIn } from '#app/database/links/entry-members.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { tagKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { isShownOf } from './bookorbit-libraries.ts'
 import { libraryBookQuery, libraryEntries } from './library-entries.ts'
 
 export type LibraryRelation = {
@@ -53,7 +54,7 @@ function feedScopeClause(feeds: string | undefined): RawBuilder<SqlBool> | null 
   return null
 }
 
-const booksOf = (serverUuid: string) => sql`(select uuid from book where server_uuid = ${serverUuid})`
+const booksOf = (serverUuid: string) => sql`(select uuid from book where ${isShownOf(serverUuid)})`
 
 /** Readalouds made on this device don't count: they come with the formats they were made from. */
 const offers = (bookUuid: RawBuilder<unknown>, format: BookFormat) =>

@@ -16,6 +16,7 @@ beforeAll(async () => {
   await openLibrary()
   await addServer('on', 'opds_manual')
   await addServer('patreon', 'patreon_manual')
+  await addServer('orbit', 'bookorbit_manual')
 })
 beforeEach(async () => {
   for (const table of ['position', 'bookToStatus', 'bookGroup', 'book', 'creator', 'series', 'tag'] as const)
@@ -170,4 +171,15 @@ test('the page of a source has what comes from it', async () => {
   await addBooks({ begun: { on: 'on', progress: 0.3 }, unread: { on: 'on', progress: 0 } })
   const { continueBooks, counts } = await getSourceShelves({ serverUuid: 'on' })
   expect([uuids(continueBooks), counts.reading]).toEqual(['begun', 1])
+})
+
+test("a source's page leaves out the libraries that aren't chosen, also where another source has the book", async () => {
+  await addBooks({
+    hidden: { on: 'orbit', opdsEntryId: '1', authors: ['Ada'] },
+    copy: { on: 'on', authors: ['Ada'] },
+    kept: { on: 'orbit', opdsEntryId: '2', ebook: 'DOWNLOADED', authors: ['Ada'] },
+  })
+  await linkBooks('hidden', 'copy')
+  const { recentlyAdded, counts, authors } = await getSourceShelves({ serverUuid: 'orbit' })
+  expect([uuids(recentlyAdded), counts.total, authors[0]?.count]).toEqual(['kept', 1, 1])
 })

@@ -1,5 +1,6 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { bookIsSerialOrShow } from '#app/database/books/serials.ts'
+import { isShownOf } from '#app/database/entries/bookorbit-libraries.ts'
 import { getBooksByUuids, type LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { type LibraryFilter, libraryFilteredQuery } from '#app/database/entries/library-filter.ts'
 import { entryAddedAt, getLibraryBookCount } from '#app/database/entries/library-index.ts'
@@ -46,7 +47,7 @@ const genresShown = 16
 /** Returns the condition for the books of a source. Only the copy itself matters, not its linked copies. */
 function rowInScope({ serverUuid, localOnly }: SourceShelfScope): RawBuilder<SqlBool> {
   if (localOnly) return sql`book.server_uuid is null`
-  return serverUuid ? sql`book.server_uuid = ${serverUuid}` : sql`true`
+  return serverUuid ? isShownOf(serverUuid) : sql`true`
 }
 const isCompleted = sql<SqlBool>`(book.uuid in ${finishedWithCopies})`
 const isBeingRead = sql<SqlBool>`(${entryHasPosition()} and not ${isCompleted} and ${entryIsBegun()})`
