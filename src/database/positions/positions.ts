@@ -222,7 +222,7 @@ export async function setEntryPositionIf(
 /**
  * Puts a copy where a linked one was read, unless its own place is as new or newer. `startedAt` is when the reading of
  * the other copy began. `replaces` is the time of a place that may be replaced all the same: a look at the first page, or
- * a less exact one for the same moment.
+ * a less exact one for the same moment. With `onlyIfLinked`, nothing is written if the two have been unlinked.
  */
 export async function adoptLinkedPosition(
   seed: PositionSeed,
@@ -230,13 +230,21 @@ export async function adoptLinkedPosition(
     startedAt = null,
     replaces = null,
     who = 'projection',
-  }: { startedAt?: number | null; replaces?: number | null; who?: PositionWriter } = {},
+    onlyIfLinked = false,
+  }: {
+    startedAt?: number | null
+    replaces?: number | null
+    who?: PositionWriter
+    onlyIfLinked?: boolean
+  } = {},
 ): Promise<boolean> {
   const { bookUuid, settledAt: at } = seed
   const locator = JSON.stringify(seed.locator)
   const pairs = { locator, timestamp: at, settledLocator: locator, settledAt: at }
   const book = { table: 'book', uuid: bookUuid } as const
   const rows = await db.transaction().execute(async (transaction) => {
+    if (onlyIfLinked && !(await entryMemberUuidsOf(seed.fromBookUuid, transaction)).includes(bookUuid))
+      return []
     await upsertPositionSeeds([seed], transaction)
     const row = { uuid: randomUUID(), bookUuid, startedAt, ...pairs }
     return insertIfParentsExist(transaction, 'position', row, [book])

@@ -1,5 +1,4 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { recordSpot } from '#app/database/positions/position-history.ts'
 import {
   adoptLinkedPosition,
@@ -154,12 +153,12 @@ export async function followPlace(
   by: 'text' | 'audio',
 ): Promise<void> {
   if (from.bookUuid === bookUuid) await refinePlace(bookUuid, locator, from.at)
-  // They may have been unlinked while the one followed the other
-  else if ((await entryMemberUuidsOf(from.bookUuid)).includes(bookUuid)) {
+  else {
     const settledAt = from.at + 1
     const seed = { bookUuid, locator, settledAt, fromBookUuid: from.bookUuid, confidence: 'exact' } as const
     const who = by === 'text' ? 'follow' : 'voduroFollow'
-    await adoptLinkedPosition(seed, { replaces: settledAt, who })
+    // They may have been unlinked while the one followed the other
+    await adoptLinkedPosition(seed, { replaces: settledAt, who, onlyIfLinked: true })
   }
   // The reader's next report near it counts as continued reading
   if (by === 'text') onFollowCommitted(positionEvents, bookUuid, parseTotalProgression(locator))
