@@ -172,6 +172,16 @@ test('a file that was replaced on the server is found again in the middle of the
   await soon(position).toBeGreaterThan(0)
 })
 
+test('a book whose folder is moved on the server while it plays goes on from there', async () => {
+  const storm = peer.items.get('storm')!
+  peer.items.delete('storm')
+  peer.put({ ...storm, id: 'moved' })
+  await playChapter('Low Water')
+  await soon(() => peer.received('/api/items/moved/file/:ino').length).toBeGreaterThan(0)
+  await seen(page, '1/3').waitFor()
+  await soon(position).toBeGreaterThan(0)
+})
+
 test('a token that expires in the middle of a book asks for a sign-in, after which Play goes on', async () => {
   peer.tokens.expire()
   await playChapter('High Water')
