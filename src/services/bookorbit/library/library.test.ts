@@ -379,6 +379,31 @@ test.each([
   },
 )
 
+test('a book that its server has lost stays for its highlights, unless a linked copy has them', async () => {
+  setLinkingMode(true)
+  onTestFinished(() => setLinkingMode(false))
+  const bookUuid = await download(1, 'ebook')
+  const uuid = await highlight(bookUuid)
+  await syncOrbitAnnotations(bookUuid)
+  await db.updateTable('ebook').set({ downloadStatus: 'NONE' }).where('bookUuid', '=', bookUuid).execute()
+  const [harbour, ...others] = peer.state.books
+  peer.state.books = others
+  await syncBookOrbit(serverUuid)
+  expect(await uuidOf(1)).toBe(bookUuid)
+
+  await addBooks({ 'other copy': { ebook: 'NONE' } })
+  await linkBooks(bookUuid, 'other copy')
+  await syncBookOrbit(serverUuid)
+  expect(await uuidOf(1)).toBeNull()
+  expect(await getBookHighlights('other copy')).toMatchObject([{ uuid }])
+
+  peer.state.books = [harbour!, ...others]
+  await syncBookOrbit(serverUuid)
+  expect(await uuidOf(1)).toBe(bookUuid)
+  await store.dispatch(annotationEndpoints.endpoints.deleteHighlight.initiate({ uuid })).unwrap()
+  await expect.poll(() => peer.state.annotations).toEqual([])
+})
+
 test('a highlight made offline, whose answer is then lost, exists once on each side', async () => {
   const bookUuid = await download(1, 'ebook')
   await peer.stop()

@@ -1,5 +1,7 @@
 import { sql } from 'kysely'
+import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
+import { entryMemberUuids } from '#app/database/links/entry-members.ts'
 import { type BookOrbitBook, parseBook } from '#app/services/bookorbit/records.ts'
 
 export type OrbitCopy = { serverUuid: string; remoteId: number }
@@ -54,13 +56,16 @@ export async function cachedBookOrbitBook(
 
 /**
  * Returns the books that a sync keeps although it doesn't list them: those of libraries that are off or removed, and
- * those with annotations.
+ * those with annotations, which would disappear with them. A linked copy of another source shows these, too: then the
+ * book only stays if it is downloaded, as the entry would otherwise try to download it, and not that copy.
  */
 export async function unlistedIdsToKeep(
   serverUuid: string,
 ): Promise<{ hidden: string[]; annotated: string[] }> {
   const { rows } = await sql<{ id: string; hidden: number; annotated: number }>`select opds_entry_id as id,
-      exists (select 1 from bookorbit_annotation where book_uuid = book.uuid) as annotated,
+      exists (select 1 from bookorbit_annotation where book_uuid = book.uuid) and (${isDownloaded('book')}
+        or not exists (select 1 from book copy
+          where copy.uuid in ${entryMemberUuids()} and copy.server_uuid is not book.server_uuid)) as annotated,
       exists (
         select 1 from bookorbit_book known
         where known.server_uuid = book.server_uuid and known.remote_id = cast(book.opds_entry_id as integer)
