@@ -6,6 +6,7 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 const SYNCED = { title: 'Synced Books', none: 'No books synced yet', filter: {} }
 const ROWS: Partial<Record<ServerProvider, typeof SYNCED>> = {
   bookorbit_manual: { ...SYNCED, title: 'Library' },
+  storyteller_manual: { ...SYNCED, title: 'Library' },
   opds_manual: {
     title: 'Downloaded Books',
     none: 'No downloaded books yet',
@@ -13,17 +14,23 @@ const ROWS: Partial<Record<ServerProvider, typeof SYNCED>> = {
   },
 }
 
-/** Leads to the library's books from this server. */
+/**
+ * Leads to the library's books from this server, and counts them. `listed` is the number that the server itself gives,
+ * while it answers.
+ */
 export function ServerBooksRow({
   serverUuid,
   providerType,
+  listed,
 }: {
   serverUuid: string
   providerType: ServerProvider
+  listed?: number
 }) {
   const { tabPush } = useTabRouter()
   const { title, none, filter } = ROWS[providerType] ?? SYNCED
-  const { currentData: count } = useGetLibraryBookCountQuery({ serverUuid, ...filter })
+  const { currentData: synced } = useGetLibraryBookCountQuery({ serverUuid, ...filter })
+  const count = listed || synced
   const counted = count ? `${count.toLocaleString()} ${count === 1 ? 'book' : 'books'}` : undefined
   return (
     <ListRow

@@ -5,7 +5,6 @@ import { toExactPercent } from '#app/features/library/creation-view.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { getAuthorNames } from '#app/features/shelves/book-text.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
-import { countOf } from '#app/lib/format.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ReadaloudStatusBadge } from '#app/routes/book/sections/readaloud-banners.tsx'
 import {
@@ -24,6 +23,7 @@ import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import type { ServerBodyProps } from './provider-bodies.ts'
+import { ServerBooksRow } from './server-books-row.tsx'
 
 function ServerReadaloudRow({ book, serverUuid }: { book: StorytellerBook; serverUuid: string }) {
   const { tabPush } = useTabRouter()
@@ -125,12 +125,7 @@ export function StorytellerContent({ server: { uuid, username, baseUrl }, connec
       </ListSection>
       <ProcessingSection serverUuid={uuid} books={books} />
       <ListSection>
-        <ListRow
-          title="Library"
-          subtitle={books?.length ? countOf(books.length, 'book') : undefined}
-          icon="books.vertical"
-          onPress={() => tabPush(`server-books/${uuid}`)}
-        />
+        <ServerBooksRow serverUuid={uuid} providerType="storyteller_manual" listed={books?.length} />
       </ListSection>
     </>
   )
