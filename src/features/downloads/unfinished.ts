@@ -9,6 +9,7 @@ import { noteFormerServer } from '#app/database/servers/server-identity.ts'
 import { type DeletedServer, deleteServer } from '#app/database/servers/servers.ts'
 import { deleteDownloadedFiles } from '#app/database/storage/book-files.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { removeUnaskedEpisodes } from '#app/features/podcasts/episode-files.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { stopDownload } from './claims.ts'
 import { fromEveryFormat } from './queries.ts'
@@ -51,9 +52,11 @@ export const deleteServerWithDownloads = (serverUuid: string): Promise<DeletedSe
  * Does the same for a server that stays, but with another person's account. Nothing goes to linked copies, which may
  * soon be linked with that person's books.
  */
-export const releaseServerBooks = (serverUuid: string): Promise<void> =>
-  endDownloadsOf(serverUuid, async (rest) => {
+export async function releaseServerBooks(serverUuid: string): Promise<void> {
+  await removeUnaskedEpisodes(serverUuid)
+  await endDownloadsOf(serverUuid, async (rest) => {
     await removeDepartedBooks(rest, null)
     await deleteBooksFromServer(serverUuid)
     await noteFormerServer(serverUuid, await namespaceOf(serverUuid), randomUUID())
   })
+}

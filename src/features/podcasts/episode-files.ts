@@ -1,7 +1,7 @@
 import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { requireBooksFolder } from '#app/database/storage/book-files.ts'
+import { areBooksAway, requireBooksFolder } from '#app/database/storage/book-files.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import { files, filesNow } from '#app/platform/storage/files.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -9,6 +9,7 @@ import {
   countDownloadedEpisodes,
   getPodcastEpisodes,
   listHeardStreams,
+  listUnaskedEpisodes,
   type PodcastEpisodeRecord,
   setEpisodeDownloadStatus,
 } from './episode-queries.ts'
@@ -106,13 +107,23 @@ export async function removeEpisodeFiles(bookUuid: string, episodeIds: readonly 
   await syncShowDownloadStatus(bookUuid)
 }
 
-/** Makes room under the download limit, which counts a show that is being heard among the fixed downloads. */
-export async function removeHeardEpisodes(dispatch: AppDispatch, inUse: readonly string[]): Promise<void> {
-  const heard = (await listHeardStreams()).filter(({ bookUuid }) => !inUse.includes(bookUuid))
-  for (const [bookUuid, episodes] of Map.groupBy(heard, (episode) => episode.bookUuid)) {
+async function removeAll(episodes: readonly { bookUuid: string; episodeId: string }[]): Promise<void> {
+  for (const [bookUuid, own] of Map.groupBy(episodes, (episode) => episode.bookUuid))
     await removeEpisodeFiles(
       bookUuid,
-      episodes.map(({ episodeId }) => episodeId),
+      own.map(({ episodeId }) => episodeId),
     )
-  }
+}
+
+/** Makes room under the download limit, which counts a show that is being heard among the fixed downloads. */
+export async function removeHeardEpisodes(dispatch: AppDispatch, inUse: readonly string[]): Promise<void> {
+  await removeAll((await listHeardStreams()).filter(({ bookUuid }) => !inUse.includes(bookUuid)))
+}
+
+/**
+ * For a server on which another person signs in. Otherwise each show that the former one has listened to would stay on
+ * the device, beside the same show of the new one.
+ */
+export async function removeUnaskedEpisodes(serverUuid: string): Promise<void> {
+  if (!(await areBooksAway())) await removeAll(await listUnaskedEpisodes(serverUuid))
 }

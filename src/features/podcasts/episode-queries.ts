@@ -329,6 +329,20 @@ export const listHeardStreams = () =>
     .where(hasServer)
     .execute()
 
+/** Returns a server's downloaded episodes that were played or that a rule wanted, of shows without any other. */
+export const listUnaskedEpisodes = (serverUuid: string) =>
+  db
+    .selectFrom('podcastEpisode')
+    .innerJoin('book', 'book.uuid', 'podcastEpisode.bookUuid')
+    .select(['bookUuid', 'episodeId'])
+    .where('book.serverUuid', '=', serverUuid)
+    .where('downloadStatus', '=', 'DOWNLOADED')
+    .where(
+      sql<boolean>`book.uuid not in (select book_uuid from podcast_episode
+        where download_status = 'DOWNLOADED' and download_origin = 'manual' and streamed = 0)`,
+    )
+    .execute()
+
 export async function countDownloadedEpisodes(bookUuid: string): Promise<number> {
   const { count } = await db
     .selectFrom('podcastEpisode')

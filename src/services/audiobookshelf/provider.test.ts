@@ -4,12 +4,14 @@ import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { setEntryPosition, setEntryProgression } from '#app/database/positions/positions.ts'
+import { getPreferences, updatePreference } from '#app/database/preferences.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
 import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
+import { requestEpisodeDownloads } from '#app/features/podcasts/endpoints.ts'
 import { getPodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
 import { sendUnsentPlaces } from '#app/features/positions/server-sync/sync-engine.ts'
 import { addServer, signInAgain } from '#app/features/sources/add-server.ts'
@@ -339,6 +341,43 @@ test('a podcast with an episode here is listed once after its server was removed
     { episodeId: 'two', downloadStatus: 'NONE' },
     { episodeId: 'one', downloadStatus: 'DOWNLOADED', positionSeconds: 7 },
   ])
+})
+
+test('shows that a person only listened to leave with them, and are back with their places', async () => {
+  const episode = (id: string) => ({ id, title: id, publishedAt: 1, audio: absFile(`${id}.mp3`, 1) })
+  peer.put({ id: 'heard', episodes: [episode('one')] })
+  peer.put({ id: 'kept', episodes: [episode('two'), episode('three')] })
+  await sync()
+  const heard = await readBook('heard')
+  const kept = await readBook('kept')
+  await updatePreference('podcasts', { ...(await getPreferences()).podcasts, enabled: true })
+  for (const [{ uuid: bookUuid }, episodeId, origin] of [
+    [heard, 'one', 'needed'],
+    [kept, 'two', 'needed'],
+    [kept, 'three', 'manual'],
+  ] as const) {
+    expect(await requestEpisodeDownloads(store, { bookUuid, episodeIds: [episodeId], origin })).toBeNull()
+    await expect
+      .poll(async () => (await getPodcastEpisodes(bookUuid)).find((one) => one.episodeId === episodeId))
+      .toMatchObject({ downloadStatus: 'DOWNLOADED' })
+  }
+  await db.updateTable('podcastEpisode').set({ positionSeconds: 7 }).execute()
+  const folder = getBookDirUrl(heard.uuid)
+
+  const signIn = async (id: string) => {
+    peer.user.id = id
+    await signInAgain(await getServer(server.uuid), ABS_ACCOUNT, dispatch)
+    await expect.poll(storedIds).toContain('heard')
+  }
+  const { id } = peer.user
+  await signIn('another person')
+  expect(await db.selectFrom('book').select('uuid').where('serverUuid', 'is', null).execute()).toEqual([
+    { uuid: kept.uuid },
+  ])
+  expect(await deviceFiles.exists(folder)).toBe(false)
+  await signIn(id)
+  expect((await readBook('heard')).uuid).toBe(heard.uuid)
+  expect(await getPodcastEpisodes(heard.uuid)).toMatchObject([{ positionSeconds: 7 }])
 })
 
 test('a download that breaks off goes on from its byte, though the server gives only a weak entity tag', async () => {
