@@ -465,17 +465,30 @@ describe('downloads', () => {
     expect(await borrow('3')).toBe(bookUuid)
   })
 
-  test('a book whose link an update of the catalog changed is downloaded by the new one', async () => {
+  test('books whose links an update of the catalog changed are downloaded by the new ones', async () => {
     await index()
-    const { uuid: bookUuid } = (await getBookByOpdsEntryId(catalog.serverUuid, 'urn:book:Elm'))!
-    const link = '<link rel="http://opds-spec.org/acquisition" type="application/epub+zip" href="/v2/Elm"/>'
-    peer.route('GET /opds/titles', () => xml(feedXml('By Title', bookEntry('Elm', link))))
-    peer.route('GET /get/Elm', () => ({ status: 404 }))
-    peer.route('GET /v2/Elm', (request) => file(request, bookFile('Elm')))
-    await dispatch(
-      bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'ebook' }),
-    ).unwrap()
-    await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    const names = ['Elm', 'Damson']
+    const link = (name: string) =>
+      `<link rel="http://opds-spec.org/acquisition" type="application/epub+zip" href="/v2/${name}"/>`
+    peer.route('GET /opds/titles', () =>
+      xml(feedXml('By Title', names.map((name) => bookEntry(name, link(name))).join(''))),
+    )
+    peer.route('GET /get/:title', () => ({ status: 404 }))
+    peer.route('GET /v2/:title', (request) => file(request, bookFile(request.params.title!)))
+    const uuidOf = async (name: string) =>
+      (await getBookByOpdsEntryId(catalog.serverUuid, `urn:book:${name}`))!.uuid
+    const [elm, damson] = [await uuidOf('Elm'), await uuidOf('Damson')]
+    const start = (bookUuid: string) =>
+      dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
+    // The second book is refused after the search for the first has found the links of both
+    const gate = Promise.withResolvers<void>()
+    peer.fail('GET /get/Damson', { until: gate.promise })
+    await start(damson)
+    await vi.waitUntil(() => peer.received('GET /get/Damson').length, patiently)
+    await start(elm)
+    await expect.poll(ebookOf(elm), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    gate.resolve()
+    await expect.poll(ebookOf(damson), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
   })
 
   test('books that were indexed can be downloaded from the new address of their server', async () => {
