@@ -22,11 +22,11 @@ async function syncAnew({ uuid, provider }: Server, dispatch: AppDispatch): Prom
   await (await loadProvider(provider))?.sync(uuid, dispatch, { isBookLost: true }).catch((error: unknown) => {
     logger.warn(`[movedBook] sync of ${uuid} failed: ${syncErrorMessage(error)}`)
     // Some proxies answer 404 for everything while the server behind them restarts
-    throw new Error('The server is unreachable now')
+    if (isSourceGone(error)) throw new Error('The server is unreachable now')
   })
 }
 
-/** Rejects when the server can't be synced now. */
+/** Rejects when the server isn't there now. */
 function search(server: Server, dispatch: AppDispatch): Promise<void> {
   const last = searches.get(server.uuid)
   if (last && Date.now() - last.startedAt < SEARCH_INTERVAL_MS) return last.ended
@@ -78,11 +78,12 @@ export async function askForBook<Answer>(
   try {
     return await ask(book)
   } catch (error) {
-    if (!isOutOfReach(error) || signal.aborted) throw error
+    if (!isOutOfReach(error)) throw error
     const stopped = new Promise((resolve) => signal.addEventListener('abort', resolve, { once: true }))
-    await Promise.race([search(server, dispatch), stopped])
-    const found = (await readRemoteKeys(book.uuid)) === known ? null : await getBook(book.uuid)
-    if (!found || signal.aborted) throw lostBookError(server, error)
+    if (!signal.aborted) await Promise.race([search(server, dispatch), stopped])
+    const isMoved = !signal.aborted && (await readRemoteKeys(book.uuid)) !== known
+    const found = isMoved && (await getBook(book.uuid))
+    if (!found) throw lostBookError(server, error)
     return ask(found)
   }
 }
