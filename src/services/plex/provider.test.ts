@@ -234,12 +234,15 @@ test('each member of a Plex Home has their own places', async () => {
 })
 
 test('a server at a new address is found, also if there was no network at launch', async () => {
-  await dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
+  const accessToken = peer.accountTokens.issue()
+  await dispatch(restoreSession({ accessToken, userId: 1 })).unwrap()
   const moved = { baseUrl: DEAD_ADDRESS, plexConnections: JSON.stringify([{ uri: DEAD_ADDRESS }]) }
   const mend = peer.fail('/api/v2/user', { cutAfter: 0 })
-  const saved = await secureStore.read('plex_auth_session')
+  const readSaved = () => secureStore.read('plex_auth_session')
+  await expect.poll(readSaved).toContain(accessToken)
+  const saved = await readSaved()
   dispatch(logout())
-  await expect.poll(() => secureStore.read('plex_auth_session')).toBeNull()
+  await expect.poll(readSaved).toBeNull()
   await secureStore.write('plex_auth_session', saved!)
   await restorePlexSessionOnAppLaunch(dispatch)
   await updateServer(serverUuid, moved)
