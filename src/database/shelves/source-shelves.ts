@@ -47,7 +47,8 @@ const genresShown = 16
 /** Returns the condition for the books of a source. Only the copy itself matters, not its linked copies. */
 function rowInScope({ serverUuid, localOnly }: SourceShelfScope): RawBuilder<SqlBool> {
   if (localOnly) return sql`book.server_uuid is null`
-  return serverUuid ? isShownOf(serverUuid) : sql`true`
+  // As a subquery, it is answered once and not again for each series
+  return serverUuid ? sql`book.uuid in (select uuid from book where ${isShownOf(serverUuid)})` : sql`true`
 }
 const isCompleted = sql<SqlBool>`(book.uuid in ${finishedWithCopies})`
 const isBeingRead = sql<SqlBool>`(${entryHasPosition()} and not ${isCompleted} and ${entryIsBegun()})`
