@@ -1,4 +1,4 @@
-import type { Kysely } from 'kysely'
+import { type Kysely, type SqlBool, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -19,7 +19,10 @@ export type PositionSeed = {
   confidence: 'exact' | 'approximate'
 }
 
-/** Never replaces a newer one: work for an earlier move may end later. */
+/**
+ * Never replaces a newer one, as work for an earlier move may end later, nor the exact place by an approximate one for
+ * the same move: after a restart, the copy that was left settles again without what it was aligned with.
+ */
 export async function upsertPositionSeeds(
   seeds: readonly PositionSeed[],
   handle: Kysely<Database> = db,
@@ -37,7 +40,10 @@ export async function upsertPositionSeeds(
           fromBookUuid: row.ref('excluded.fromBookUuid'),
           confidence: row.ref('excluded.confidence'),
         }))
-        .whereRef('excluded.settledAt', '>=', 'positionSeed.settledAt'),
+        .where(
+          sql<SqlBool>`(excluded.settled_at, excluded.confidence = 'exact')
+            >= (position_seed.settled_at, position_seed.confidence = 'exact')`,
+        ),
     )
     .execute()
 }

@@ -40,10 +40,11 @@ import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
-import { placesSettled } from './places.ts'
+import { copiesSettled, followPlace, placesSettled } from './places.ts'
 import { placeIn, projectSpotInto } from './project-spot.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 import { sendUnsentPlaces } from './server-sync/sync-engine.ts'
+import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
 import { loadSpotRows } from './spot-rows.ts'
 
 /* Simulates weeks of reading a book, with the events of the reader and the player. */
@@ -244,6 +245,27 @@ test('an ebook that follows the voice by sentence isnâ€™t put at the recordingâ€
   await hearTo('audio', 0.7)
   await placesSettled()
   expect((await stored('text')).locator).toEqual(page(0.203))
+})
+
+test('beside a recording in one piece, an ebook opens at the sentence that was heard, also after a restart', async () => {
+  await addBooks({ script: { ebook: 'DOWNLOADED' }, tape: { audiobook: 'DOWNLOADED' } })
+  for (const [table, bookUuid, hrefs] of [
+    ['ebook', 'script', ['1.xhtml', '2.xhtml']],
+    ['audiobook', 'tape', ['1.mp3']],
+  ] as const) {
+    const readingOrder = hrefs.map((href) => ({ href, title: `About ${href}`, duration: 1000 }))
+    const manifest = JSON.stringify({ readingOrder, toc: readingOrder })
+    await db.updateTable(table).set({ manifest }).where('bookUuid', '=', bookUuid).execute()
+  }
+  await linkBooks('script', 'tape')
+  await hearTo('tape', 0.3)
+  await placesSettled()
+  const { timestamp: at } = await stored('tape')
+  await followPlace({ from: { bookUuid: 'tape', at }, bookUuid: 'script', locator: page(0.9) }, 'audio')
+  // Nothing tells any more that the two were aligned
+  await copiesSettled('script')
+  await seedLinkedEbookBeforeOpen(dispatch, 'script')
+  expect((await stored('script')).locator).toEqual(page(0.9))
 })
 
 test('the page stays at a sentence that the listener chose, until the voice has come there', async () => {
