@@ -39,6 +39,7 @@ import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { store } from '#app/startup/store.ts'
+import { sourceSynced } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { narrated, novel } from '../../../test/books.ts'
 import { interceptDeviceCalls } from '../../../test/connect-device.ts'
@@ -292,6 +293,20 @@ test('a refusal waits for a sign-in; a download that the last run left goes on a
   expect(await requeueSignInFailedDownloads(serverUuid)).toBe(1)
   await retryNow()
   await reaches('refused', 'DOWNLOADED')
+})
+
+test('a download that waits for its server starts with its sync, however soon that follows another one', async () => {
+  const setServer = (enabled: 'true' | 'false') =>
+    db.updateTable('server').set({ enabled }).where('uuid', '=', serverUuid).execute()
+  const synced = () => store.dispatch(sourceSynced({ serverUuid, provider: 'storyteller_manual' }))
+  await setServer('false')
+  await addBook('restored', { ebook: 'QUEUED' })
+  synced()
+  await advanceDownloadQueue(store.dispatch)
+  expect(await statusOf('restored')).toBe('QUEUED')
+  await setServer('true')
+  synced()
+  await reaches('restored', 'DOWNLOADED')
 })
 
 test("a download goes on as soon as the user has entered its server's new address", async () => {

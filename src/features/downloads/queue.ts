@@ -93,13 +93,15 @@ export const advanceDownloadQueue = (
   })
 
 /**
- * Retries failed downloads without waiting for their back-off, after a change that may let them succeed. Acts once per
- * reason in 30 seconds.
+ * Starts queued downloads after a change that may let them succeed. Once per reason in 30 seconds, failed ones don't
+ * wait for their back-off.
  */
 export async function signalDownloadQueue(dispatch: AppDispatch, reason: string): Promise<void> {
   const last = lastDrains.get(reason)
-  if (last !== undefined && Date.now() - last < DRAIN_INTERVAL_MS) return
-  lastDrains.set(reason, Date.now())
-  logger.info(`[downloadQueue] fresh signal: ${reason} - draining queue`)
-  await advanceDownloadQueue(dispatch, { reason, ignoreBackoff: true })
+  const ignoreBackoff = last === undefined || Date.now() - last >= DRAIN_INTERVAL_MS
+  if (ignoreBackoff) {
+    lastDrains.set(reason, Date.now())
+    logger.info(`[downloadQueue] fresh signal: ${reason} - draining queue`)
+  }
+  await advanceDownloadQueue(dispatch, { reason, ignoreBackoff })
 }
