@@ -46,6 +46,7 @@ import {
   ensureTbrList,
   getListBookUuids,
   getLists,
+  reorderBooksInList,
   updateList,
 } from '#app/database/shelves/reading-lists.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
@@ -297,6 +298,25 @@ test('a list shows the last added first on both devices, also after either has a
   await sync()
   expect(await shown('theirs')).toEqual(['latest', 'later', 'a', 'c', 'b'])
   for (const each of [list, 'theirs']) await deleteList(each)
+})
+
+test('a list can be put in another order where one of its books is missing', async () => {
+  const index = JSON.parse(String((await read('ListIndex'))!.listUuids))
+  await write('ListIndex', 'ListIndex', { listUuids: JSON.stringify([...index, 'ordered']) })
+  const bookKeys = '["key-a","key-elsewhere","key-b","key-c"]'
+  await write('List_ordered', 'List', { name: 'Ordered', manualOrder: 1, bookKeys, updatedAt: 1000 })
+  await sync()
+  // The time of a list's row has only whole seconds
+  const second = () => Math.floor(Date.now() / 1000)
+  const pulledAt = second()
+  await vi.waitUntil(() => second() > pulledAt)
+  await reorderBooksInList('ordered', ['c', 'a', 'b'])
+  await sync()
+  expect(await getListBookUuids('ordered', 10)).toEqual(['c', 'a', 'b'])
+  expect(await read('List_ordered')).toMatchObject({
+    bookKeys: '["key-c","key-a","key-elsewhere","key-b"]',
+  })
+  await deleteList('ordered')
 })
 
 test('a list that another device deletes stands for no shelf of a reading account any more', async () => {

@@ -143,15 +143,21 @@ function mergeBookKeys(
   )
 }
 
-/** Keeps the positions of books that this device doesn't have yet. */
+/** Keeps the books that this device doesn't have yet, each behind the one that it followed. */
 export function mergePendingKeys(
   local: readonly string[],
-  pending: readonly string[] | undefined,
+  pending: readonly string[] = [],
   hasBook: (key: string) => boolean,
 ): string[] {
-  if (!pending || pending.every(hasBook)) return [...local]
   const here = new Set(local)
-  return [...new Set([...pending.filter((key) => !hasBook(key) || here.has(key)), ...local])]
+  const first: string[] = []
+  const followers = new Map(local.map((key): [string, string[]] => [key, []]))
+  let behind = first
+  for (const key of pending) {
+    if (here.has(key)) behind = followers.get(key)!
+    else if (!hasBook(key)) behind.push(key)
+  }
+  return [...first, ...[...followers].flatMap(([key, missing]) => [key, ...missing])]
 }
 
 function sameListContent(a: ComparableList, b: ComparableList, syncDownloadSettings: boolean): boolean {
