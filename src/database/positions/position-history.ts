@@ -3,22 +3,10 @@ import { valueList } from '#app/database/value-list.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
-/* The spots where a book was read. A stretch of continuous reading is one spot that moves forward. */
+/* The spots where a book was read. A stretch of continuous reading on this device is one spot that moves forward. */
 
 const STRETCH_GAP_MS = 600_000
 const MAX_ROWS = 60
-
-function historyWrite(facts: {
-  last: { uuid: string; at: number } | null | undefined
-  now: number
-  jumpedSinceLast: boolean
-  fromAnotherDevice: boolean
-}): { kind: 'append' } | { kind: 'update'; uuid: string } {
-  const { last, now, jumpedSinceLast, fromAnotherDevice } = facts
-  return !last || jumpedSinceLast || fromAnotherDevice || now - last.at > STRETCH_GAP_MS
-    ? { kind: 'append' }
-    : { kind: 'update', uuid: last.uuid }
-}
 
 type Spot = {
   bookUuid: string
@@ -37,10 +25,10 @@ export async function recordSpot({
 }: Spot): Promise<void> {
   const locator = typeof given === 'string' ? given : JSON.stringify(given)
   const newestFirst = db.selectFrom('positionHistory').where('bookUuid', '=', bookUuid).orderBy('at', 'desc')
-  const last = await newestFirst.select(['uuid', 'at']).limit(1).executeTakeFirst()
-  const write = historyWrite({ last, now: at, jumpedSinceLast, fromAnotherDevice: source !== null })
-  if (write.kind === 'update') {
-    await db.updateTable('positionHistory').set({ locator, at }).where('uuid', '=', write.uuid).execute()
+  const last = await newestFirst.select(['uuid', 'at', 'source']).limit(1).executeTakeFirst()
+  const wasReadHere = source === null && last?.source === null
+  if (last && wasReadHere && !jumpedSinceLast && at - last.at <= STRETCH_GAP_MS) {
+    await db.updateTable('positionHistory').set({ locator, at }).where('uuid', '=', last.uuid).execute()
     return
   }
   await db

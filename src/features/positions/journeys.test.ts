@@ -40,7 +40,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
-import { copiesSettled, followPlace, placesSettled } from './places.ts'
+import { copiesSettled, followPlace, placesSettled, takePlaces } from './places.ts'
 import { placeIn, projectSpotInto } from './project-spot.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 import { sendUnsentPlaces } from './server-sync/sync-engine.ts'
@@ -131,6 +131,30 @@ test('linked copies follow each other, in the database and on every screen, howe
   const sources = ['text', 'audio'].map((bookUuid) => ({ bookUuid }) as EntrySource)
   const spots = await loadSpotRows({ bookUuid: 'text', sources, now: Date.now() })
   expect(spots.filter(({ percent }) => percent === 30)).toMatchObject([{ bookUuid: 'audio' }])
+})
+
+test('the history tells once where another device was, also after the book was read on here', async () => {
+  const at = Date.now()
+  const take = (bookUuid: string, locator: Locator, later: number) =>
+    takePlaces({
+      entries: [{ bookUuid, locator }],
+      at: at + later,
+      source: 'Desk',
+      guard: { bookUuids: [bookUuid], holds: () => true },
+    })
+  // It shares both, though only the ebook was read there
+  await take('audio', moment(0.62), 1)
+  await take('text', page(0.62), 0)
+  await readOn('text', 0.85)
+  await expect.poll(() => settledAt('text')).toBeGreaterThan(0.84)
+  await placesSettled()
+  const sources = ['text', 'audio'].map((bookUuid) => ({ bookUuid }) as EntrySource)
+  const spots = await loadSpotRows({ bookUuid: 'text', sources, now: Date.now() })
+  expect(spots.slice(0, 2)).toMatchObject([
+    { percent: 85, bookUuid: 'text', subtitle: expect.not.stringContaining('Desk') },
+    { percent: 62, bookUuid: 'text', subtitle: expect.stringContaining('from Desk') },
+  ])
+  expect(spots.filter(({ percent }) => percent === 62)).toHaveLength(1)
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { partition, sortBy } from 'es-toolkit/array'
 import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { PLACEHOLDER_MAX_PROGRESSION } from '#app/database/positions/entry-positions.ts'
@@ -20,6 +21,8 @@ type SpotCandidate = {
   at: number
   fraction: number | null
   source: string | null
+  /** True for what the history knows to have been read on this device. */
+  wasReadHere: boolean
 }
 /** One line of the list of recent spots. */
 export type SpotRow = {
@@ -31,6 +34,19 @@ export type SpotRow = {
   whenLabel: string
   bookUuid: string
   locator: Locator
+}
+
+/**
+ * Leaves out where the other copies were put when one was read. Devices share a place of each copy, and only its time, to
+ * the millisecond, shows that they belong together.
+ */
+function withoutFollowers(spots: readonly SpotCandidate[]): SpotCandidate[] {
+  const [read, others] = partition(spots, ({ wasReadHere }) => wasReadHere)
+  for (const spot of sortBy(others, ['at'])) {
+    const follows = read.some(({ bookUuid, at }) => bookUuid !== spot.bookUuid && Math.abs(at - spot.at) <= 1)
+    if (!follows) read.push(spot)
+  }
+  return read
 }
 
 /** Newest first, without untouched places and without near repeats within one copy. */
@@ -83,13 +99,13 @@ export async function loadSpotRows({
     const { locator, timestamp } = settledOrLive(row)
     // Nobody was there: the copy was put there when another one was read
     if (seedTimes.get(row.bookUuid) === timestamp) return []
-    return { bookUuid: row.bookUuid, locator, at: timestamp, source: null }
+    return { bookUuid: row.bookUuid, locator, at: timestamp, source: null, wasReadHere: false }
   })
-  const spots = listSpots(
-    [...history, ...current].flatMap(({ locator, ...spot }) =>
-      locator ? { ...spot, locator, fraction: locatorFraction(locator) } : [],
-    ),
+  const left = history.map((spot) => ({ ...spot, wasReadHere: spot.source === null }))
+  const candidates = [...left, ...current].flatMap(({ locator, ...spot }) =>
+    locator ? { ...spot, locator, fraction: locatorFraction(locator) } : [],
   )
+  const spots = listSpots(withoutFollowers(candidates))
   const books = await Promise.all(
     [...new Set(spots.map((spot) => spot.bookUuid))].map((uuid) => getBookRow(uuid)),
   )
