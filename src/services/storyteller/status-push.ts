@@ -5,7 +5,7 @@ import { db } from '#app/database/handles.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { statusSetAt, takeStatuses } from '#app/database/shelves/statuses.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { stopsOtherRequests } from '#app/lib/failure-code.ts'
+import { failureCodeOf, stopsOtherRequests } from '#app/lib/failure-code.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { localStatusName } from './book-import.ts'
 import type { StorytellerBook } from './book-record.ts'
@@ -113,7 +113,7 @@ async function send(
         await dispatch(updateStatus.initiate({ serverUuid, bookUuid, statusUuid: theirs.uuid })).unwrap()
     } catch (error) {
       if (stopsOtherRequests(error)) isAnswering = false
-      else refused.add(versionOf(row))
+      else if (failureCodeOf(error) !== 'unreachable') refused.add(versionOf(row))
       return logFailure(error)
     }
     // Unless the user has changed it again since it was sent

@@ -186,7 +186,8 @@ test('a status that changes on the server holds for all copies, unless that copy
   await vi.waitFor(async () => expect(await getListBookUuids(list, 9)).toEqual([]))
 })
 
-test.each([404, 429])(
+// 500 comes from a busy database, too
+test.each([404, 429, 500])(
   'a status that is refused with %i stops the others at most until the next sync',
   async (status) => {
     const records = ['Salt', 'Ember', 'Fog'].map((title) => peer.addBook({ title }))
