@@ -1,6 +1,8 @@
+import { logger } from '#app/core/logging/logger.ts'
 import { httpStatusOf } from '#app/core/reporting/noise.ts'
 import { yesNo } from '#app/core/reporting/report-helpers.ts'
 import { reportableError, type ReportableError } from '#app/core/reporting/reportable-error.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 
 export type SaveFailure = { source: string; status: number | null; cover: boolean }
 
@@ -44,3 +46,12 @@ export function metadataSaveError(
     },
   })
 }
+
+/**
+ * Waits until a book that was edited on its server has been read again. The edit is saved there even if this fails, and
+ * the next sync brings it.
+ */
+export const savedBookRead = (reading: Promise<unknown>): Promise<unknown> =>
+  reading.catch((error: unknown) =>
+    logger.warn('[metadata-edit] could not read the saved book', { error: syncErrorMessage(error) }),
+  )

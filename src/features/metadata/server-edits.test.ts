@@ -218,6 +218,23 @@ test('a download keeps the cover that the user chose; a new cover on the server 
   expect(await coverOf(plain.uuid)).toMatch(/cover-audiobook-.*png$/)
 })
 
+test.each([
+  ['Storyteller', 'GET /api/v2/books/:id', 0],
+  // Its rights are read first
+  ['BookOrbit', 'GET /api/v1/books/:id', 1],
+] as const)(
+  'an edit that %s has taken is saved, although the server then fails',
+  async (name, read, skip) => {
+    const kind = kinds[name]
+    const { uuid } = await addBook(kind)
+    const { save } = await open(uuid)
+    kind.peer.fail(read, { skip, times: 1, reply: { status: 503 } })
+    expect(await save({ title: `Tidy ${name}` })).toBe('saved')
+    await sync(kind)
+    expect(await getBook(uuid)).toMatchObject({ title: `Tidy ${name}` })
+  },
+)
+
 test('an edit made during a sync is fetched after it', async () => {
   const { uuid } = await addBook(kinds.Audiobookshelf)
   const { save } = await open(uuid)

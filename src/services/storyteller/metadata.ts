@@ -15,6 +15,7 @@ import {
   FULL_DATE,
   type MetadataEditAdapter,
 } from '#app/features/metadata/draft.ts'
+import { savedBookRead } from '#app/features/metadata/save-errors.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -45,6 +46,7 @@ type CoverPart = [name: string, file: ReturnType<typeof coverFormPart>]
  */
 const STORYTELLER_REWRITE_SETTLE_MS = 600_000
 const RENAME_CHECK_DELAY_MS = 45_000
+const SIGN_IN_AGAIN = 'Sign in to this server again to edit.'
 const saveKey = (serverUuid: string, bookId: string) => `storytellerSave:${serverUuid}:${bookId}`
 
 export const recordStorytellerSave = (serverUuid: string, bookId: string, now = Date.now()): void =>
@@ -63,7 +65,8 @@ const httpError = (message: string, status: number) => Object.assign(new Error(m
 
 async function readJson(session: StorytellerSession, path: string): Promise<unknown> {
   const response = await request(session, path)
-  if (!response.ok) throw httpError(`Storyteller ${response.status} on /api/v2${path}`, response.status)
+  const { ok, status } = response
+  if (!ok) throw httpError(status === 401 ? SIGN_IN_AGAIN : `The server answered ${status}.`, status)
   return response.json()
 }
 const fetchStorytellerBook = (session: StorytellerSession, bookId: string) =>
@@ -144,7 +147,10 @@ function storytellerAdapter(
       { forceRefetch: true, subscribe: false },
     )
     // The query imports only its first answer into the library
-    await adoptServerBookQuietly(await dispatch(reread).unwrap(), serverUuid, dispatch)
+    const adopted = dispatch(reread)
+      .unwrap()
+      .then((book) => adoptServerBookQuietly(book, serverUuid, dispatch))
+    await savedBookRead(adopted)
   }
 
   return {
@@ -182,7 +188,7 @@ export const storytellerMetadata: MetadataSource = {
   async adapter(server, book) {
     if (!book.serverBookUuid) return { error: 'This book has no server id.' }
     const token = await readServerToken(server.uuid)
-    if (!token) return { error: 'Sign in to this server again to edit.' }
+    if (!token) return { error: SIGN_IN_AGAIN }
     if (!metadataEditAccess(server).canEdit) return { error: "Your account can't edit books on this server." }
     const session = { serverUuid: server.uuid, baseUrl: server.baseUrl, token }
     return storytellerAdapter(book, session, book.serverBookUuid)

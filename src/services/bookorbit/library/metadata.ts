@@ -16,6 +16,7 @@ import {
   trimmedOrNull,
   YEAR_OR_DATE,
 } from '#app/features/metadata/draft.ts'
+import { savedBookRead } from '#app/features/metadata/save-errors.ts'
 import { withBody } from '#app/services/bookorbit/client.ts'
 import { hasStatus } from '#app/services/bookorbit/errors.ts'
 import type { BookOrbitBook } from '#app/services/bookorbit/records.ts'
@@ -136,9 +137,7 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
     )
     return { client, remote, patch }
   }
-  async function refresh() {
-    await refreshBookOrbitBook(serverUuid, id)
-  }
+  const refresh = () => savedBookRead(refreshBookOrbitBook(serverUuid, id))
 
   return {
     ...DEFAULT_LABELS,
