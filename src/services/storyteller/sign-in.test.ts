@@ -2,12 +2,14 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
 import { getServers, updateServer } from '#app/database/servers/servers.ts'
+import { signInAdvice } from '#app/features/sources/server-address.ts'
 import { saveServerSession } from '#app/features/sources/server-credentials.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
+import { json, SIGN_IN_PAGE } from '../../../test/servers/base.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { refreshPermissions } from './permission-refresh.ts'
-import { addStorytellerSession } from './sign-in.ts'
+import { addStorytellerSession, exchangeToken } from './sign-in.ts'
 import { syncStorytellerBooks } from './sync.ts'
 
 const peer = await startStoryteller()
@@ -51,4 +53,18 @@ test('a server that is added again by another address stays one, and another ser
     store.dispatch,
   )
   expect(await books()).toEqual(before)
+})
+
+const OTHER = 'No Storyteller server answers at this address. Check it, and add its path if it has one.'
+test.each([
+  ['another site', SIGN_IN_PAGE, OTHER],
+  ['a server without this sign-in', { status: 404 }, OTHER],
+  ['a proxy whose server is down', { ...SIGN_IN_PAGE, status: 502 }, 'The server answered 502.'],
+  ['a server that refuses the account', json({ message: 'Account disabled' }, 403), 'Account disabled'],
+])('a sign-in that fails at %s says why', async (_, reply, advice) => {
+  peer.fail('POST /api/v2/token/app', { times: 1, reply })
+  const failure = await exchangeToken(`${peer.url}/api/v2/token/app`, 'token').catch(
+    (error: unknown) => error,
+  )
+  expect(signInAdvice(failure, 'Storyteller')).toBe(advice)
 })

@@ -10,6 +10,8 @@ import { saveServerSession, type ServerSession } from '#app/features/sources/ser
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { retryRefusedDownloads } from '#app/features/sources/source-sign-in.ts'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
+import { failureCodeOf } from '#app/lib/failure-code.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -49,21 +51,25 @@ async function askBrowserForToken(signInUrl: string): Promise<string> {
   throw new Error('Server did not return an auth token')
 }
 
-async function exchangeToken(signInUrl: string, token: string): Promise<{ access_token: string }> {
+/** Exchanges the short-lived token of the sign-in page for one that is kept. */
+export async function exchangeToken(signInUrl: string, token: string): Promise<{ access_token: string }> {
   const response = await deviceFetch(signInUrl, {
     method: 'POST',
     body: JSON.stringify({ token }),
     signal: AbortSignal.timeout(EXCHANGE_TIMEOUT_MS),
   })
-  logger.info(`LoginButton: Response status: ${response.status}`)
+  const { status, ok } = response
+  logger.info(`LoginButton: Response status: ${status}`)
   const body = await response.text()
-  if (!response.ok) {
-    logger.error(`LoginButton: Failed to get session token: ${response.status} - ${body}`)
-    const refusal = new Error(`${response.status} - ${body}`)
-    const isOther = [404, 405].includes(response.status) || /<(!doctype|html)/i.test(body)
-    throw isOther ? new OtherServerError(refusal) : refusal
-  }
-  const accessToken = decodeJsonObject(body)?.access_token
+  if (!ok) logger.error(`LoginButton: Failed to get session token: ${status} - ${body}`)
+  const answer = decodeJsonObject(body)
+  const isPage = /<(!doctype|html)/i.test(body)
+  // A proxy also sends a page while the server behind it is down
+  const isOther = isPage && failureCodeOf({ status }) !== 'unreachable'
+  if (isOther || [404, 405].includes(status)) throw new OtherServerError(`${status}`)
+  const reason = isPage ? `The server answered ${status}.` : `${status} - ${body}`
+  if (!ok) throw new Error(textOrNull(answer?.message) ?? reason)
+  const accessToken = answer?.access_token
   if (typeof accessToken !== 'string' || !accessToken)
     throw new Error('Server did not return a session token')
   return { access_token: accessToken }
