@@ -1,3 +1,6 @@
+import { sql } from 'kysely'
+import { describeBooks } from '#app/database/books/former-books.ts'
+import { db } from '#app/database/handles.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { listAllServerConnections } from '#app/database/servers/connections.ts'
 import {
@@ -29,6 +32,22 @@ type Sought = {
 }
 
 /**
+ * Tells whether a server that is being added has books of one that is here. `hasBook` asks it for one of them, by the
+ * id and the title that it has on the server that is here.
+ */
+export async function hasBooksOf(
+  { uuid }: Server,
+  hasBook: (id: string, title: string) => Promise<boolean>,
+): Promise<boolean> {
+  const newest = sql<string>`(select uuid from book where server_uuid = ${uuid} order by created_at desc limit 3)`
+  const books = await describeBooks(db, newest)
+  const found = await Promise.all(
+    books.map(async ({ id, title }) => !!id && hasBook(id, title).catch(() => false)),
+  )
+  return found.includes(true)
+}
+
+/**
  * Returns the server if it is here already with this account, at whatever address. One that came from another device or
  * a backup may still wait for its first sign-in.
  */
@@ -55,7 +74,8 @@ export async function findKnownServer({
   if (known) return known
   for (const server of recognised)
     if (!(server.username && username) && !(await readLoginScope(server.uuid))) return server
-  if (isSame) for (const server of servers.filter(hasAccount)) if (await isSame(server)) return server
+  const mayBeSame = (server: Server) => hasAccount(server) && !(instanceId && instanceIdOf(server))
+  if (isSame) for (const server of servers.filter(mayBeSame)) if (await isSame(server)) return server
   return undefined
 }
 

@@ -1,8 +1,10 @@
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createServerConnection } from '#app/database/servers/connections.ts'
-import { updateServer } from '#app/database/servers/servers.ts'
+import { getServer, updateServer } from '#app/database/servers/servers.ts'
+import { addServer } from '#app/features/sources/add-server.ts'
 import { allowLoginAt } from '#app/features/sources/server-credentials.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
+import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBookOrbitServer } from '../../../test/servers/add-bookorbit.ts'
 import { json } from '../../../test/servers/base.ts'
@@ -10,6 +12,7 @@ import { addSingleSignOn } from '../../../test/servers/bookorbit-sso.ts'
 import { type BookOrbitPeer, ORBIT_PASSWORD, startBookOrbit } from '../../../test/servers/bookorbit.ts'
 import { BookOrbitClient } from './client.ts'
 import { bookOrbitNeedsSignIn } from './errors.ts'
+import { syncBookOrbit } from './library/sync.ts'
 import { readOidcCallback } from './oidc.ts'
 import { bookOrbitClient } from './session.ts'
 import { signInWithBookOrbitSso } from './sso.ts'
@@ -76,6 +79,23 @@ test('the session follows the server only to an address that somebody gave it he
   )
   await allowLoginAt(serverUuid, ['https://elsewhere.invalid/'])
   expect(peer.tokens.accepts(await (await bookOrbitClient(serverUuid)).accessToken())).toBe(true)
+})
+
+test('a server that is added again by another address stays one, and another server is a second', async () => {
+  const other = await startBookOrbit([{ id: 1, title: 'Tide', files: [] }])
+  onTestFinished(() => other.stop())
+  peer.state.books.push({ id: 1, title: 'Salt', files: [] })
+  await syncBookOrbit(serverUuid)
+  const add = (baseUrl: string) =>
+    addServer(
+      { provider: 'bookorbit_manual', baseUrl, username: 'reader', password: ORBIT_PASSWORD },
+      store.dispatch,
+    )
+  const elsewhere = peer.url.replace('127.0.0.1', 'localhost')
+  expect(await add(elsewhere)).toBe(serverUuid)
+  expect(await getServer(serverUuid)).toMatchObject({ baseUrl: elsewhere, name: 'Orbit' })
+  // Its books have the same numbers
+  expect(await add(other.url)).not.toBe(serverUuid)
 })
 
 test('a provider that knows the server by another address is not shown, but that address is asked for', async () => {

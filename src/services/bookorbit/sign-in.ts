@@ -1,4 +1,5 @@
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { hasBooksOf } from '#app/features/sources/known-servers.ts'
 import { OtherServerError } from '#app/features/sources/server-address.ts'
 import { invalidateServerToken } from '#app/features/sources/server-credentials.ts'
 import { type SignInForm, type SourceSignIn, WrongLoginError } from '#app/features/sources/source-sign-in.ts'
@@ -41,6 +42,9 @@ export const bookOrbitSignIn: SourceSignIn = {
     const info = await client.discover().catch(() => null)
     return {
       instanceId: info?.instanceId ?? undefined,
+      // Not every release tells an id. Books are only numbered, so their titles count, too
+      isSame: (server) =>
+        hasBooksOf(server, async (id, title) => (await client.book(Number(id))).title === title),
       baseUrl: client.baseUrl,
       accountId: String(user.id),
       username: user.username,

@@ -1,10 +1,9 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
-import { signInToKnownServer, findKnownServer } from '#app/features/sources/known-servers.ts'
+import { findKnownServer, hasBooksOf, signInToKnownServer } from '#app/features/sources/known-servers.ts'
 import { OtherServerError, signInAdvice } from '#app/features/sources/server-address.ts'
 import { saveServerSession, type ServerSession } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
@@ -100,26 +99,14 @@ async function resumeAfterSignIn(serverUuid: string, dispatch: AppDispatch): Pro
 }
 
 /** Storyteller servers have no id of their own, but only one knows the ids of its books. */
-async function givesBooksOf(server: Server, { serverUrl, sessionToken }: ServerSession): Promise<boolean> {
-  const books = await db
-    .selectFrom('book')
-    .select('serverBookUuid')
-    .where('serverUuid', '=', server.uuid)
-    .orderBy('createdAt', 'desc')
-    .limit(3)
-    .execute()
-  const isThere = async (id: string) => {
+const givesBooksOf = (server: Server, { serverUrl, sessionToken }: ServerSession): Promise<boolean> =>
+  hasBooksOf(server, async (id) => {
     const answer = await deviceFetch(storytellerApiUrl(serverUrl, bookPath(id)), {
       headers: { Authorization: `Bearer ${sessionToken.access_token}` },
       signal: AbortSignal.timeout(BOOK_TIMEOUT_MS),
     })
     return answer.ok && decodeJsonObject(await answer.text())?.uuid === id
-  }
-  const found = await Promise.all(
-    books.flatMap(({ serverBookUuid: id }) => (id ? isThere(id).catch(() => false) : [])),
-  )
-  return found.includes(true)
-}
+  })
 
 /**
  * Stores the sign-in of a new server, or of one that is here already with this account, at whatever address. Returns
