@@ -10,6 +10,7 @@ import {
   useDeleteServerConnectionMutation,
   useUpdateServerConnectionMutation,
 } from '#app/features/sources/health/connection-endpoints.ts'
+import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { alertFailure, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { Field } from '#app/routes/servers/form-fields.tsx'
@@ -76,8 +77,10 @@ function ConnectionForm({
     close()
     const { login } = readSourceUrl(url)
     if (login) await signInAgain(server, login, dispatch)
-    if (!editing) void checkHealth({ serverUuid, forceActive: server.provider === 'storyteller_manual' })
-    else if (editing.isActive === 'true') void checkHealth({ serverUuid })
+    if (editing?.isActive === 'false') return
+    await checkHealth({ serverUuid, forceActive: !editing && server.provider === 'storyteller_manual' })
+    // The server may have moved since its last sync
+    if (server.enabled === 'true') await syncServerByProvider(dispatch, server.provider, serverUuid)
   }
   const confirm = () => void save()
 
