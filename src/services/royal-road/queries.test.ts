@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { db } from '#app/database/handles.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import {
@@ -9,6 +10,7 @@ import {
   markRoyalRoadFictionRead,
   recordRoyalRoadFeed,
   recordRoyalRoadStory,
+  setRoyalRoadBook,
 } from './queries.ts'
 
 beforeAll(openLibrary)
@@ -48,4 +50,15 @@ test('a story that is followed again gets its book back though the description w
   })
   await followRoyalRoadFiction('9', { title: 'Story', chapters: [] })
   expect(await linkEarlierBook('9')).toBe('edited')
+})
+
+test('a renamed story renames its book, but not one that the user has renamed', async () => {
+  await addBooks({ own: { title: 'My title' }, plain: { title: 'Story' } })
+  for (const bookUuid of ['own', 'plain']) {
+    await followRoyalRoadFiction(bookUuid, { title: 'Story', chapters: [] })
+    await setRoyalRoadBook(bookUuid, bookUuid)
+    await recordRoyalRoadFeed(bookUuid, { title: 'Story, revised', chapters: [] })
+  }
+  const titles = await db.selectFrom('book').select('title').where('uuid', 'in', ['own', 'plain']).execute()
+  expect(titles.map(({ title }) => title).toSorted()).toEqual(['My title', 'Story, revised'])
 })

@@ -46,7 +46,16 @@ const changeFiction = (
   db.transaction().execute(async (transaction) => {
     const row = await selectFiction(fictionId, transaction)
     const values = row && change(toFollow(row), row)
-    if (values) await updateFiction(fictionId, values, transaction)
+    if (!values) return
+    await updateFiction(fictionId, values, transaction)
+    // Its book is renamed with the story, unless the user has given it another title
+    if (values.title && row.bookUuid)
+      await transaction
+        .updateTable('book')
+        .set({ title: values.title })
+        .where('uuid', '=', row.bookUuid)
+        .where('title', '=', row.title)
+        .execute()
   })
 
 export const listRoyalRoadFollows = async (): Promise<RoyalRoadFollow[]> =>
