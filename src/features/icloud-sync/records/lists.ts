@@ -245,7 +245,11 @@ export async function syncListsOnce(dispatch: AppDispatch) {
     if (remote && 'bookKeys' in remote) remote.bookKeys = named(remote.bookKeys)
     for (const notes of [baseKeys, pending]) if (notes.has(uuid)) notes.set(uuid, named(notes.get(uuid)!))
     if (waiting[uuid]) waiting[uuid] = named(waiting[uuid])
-    const pass = withNamesInList(wholePass, names)
+    const pass = {
+      ...withNamesInList(wholePass, names),
+      // The last copy that left may have another key than the list has for the book
+      departedKeys: new Map([...departedKeys].map(([book, key]) => [book, names.get(key) ?? key])),
+    }
     counts.attached += await attachPendingKeys(uuid, pass, waiting[uuid])
     const local = await readLocalList(uuid, syncedRows.get(uuid), baseKeys.get(uuid), waiting[uuid], pass)
     if (local && tombstones.delete(uuid))
