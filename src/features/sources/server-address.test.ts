@@ -26,5 +26,5 @@ test('a sign-in at an address where something else answers says so', async () =>
   expect(await signInTo(absSignIn, '/portal')).toBe(other)
   expect(await signInTo(bookOrbitSignIn, '/portal')).toBe(other)
   server.route('POST /busy/login', () => ({ status: 503 }))
-  expect(await signInTo(absSignIn, '/busy')).toMatch(/^HTTP 503/)
+  expect(await signInTo(absSignIn, '/busy')).toMatch(/^Test isn't available at the moment.*HTTP 503/)
 })

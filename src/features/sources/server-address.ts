@@ -49,7 +49,9 @@ export function signInAdvice(error: unknown, source: string): string {
   if (error instanceof OtherServerError)
     return `No ${source} server answers at this address. Check it, and add its path if it has one.`
   const message = syncErrorMessage(error)
-  return message.startsWith('HTTP 429')
-    ? `Too many sign-in attempts. Try again in a few minutes. (${message})`
+  if (message.startsWith('HTTP 429'))
+    return `Too many sign-in attempts. Try again in a few minutes. (${message})`
+  return /^HTTP 50[234]/.test(message)
+    ? `${source} isn't available at the moment. Try again in a few minutes. (${message})`
     : message
 }

@@ -4,6 +4,7 @@ import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { findServer } from '#app/database/servers/servers.ts'
+import { httpStatusOfFailure } from '#app/features/downloads/queue-rules.ts'
 import { markServerNeedsReauth, markServerSyncError } from '#app/features/library/slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { loadProvider } from '#app/services/providers.ts'
@@ -29,6 +30,12 @@ export function reportSourceFailure(
   )
 }
 
+/** Tells the user why a sync failed. */
+export function syncFailureText(error: unknown): string {
+  const message = syncErrorMessage(error)
+  return httpStatusOfFailure(error) === 403 ? `Your account can't open this library. (${message})` : message
+}
+
 /**
  * Lets the server's page say why a sync failed, asks for a new sign-in if that would help, and checks whether the server
  * can still be reached.
@@ -44,7 +51,7 @@ export async function showSyncFailure(
   if (!provider) return
   const needsSignIn = (await loadProvider(provider))?.needsSignIn?.(error)
   if (needsSignIn) dispatch(markServerNeedsReauth(serverUuid))
-  const message = needsSignIn ? `Sign in to ${PROVIDER_FACTS[provider].name} again.` : syncErrorMessage(error)
+  const message = needsSignIn ? `Sign in to ${PROVIDER_FACTS[provider].name} again.` : syncFailureText(error)
   dispatch(markServerSyncError({ serverUuid, message }))
   void dispatch(checkServerConnectionsHealth.initiate({ serverUuid }, { track: false }))
 }

@@ -10,6 +10,7 @@ import {
   serverSyncFinished,
   serverSyncStarted,
 } from '#app/features/library/slice.ts'
+import { syncFailureText } from '#app/features/sources/source-failures.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -70,7 +71,7 @@ export function startStorytellerListeners(): void {
       if (!runningReconciles.has(serverUuid)) dispatch(serverSyncFinished(serverUuid))
       // A refused sign-in is shown in the server's status
       if (!meta.aborted && payload?.status !== 401)
-        dispatch(markServerSyncError({ serverUuid, message: syncErrorMessage(payload ?? error) }))
+        dispatch(markServerSyncError({ serverUuid, message: syncFailureText(payload ?? error) }))
     },
   })
   startAppListening({

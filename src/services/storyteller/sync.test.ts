@@ -462,6 +462,14 @@ test.each<[string, Fault]>([
   expect(store.getState().library.serverSyncErrors[server.uuid]).toBeUndefined()
 })
 
+test('an account that may not list the books is told so', async () => {
+  onTestFinished(peer.fail('GET /api/v2/books', { reply: json({ message: 'Forbidden' }, 403) }))
+  await expect(sync()).rejects.toBeDefined()
+  expect(store.getState().library.serverSyncErrors[server.uuid]?.message).toBe(
+    "Your account can't open this library. (Forbidden)",
+  )
+})
+
 test('an expired token marks the server signed out', async () => {
   peer.tokens.expire()
   await expect(sync()).rejects.toMatchObject({ status: 401 })

@@ -4,6 +4,7 @@ const EBOOK_OFFLINE_MESSAGE = "You're offline. Connect to read this."
 export const EBOOK_FAILED_MESSAGE = 'Download failed. Tap Read to try again.'
 export const EBOOK_SLOW_MESSAGE = 'Still downloading. Try again in a bit.'
 const EBOOK_STOPPED_MESSAGE = 'Download stopped. Tap Read to try again.'
+const EBOOK_GONE_MESSAGE = 'This book is no longer on its server.'
 export const EBOOK_BLOCKED_FALLBACK = "Couldn't start the download."
 
 type Snapshot = { status: string; failedAttempts?: number | null; progress?: number | null }
@@ -44,6 +45,8 @@ export async function fetchEbookForOpen(ports: FetchPorts): Promise<EbookFetch> 
   for (; ; await ports.delay(pollMs)) {
     const snapshot = await readState()
     if (snapshot) ports.onProgress?.(snapshot)
+    // The server lacks the book, and has been synced since
+    else if (seenInFlight) return { kind: 'stopped', message: EBOOK_GONE_MESSAGE }
     const status = snapshot?.status
     if (status === 'DOWNLOADED') return { kind: 'ready' }
     if (status !== 'DOWNLOADING' && status !== 'QUEUED') {
