@@ -122,6 +122,17 @@ describe('indexing', () => {
     await expect.poll(status).toBe('connected')
   })
 
+  test('a refresh that gets a web page in place of the catalog says so until one succeeds', async () => {
+    const message = () => store.getState().library.serverSyncErrors[catalog.serverUuid]?.message
+    await index()
+    const answer = peer.fail('GET /*path', { reply: SIGN_IN_PAGE })
+    expect(await index({ full: false })).toMatchObject({ status: 'READY', entriesIndexed: 5 })
+    expect(message()).toMatch(/feed|catalog/i)
+    answer()
+    await index({ full: false })
+    expect(message()).toBeUndefined()
+  })
+
   test.each([{ full: true }, { full: false }])(
     'a book that was added to the catalog again under another id stays the same book (%o)',
     async (how) => {

@@ -12,6 +12,7 @@ import {
   removeUnlistedBooks,
 } from '#app/features/sources/catalog-prune.ts'
 import { holdBackNamesakes } from '#app/features/sources/changed-catalog-ids.ts'
+import { showSyncFailure } from '#app/features/sources/source-failures.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { loginFor } from '#app/services/opds/addresses.ts'
@@ -81,7 +82,12 @@ function bindStore(
   }
 }
 
-async function indexCatalog(request: RunRequest, store: IndexStore, signal: AbortSignal): Promise<void> {
+async function indexCatalog(
+  request: RunRequest,
+  store: IndexStore,
+  signal: AbortSignal,
+  dispatch: AppDispatch,
+): Promise<void> {
   const { libraryUuid, serverUuid, rootUrl, mode } = request
   const basicAuth = await getServerBasicAuth(serverUuid, rootUrl)
   const startAt = (url: string) => ({
@@ -110,6 +116,7 @@ async function indexCatalog(request: RunRequest, store: IndexStore, signal: Abor
     // A catalog that can't be reached keeps the state of its index
     if (isDiscovered || needsSignIn || error instanceof OpdsElsewhereError)
       await store.setState({ status: 'ERROR', lastError })
+    else if (!signal.aborted) await showSyncFailure(serverUuid, error, dispatch)
     throw error
   }
 }
@@ -125,7 +132,7 @@ async function run(request: RunRequest, signal: AbortSignal, dispatch: AppDispat
       )
       return
     }
-    await indexCatalog(request, bindStore(request, signal, counts), signal)
+    await indexCatalog(request, bindStore(request, signal, counts), signal, dispatch)
     dispatch(clearServerSyncError(serverUuid))
     if (counts.written) {
       await reattachOrphanedLinks()
