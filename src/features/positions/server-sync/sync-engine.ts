@@ -318,9 +318,9 @@ export async function syncServerProgress(
 }
 
 /**
- * Sends positions that weren't sent because a server didn't answer or the user was signed out. `askOtherDevices` first
- * gets a newer one: some servers date a position by its arrival, and would then prefer the late one. Returns whether
- * every server answered. Never rejects.
+ * Sends positions that weren't sent because a server didn't answer or the user was signed out. For a late one,
+ * `askOtherDevices` first gets a newer one: some servers date a position by its arrival, and would then prefer the late
+ * one. Returns whether every server answered. Never rejects.
  */
 export async function sendUnsentPlaces(
   askOtherDevices?: (bookUuid: string) => Promise<unknown>,
@@ -333,8 +333,11 @@ export async function sendUnsentPlaces(
       if (passed.has(bookUuid)) continue
       const uuids = await entryMemberUuidsOf(bookUuid)
       for (const uuid of uuids) passed.add(uuid)
-      await askOtherDevices?.(bookUuid)
-      const place = await readDevicePlace(uuids)
+      const stored = await readDevicePlace(uuids)
+      // Not each minute for a book that is being read or heard here
+      const isLate = stored && Date.now() - stored.at >= MIN_LEAD_MS
+      if (isLate) await askOtherDevices?.(bookUuid)
+      const place = isLate ? await readDevicePlace(uuids) : stored
       if (!place) continue
       const { candidates } = await runPass(bookUuid, {
         pull: false,
