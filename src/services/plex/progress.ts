@@ -46,8 +46,11 @@ export const plexProgress: ProgressSource = async ({ bookUuid, server, serverBoo
   const readManifest = () => ensurePlexManifest({ bookUuid, ratingKey, client })
   return {
     async read() {
-      await requestAlbum(client, { bookUuid, ratingKey })
-      const place = plexPlaceFromTracks(await client.getAlbumTracks(ratingKey))
+      const [tracks] = await Promise.all([
+        client.getAlbumTracks(ratingKey),
+        requestAlbum(client, { bookUuid, ratingKey }),
+      ])
+      const place = plexPlaceFromTracks(tracks)
       // A position can only be applied to known tracks, which may not be stored yet when a book is first opened
       if (place) await readManifest().catch(noop)
       return place && { ...place, at: place.at - clockLeadOf(client.baseUrl) }
