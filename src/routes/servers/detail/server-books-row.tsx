@@ -1,6 +1,7 @@
 import type { ServerProvider } from '#app/database/schema.ts'
 import { useGetLibraryBookCountQuery } from '#app/features/library/index-endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { useGetServerQuery } from '#app/features/sources/server-endpoints.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 
 const SYNCED = { title: 'Synced Books', none: 'No books synced yet', filter: {} }
@@ -29,13 +30,16 @@ export function ServerBooksRow({
 }) {
   const { tabPush } = useTabRouter()
   const { title, none, filter } = ROWS[providerType] ?? SYNCED
+  const { currentData: server } = useGetServerQuery({ uuid: serverUuid })
   const { currentData: synced } = useGetLibraryBookCountQuery({ serverUuid, ...filter })
   const count = listed || synced
   const counted = count ? `${count.toLocaleString()} ${count === 1 ? 'book' : 'books'}` : undefined
+  const isOff = server?.enabled === 'false'
   return (
     <ListRow
       title={title}
-      subtitle={count === 0 ? none : counted}
+      // Only those that another source has as well would be counted
+      subtitle={isOff ? 'Hidden while the server is off' : count === 0 ? none : counted}
       icon="books.vertical"
       onPress={() => tabPush(`server-books/${serverUuid}`)}
     />
