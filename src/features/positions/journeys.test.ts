@@ -271,7 +271,7 @@ test('an ebook that follows the voice by sentence isnâ€™t put at the recordingâ€
   expect((await stored('text')).locator).toEqual(page(0.203))
 })
 
-test('beside a recording in one piece, an ebook opens at the sentence that was heard, also after a restart', async () => {
+test('beside a recording in one piece, an ebook opens at the sentence that was heard, also after a restart or elsewhere', async () => {
   await addBooks({ script: { ebook: 'DOWNLOADED' }, tape: { audiobook: 'DOWNLOADED' } })
   for (const [table, bookUuid, hrefs] of [
     ['ebook', 'script', ['1.xhtml', '2.xhtml']],
@@ -290,6 +290,21 @@ test('beside a recording in one piece, an ebook opens at the sentence that was h
   await copiesSettled('script')
   await seedLinkedEbookBeforeOpen(dispatch, 'script')
   expect((await stored('script')).locator).toEqual(page(0.9))
+
+  // Another computer, where they were aligned, shares both places
+  const now = Date.now()
+  for (const [bookUuid, locator, at] of [
+    ['tape', moment(0.35), now],
+    ['script', page(0.95), now + 1],
+  ] as const)
+    await takePlaces({
+      entries: [{ bookUuid, locator }],
+      at,
+      source: 'Desk',
+      guard: { bookUuids: [bookUuid], holds: () => true },
+    })
+  await seedLinkedEbookBeforeOpen(dispatch, 'script')
+  expect((await stored('script')).locator).toEqual(page(0.95))
 })
 
 test('the page stays at a sentence that the listener chose, until the voice has come there', async () => {
