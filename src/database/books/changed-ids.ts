@@ -56,13 +56,14 @@ const mayBeAnother = ({ id, title }: ListedBook, held: ReadonlyMap<string, HeldB
 
 /**
  * Returns a function that finds listed books which may be a present or former book of the server with another id: they
- * have its name, or its number under another name. Uses the library as it was at the beginning.
+ * have its name, its file, or its number under another name. Uses the library as it was at the beginning.
  */
 export async function openNamesakeSearch(serverUuid: string, column: IdColumn) {
   const held = await readHeld(serverUuid, column)
   const readNames = once(async () => {
     const books = await describeBooks(db, valueList([...held.values()].map(({ uuid }) => uuid)))
-    return new Set(books.flatMap((book) => [nameOf(book), ...formatNamesOf(book)]))
+    const names = books.flatMap((book) => [nameOf(book), fileNameOf(book), ...formatNamesOf(book)])
+    return new Set(names.filter(Boolean))
   })
   return async (list: readonly ListedBook[]): Promise<Set<string>> => {
     const [unknown, renamed] = partition(

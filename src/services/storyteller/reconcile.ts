@@ -32,7 +32,12 @@ import {
   getServerBooksMissingIdentifiers,
   upsertServerBooks,
 } from './book-import.ts'
-import { hasArtifactFacts, hasStorytellerIdentifier, type StorytellerBook } from './book-record.ts'
+import {
+  hasArtifactFacts,
+  hasStorytellerIdentifier,
+  type StorytellerBook,
+  storytellerEbookFacts,
+} from './book-record.ts'
 import { trimDeletedServerBooks } from './book-relations.ts'
 import {
   digestBookList,
@@ -186,6 +191,7 @@ const listedBook = (record: StorytellerBook) => ({
   title: record.title,
   authors: record.authors.map(({ name }) => name),
   formats: BOOK_FORMATS.filter((format) => record[format]),
+  sizes: BOOK_FORMATS.map((format) => storytellerEbookFacts(record[format]).fileSizeBytes),
 })
 
 /** Returns the books to remove: those that the list lacks, and without a `stored` list those that never had an id. */

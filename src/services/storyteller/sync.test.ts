@@ -413,6 +413,7 @@ test('a book that was uploaded again keeps its row, unless two could be meant', 
   const twinBefore = await local(twins[0]!)
   for (const { uuid } of [moved, ...twins]) peer.books.delete(uuid)
   const again = peer.addBook({ title: 'Moved', authors: ['Ida Lund'], description: 'Again' })
+  again.ebook!.fileSize = 300_001
   const twin = peer.addBook({ title: 'Twin' })
   await sync()
   expect(await local(again)).toMatchObject({ uuid: before.uuid, description: 'Again' })
@@ -426,6 +427,13 @@ test('a book that was uploaded again keeps its row, unless two could be meant', 
   const later = peer.addBook({ title: 'Twin' })
   await sync()
   expect((await local(later)).uuid).toBe(twinLocal.uuid)
+
+  // The same file under another title
+  peer.books.delete(again.uuid)
+  const retitled = peer.addBook({ title: 'Moved, Second Edition', authors: ['Ida Lund'] })
+  retitled.ebook!.fileSize = 300_001
+  await sync()
+  expect((await local(retitled)).uuid).toBe(before.uuid)
 })
 
 test('a list that lacks most of the library counts only when the server repeats it', async () => {
