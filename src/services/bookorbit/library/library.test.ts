@@ -404,6 +404,33 @@ test('a book that its server has lost stays for its highlights, unless a linked 
   await expect.poll(() => peer.state.annotations).toEqual([])
 })
 
+test('of a downloaded book that its server has lost, a linked copy provides what isn’t downloaded', async () => {
+  setLinkingMode(true)
+  onTestFinished(() => setLinkingMode(false))
+  peer.state.books[0]!.files.push({ id: 11, wav: sound, seconds: 1 })
+  await syncBookOrbit(serverUuid)
+  const bookUuid = await download(1, 'ebook')
+  const uuid = await highlight(bookUuid)
+  await syncOrbitAnnotations(bookUuid)
+  await addBooks({ recording: { audiobook: 'NONE' } })
+  await linkBooks(bookUuid, 'recording')
+  const formats = async () => {
+    const { ebook, audiobook } = (await getBook(bookUuid))!
+    return [ebook?.downloadStatus, audiobook?.downloadStatus]
+  }
+  expect(await formats()).toEqual(['DOWNLOADED', 'NONE'])
+
+  const [harbour, ...others] = peer.state.books
+  peer.state.books = others
+  await syncBookOrbit(serverUuid)
+  expect(await formats()).toEqual(['DOWNLOADED', undefined])
+  expect(await getBookHighlights(bookUuid)).toMatchObject([{ uuid }])
+
+  peer.state.books = [harbour!, ...others]
+  await syncBookOrbit(serverUuid)
+  expect(await formats()).toEqual(['DOWNLOADED', 'NONE'])
+})
+
 test('a highlight made offline, whose answer is then lost, exists once on each side', async () => {
   const bookUuid = await download(1, 'ebook')
   await peer.stop()

@@ -1,7 +1,9 @@
 import { sql } from 'kysely'
+import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { type BookOrbitBook, parseBook } from '#app/services/bookorbit/records.ts'
 
 export type OrbitCopy = { serverUuid: string; remoteId: number }
@@ -74,4 +76,19 @@ export async function unlistedIdsToKeep(
     from book where server_uuid = ${serverUuid} and opds_entry_id <> '' and (annotated or hidden)`.execute(db)
   const idsOf = (reason: 'hidden' | 'annotated') => rows.filter((row) => row[reason]).map(({ id }) => id)
   return { hidden: idsOf('hidden'), annotated: idsOf('annotated') }
+}
+
+/**
+ * Of the books that stay although a sync didn't list them, forgets the formats that aren't on this device but in a linked
+ * copy: they would be requested from this server, and not from that copy. They return when it lists the book again.
+ */
+export async function leaveFormatsToCopies(serverUuid: string, unlisted: readonly string[]): Promise<void> {
+  const stayed = sql`select uuid from book where server_uuid = ${serverUuid} and uuid in ${valueList(unlisted)}`
+  for (const format of BOOK_FORMATS)
+    await sql`delete from ${sql.table(format)} where download_status = 'NONE'
+      ${format === 'readaloud' ? sql`and generated <> 'true'` : sql``}
+      and book_uuid in (${stayed} and exists (select 1 from ${sql.table(format)} other
+        where other.book_uuid <> book.uuid and other.book_uuid in ${entryMemberUuids()}))`.execute(db)
+  // A book with the stamp of its last state isn't written again
+  await sql`update book set server_updated_at = null where uuid in (${stayed})`.execute(db)
 }

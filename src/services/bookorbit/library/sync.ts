@@ -31,7 +31,7 @@ import { warmBookOrbitCovers } from './covers.ts'
 import { accessDiffers, discoverBookOrbitLibraries, requireServer } from './discovery.ts'
 import { mapBook } from './mapping.ts'
 import { moveBookOrbitState } from './moved-state.ts'
-import { rememberBookOrbitBooks, unlistedIdsToKeep } from './queries.ts'
+import { leaveFormatsToCopies, rememberBookOrbitBooks, unlistedIdsToKeep } from './queries.ts'
 
 /** How many books to write at once. Each write searches all of the server's books, so this is several pages. */
 const BOOKS_PER_WRITE = 500
@@ -104,8 +104,10 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
   )
   for (const book of changed) await moveBookOrbitState(serverUuid, book)
   await upsertServerLibraryBooks(serverUuid, books, report)
+  const unlisted = await findUnlistedBooks(serverUuid, keep)
   for (const remoteId of annotated) keep.add(remoteId)
   const removed = await trimServerLibraryBooks(serverUuid, keep)
+  if (unlisted.length) await leaveFormatsToCopies(serverUuid, unlisted)
   await setServerLastSyncedAt(serverUuid)
   // The edits stay queued for the next sync
   await pushPendingAnnotations(serverUuid).catch(() => {})
