@@ -293,13 +293,13 @@ test('beside a recording in one piece, an ebook opens at the sentence that was h
 
   // Another computer, where they were aligned, shares both places
   const now = Date.now()
-  for (const [bookUuid, locator, at] of [
-    ['tape', moment(0.35), now],
-    ['script', page(0.95), now + 1],
+  for (const [bookUuid, locator, later] of [
+    ['tape', moment(0.35), 0],
+    ['script', page(0.95), 1],
   ] as const)
     await takePlaces({
       entries: [{ bookUuid, locator }],
-      at,
+      at: now + later,
       source: 'Desk',
       guard: { bookUuids: [bookUuid], holds: () => true },
     })
