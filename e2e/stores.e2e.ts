@@ -74,9 +74,11 @@ test('signs in to Curios, adds the books owned there, and signs out', async () =
   await seen(page, 'Add All to Library').click(slowly)
   await seen(page, /Nothing new to add/).waitFor()
   await seen(page, 'OK').click()
-  // The book's page replaces the store's
+  // The book's page replaces the store's, also while the store is away
+  const repair = site.fail('/library.data', { reply: { status: 503 } })
   await button(page, 'Owned').click()
   await page.waitForURL('**/book/*')
+  repair()
   await button(page, 'Start Reading').click(slowly)
   await page.goto(`${host.origin}/curios`)
   await seen(page, 'Sign Out of Curios').click(slowly)

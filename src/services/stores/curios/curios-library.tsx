@@ -11,7 +11,7 @@ import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { curiosBrowseUrl } from './addresses.ts'
 import { type CuriosBook, type CuriosWebClient, failureKind } from './client.ts'
-import { describeSync, loadImportedCuriosIds, syncCuriosLibrary } from './library-sync.ts'
+import { describeSync, findImportedBook, loadImportedCuriosIds, syncCuriosLibrary } from './library-sync.ts'
 
 type Account =
   | { status: 'signedOut' }
@@ -83,12 +83,16 @@ function useCuriosAccount({ client, hasPageFailed, onSignOut }: Props) {
     signOut: () => void perform('You couldn’t be signed out. Try again.', onSignOut),
     add: (onlyIds?: Set<string>) =>
       void perform('Your Curios books couldn’t be added. Try again.', async (current) => {
+        // This works while the store is away, or has a new file of the book
+        const [chosenId] = onlyIds ?? []
+        const known = chosenId && (await findImportedBook(chosenId))
+        if (known) return void openInTabTree(`/home/book/${known}`)
         const before = await loadImportedCuriosIds()
         const report = await syncCuriosLibrary(current, dispatch, onlyIds)
         // The page of a book that the user chose replaces this one
         const [chosen] = onlyIds ? report.added : []
         if (chosen?.bookUuid) openInTabTree(`/home/book/${chosen.bookUuid}`)
-        // For a book that was added before, it is enough that its page opens
+        // For a book that was added before and deleted, it is enough that its page opens
         if (!report.added.length || report.added.some(({ id }) => !before.has(id)))
           void showAlert('Curios', describeSync(report))
         return account?.status === 'signedIn'

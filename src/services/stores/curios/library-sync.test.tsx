@@ -6,7 +6,7 @@ import { openLibrary } from '../../../../test/library.ts'
 import { file, startTestServer } from '../../../../test/servers/base.ts'
 import { bookFile } from '../../../../test/servers/opds.ts'
 import type { CuriosWebClient } from './client.ts'
-import { loadImportedCuriosIds, syncCuriosLibrary } from './library-sync.ts'
+import { findImportedBook, loadImportedCuriosIds, syncCuriosLibrary } from './library-sync.ts'
 
 // Made once, because a file contains the time at which it was made
 const bought = new Map(['Salt', 'Ember'].map((title) => [title, bookFile(title)]))
@@ -55,14 +55,10 @@ test('a bought book counts as added only once it is in the library', async () =>
     added: [again],
   } = await syncCuriosLibrary(client, store.dispatch, new Set(['Salt']))
   expect(await titles()).toEqual(['Ember', 'Salt'])
+  expect(await findImportedBook('Salt')).toBe(again!.bookUuid)
 
-  // The store has a new edition, and the user opens the book from the store's list
+  // The store has a new edition of one, and new ids for both
   bought.set('Salt', bookFile('Salt: Revised'))
-  const { added } = await syncCuriosLibrary(client, store.dispatch, new Set(['Salt']))
-  expect(added).toMatchObject([{ id: 'Salt', bookUuid: again!.bookUuid }])
-  expect(await titles()).toEqual(['Ember', 'Salt'])
-
-  // The store has new ids for its books
   const ownedBooks = async () =>
     (await client.ownedBooks()).map((book) => ({ ...book, id: `new-${book.id}` }))
   const bookAssets = (id: string) => client.bookAssets(id.replace('new-', ''))

@@ -39,7 +39,7 @@ async function markCuriosIdImported(id: string, bookUuid: string): Promise<void>
 }
 
 /** Returns the book that was imported for this id, unless the user has deleted it. */
-async function findImportedBook(id: string): Promise<string | undefined> {
+export async function findImportedBook(id: string): Promise<string | undefined> {
   const { [id]: uuid } = await readBookUuids()
   return typeof uuid === 'string' && (await getBookRow(uuid)) ? uuid : undefined
 }
@@ -121,9 +121,8 @@ async function addBook(
 }
 
 /**
- * Imports the bought books that haven't been imported yet. One that the user chose is also imported again if it was
- * deleted; if it wasn't, the report names the library's book, as the store may have a new file by now. Ends when the user
- * is signed out. Other failures affect only one book.
+ * Imports the bought books that haven't been imported yet. One that the user chose is also imported again, for instance
+ * because it was deleted. Ends when the user is signed out. Other failures affect only one book.
  */
 export async function syncCuriosLibrary(
   client: CuriosWebClient,
@@ -140,10 +139,7 @@ export async function syncCuriosLibrary(
         continue
       }
       const known = new Set(Object.values(await readBookUuids()))
-      const bookUuid = await findImportedBook(book.id)
-      const { outcome, ...added } = bookUuid
-        ? { outcome: 'added' as const, bookUuid }
-        : await addBook(client, book, dispatch)
+      const { outcome, ...added } = await addBook(client, book, dispatch)
       // The store may give a book another id
       const isKnown = !onlyIds && known.has(added.bookUuid)
       report[isKnown ? 'alreadyInLibrary' : outcome].push({ ...book, ...added })
