@@ -25,7 +25,7 @@ export function startAudiobookshelfListeners(): void {
 
   startAppListening({
     actionCreator: absSyncRequested,
-    async effect({ payload: request }, { dispatch }) {
+    async effect({ payload: request }, { dispatch, getState }) {
       const servers = (await getServers()).filter(
         ({ uuid, provider, enabled }) =>
           provider === 'audiobookshelf_manual' &&
@@ -35,8 +35,12 @@ export function startAudiobookshelfListeners(): void {
       logger.info(`[absSyncListener] Found ${servers.length} ABS server(s), triggering sync`)
       for (const server of servers) {
         if (absSyncInProgress.has(server.uuid)) continue
-        const times = { lastSyncedAt: server.lastSyncedAt, succeededAt: successTimes.get(server.uuid) }
-        const skipped = syncSkipReason(request, { ...times, now: Date.now() })
+        const skipped = syncSkipReason(request, {
+          lastSyncedAt: server.lastSyncedAt,
+          succeededAt: successTimes.get(server.uuid),
+          hasFailed: server.uuid in getState().library.serverSyncErrors,
+          now: Date.now(),
+        })
         if (skipped) logger.info(`[absSyncListener] Skipping ${obfuscateId(server.uuid)}${skipped}`)
         else void sync(server, dispatch)
       }

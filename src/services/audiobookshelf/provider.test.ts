@@ -179,14 +179,19 @@ test.each([
   [{ reason: 'launch' }, { lastSyncedAt: -10 }, true],
   [{ reason: 'launch' }, { lastSyncedAt: -16 }, false],
   [{ reason: 'refresh' }, { lastSyncedAt: -1, succeededAt: -1 }, true],
+  [{ reason: 'refresh' }, { lastSyncedAt: -1, succeededAt: -1, hasFailed: true }, false],
   [{ serverUuid: 'named' }, { lastSyncedAt: -1, succeededAt: -1 }, false],
 ])(
   'the request %j with syncs at the minutes %j is skipped: %s',
-  (request, minutes: { lastSyncedAt: number; succeededAt?: number }, skipped) => {
+  (
+    request,
+    { hasFailed, ...minutes }: { lastSyncedAt: number; succeededAt?: number; hasFailed?: boolean },
+    skipped,
+  ) => {
     const now = Date.now()
     const at = (minute = -999) => now + minute * 60_000
-    const times = { now, lastSyncedAt: at(minutes.lastSyncedAt), succeededAt: at(minutes.succeededAt) }
-    expect(syncSkipReason(request, times) !== null).toBe(skipped)
+    const times = { lastSyncedAt: at(minutes.lastSyncedAt), succeededAt: at(minutes.succeededAt) }
+    expect(syncSkipReason(request, { ...times, hasFailed, now }) !== null).toBe(skipped)
   },
 )
 
