@@ -85,8 +85,8 @@ function useCuriosAccount({ client, hasPageFailed, onSignOut }: Props) {
       void perform('Your Curios books couldn’t be added. Try again.', async (current) => {
         // This works while the store is away, or has a new file of the book
         const [chosenId] = onlyIds ?? []
-        const known = chosenId && (await findImportedBook(chosenId))
-        if (known) return void openInTabTree(`/home/book/${known}`)
+        const imported = chosenId && (await findImportedBook(chosenId))
+        if (imported) return void openInTabTree(`/home/book/${imported}`)
         const before = await loadImportedCuriosIds()
         const report = await syncCuriosLibrary(current, dispatch, onlyIds)
         // The page of a book that the user chose replaces this one
