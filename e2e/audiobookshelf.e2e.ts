@@ -176,19 +176,20 @@ test('a book whose folder is moved on the server while it plays goes on from the
   const storm = peer.items.get('storm')!
   peer.items.delete('storm')
   peer.put({ ...storm, id: 'moved' })
-  await playChapter('Low Water')
+  // The browser has the first chapter in its cache
+  await playChapter('High Water')
   await soon(() => peer.received('/api/items/moved/file/:ino').length).toBeGreaterThan(0)
-  await seen(page, '1/3').waitFor()
+  await seen(page, '3/3').waitFor()
   await soon(position).toBeGreaterThan(0)
 })
 
 test('a token that expires in the middle of a book asks for a sign-in, after which Play goes on', async () => {
   peer.tokens.expire()
-  await playChapter('High Water')
+  await playChapter('Low Water')
   await page.getByText('The server wants you to sign in again.').and(inFront).click()
   await page.waitForURL('**/server-detail/*')
   const miniPlayer = page.getByRole('region', { name: 'Mini player' })
-  await miniPlayer.getByRole('button', { name: /^High Water, .*sign in .*again/i }).waitFor()
+  await miniPlayer.getByRole('button', { name: /^Low Water, .*sign in .*again/i }).waitFor()
   // A reload would cut off the check
   await soon(serverStatus).toBe('auth_failed')
   await open('home')
@@ -197,7 +198,7 @@ test('a token that expires in the middle of a book asks for a sign-in, after whi
   await page.keyboard.press('Enter')
   await seen(page, 'Audiobookshelf needs re-authentication').waitFor({ state: 'detached' })
   await miniPlayer.getByRole('button', { name: 'Play', exact: true }).click()
-  await miniPlayer.getByRole('button', { name: /High Water, 0:0[1-9]/ }).waitFor()
+  await miniPlayer.getByRole('button', { name: /Low Water, 0:0[1-9]/ }).waitFor()
   await miniPlayer.getByRole('button', { name: 'Pause', exact: true }).click()
   expect(filesHolding(host.data, /abs-[\da-f]{8}-/)).toEqual([])
 })
