@@ -19,6 +19,9 @@ export type FileDescription = {
   size?: number | null
 }
 
+/** Sorts "2" before "10". */
+export const { compare: compareNames } = new Intl.Collator('en', { numeric: true })
+
 export const EPUB_MIME_TYPES = ['application/epub+zip', 'image/epub']
 
 export const hasSignature = (header: FileDescription['header'], text: string, at = 0): boolean =>

@@ -4,9 +4,9 @@ import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { sharedValue } from '#app/ui/shared-value.ts'
+import { compareNames } from './file-kinds.ts'
 import { discardFiles } from './inbox.ts'
 import type { SavedImport } from './save-import.ts'
-import { compareNames } from './sort-into-books.ts'
 
 /*
  * Counts files that are imported together. They don't open a page. The result of all of them is shown once, at the end.

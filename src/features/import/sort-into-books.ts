@@ -9,11 +9,9 @@ import {
   numberOf,
   wordsToNumber,
 } from '#app/lib/publication/chapter-titles.ts'
-import { withoutExtension } from './file-kinds.ts'
+import { compareNames, withoutExtension } from './file-kinds.ts'
 
 type WithPath = { path: string }
-/** Sorts "2" before "10". */
-export const { compare: compareNames } = new Intl.Collator('en', { numeric: true })
 
 /**
  * Returns whether a file is hidden, such as the "._" files that macOS creates for every track, or lies in a ".sdr"

@@ -30,7 +30,7 @@ import {
   type ServerHealthSummary,
   summarizeServerHealth,
 } from './health-rules.ts'
-import { type ConnectionProbeResult, probeConnection } from './probe.ts'
+import type { ConnectionProbeResult } from './probe.ts'
 
 const isHosted = (server: Server) => server.provider === 'lectern_cloud'
 
@@ -60,6 +60,7 @@ async function probeAndStore(
   immediate: boolean,
 ): Promise<ConnectionProbeResult> {
   const mayReceiveLogin = (await loginAddressTest(server.uuid))(connection.url)
+  const { probeConnection } = await import('./probe.ts')
   const probe = await probeConnection({
     provider: server.provider,
     url: connection.url,
