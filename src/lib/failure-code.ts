@@ -30,8 +30,8 @@ const BY_STATUS: Record<number, FailureCode> = {
 }
 
 /**
- * Returns the `failureCode` that a client gave its error or its cause, else one for the HTTP status. Errors of endpoints have a status
- * too, which is no number without an answer.
+ * Returns the `failureCode` that a client gave its error or the error's cause, else one for the HTTP status. Errors of
+ * endpoints have a status too, which is no number without an answer.
  */
 export function failureCodeOf(error: unknown): FailureCode {
   const { failureCode, cause, statusCode, status = statusCode } = recordOf(error)

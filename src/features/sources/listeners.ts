@@ -9,7 +9,7 @@ import {
 import { migrationsComplete } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { connectionEndpoints } from './health/connection-endpoints.ts'
+import { checkServerNow } from './health/connection-endpoints.ts'
 import { isServerDown, parseHealthStatus } from './health/health-rules.ts'
 import { startTellingOwnServers } from './own-servers.ts'
 import { accessTokenOf, deleteServerCredentials } from './server-credentials.ts'
@@ -56,11 +56,7 @@ export function startSourceListeners(): void {
     actionCreator: clearServerSyncError,
     async effect({ payload: serverUuid }, { dispatch }) {
       const connection = await getActiveServerConnection(serverUuid)
-      if (!isServerDown(parseHealthStatus(connection?.lastStatus))) return
-      const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
-      await dispatch(
-        checkServerConnectionsHealth.initiate({ serverUuid, forceActive: true }, { track: false }),
-      )
+      if (isServerDown(parseHealthStatus(connection?.lastStatus))) await checkServerNow(serverUuid, dispatch)
     },
   })
 }

@@ -23,7 +23,7 @@ import {
 import { showDownloadState } from '#app/features/library/cached-books.ts'
 import { downloadFailureReason } from '#app/features/library/download-status.ts'
 import { releaseWantedEpisodes } from '#app/features/podcasts/episode-files.ts'
-import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { checkServerNow } from '#app/features/sources/health/connection-endpoints.ts'
 import { askForBook } from '#app/features/sources/moved-book.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { loadProvider } from '#app/services/providers.ts'
@@ -94,15 +94,8 @@ async function fail(
   }
   if (!job) return
   await downloader?.onFailed?.(job, error, kind)
-  if (kind !== 'transient') return
   // The next attempt finds the server at another address, if it has moved or the device has changed networks
-  const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
-  void dispatch(
-    checkServerConnectionsHealth.initiate(
-      { serverUuid: job.server.uuid, forceActive: true },
-      { track: false },
-    ),
-  )
+  if (kind === 'transient') void checkServerNow(job.server.uuid, dispatch)
 }
 
 async function attemptDownload(

@@ -17,7 +17,7 @@ import {
   publicationOpenFailed,
 } from '#app/features/playback/playback-slice.ts'
 import { isAudioFormat } from '#app/features/playback/track-records.ts'
-import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { checkServerNow, connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { isDiskFull } from '#app/lib/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -40,13 +40,7 @@ export async function raisePlaybackIssue(
   }
   try {
     // What is stored is the state before this failure. Without `forceActive`, it would change only after several checks
-    if (book.serverUuid && getNetworkPath().isOnline)
-      await dispatch(
-        connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate(
-          { serverUuid: book.serverUuid, forceActive: true },
-          { track: false },
-        ),
-      )
+    if (book.serverUuid && getNetworkPath().isOnline) await checkServerNow(book.serverUuid, dispatch)
     const read = connectionEndpoints.endpoints.listServerHealth.initiate(undefined, {
       subscribe: false,
       forceRefetch: true,

@@ -9,7 +9,7 @@ import {
 } from '#app/features/playback/playback-slice.ts'
 import { indexOfTrack } from '#app/features/playback/track-records.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
-import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { checkServerNow } from '#app/features/sources/health/connection-endpoints.ts'
 import { askForBook } from '#app/features/sources/moved-book.ts'
 import { GoneError } from '#app/lib/failure-code.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -27,7 +27,9 @@ import { registerAndroidStreamAuth } from './stream-auth.ts'
 
 type Store = { dispatch: AppDispatch; getState: () => RootState }
 
-const ADDRESS_CHECK_MS = 5000
+/** While a server is away, its addresses are checked less and less often. */
+const FIRST_CHECK_MS = 5000
+const LAST_CHECK_MS = 30_000
 const MISSING_ON_SERVER = 'The audio file is missing on the server.'
 
 /** The track in the player, when it is a stream of this book and the book is still the open one. */
@@ -75,38 +77,31 @@ async function followNewAddresses(
   return true
 }
 
-/** A file that was replaced or moved on the server has a new address there. */
-async function followReplacedFile(store: Store, bookUuid: string, missingHref: string, mayReopen: boolean) {
-  const { dispatch } = store
+/** Returns the book with the new address of a file that was replaced or moved on its server, or null. */
+async function findReplacedFile({ dispatch }: Store, bookUuid: string, missingHref: string) {
+  const book = await readBook(dispatch, bookUuid)
+  const server = await findServer(book)
+  if (!book || !server) return null
+  const source = await loadProvider(server.provider)
   async function readNewAddresses() {
-    await (await loadProvider(server?.provider))?.audioManifest?.(bookUuid, dispatch, { force: true })
+    await source?.audioManifest?.(bookUuid, dispatch, { force: true })
     const found = await readBook(dispatch, bookUuid, { refetch: true })
     const hrefs = hrefsOf(found)
     if (!hrefs.length || hrefs.includes(missingHref)) throw new GoneError(MISSING_ON_SERVER)
     return found
   }
-  const known = mayReopen ? await readBook(dispatch, bookUuid) : null
-  const server = await findServer(known)
-  const book =
-    known &&
-    server &&
-    (await askForBook({ book: known, server }, readNewAddresses, dispatch).catch(() => null))
+  return askForBook({ book, server }, readNewAddresses, dispatch).catch(() => null)
+}
+
+async function followReplacedFile(store: Store, bookUuid: string, missingHref: string, mayReopen: boolean) {
+  const book = mayReopen ? await findReplacedFile(store, bookUuid, missingHref) : null
   const track = streamedTrack(store, bookUuid)
   if (track && book) reopen(store, book, track, true)
   else if (track)
-    dispatch(
+    store.dispatch(
       playbackIssueRaised({ bookUuid, message: MISSING_ON_SERVER, cause: 'player-gone', serverUuid: null }),
     )
 }
-
-/** Moves the server to another of its addresses if that one answers, and records a refused sign-in. */
-const checkServer = ({ dispatch }: Store, serverUuid: string) =>
-  dispatch(
-    connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate(
-      { serverUuid, forceActive: true },
-      { track: false },
-    ),
-  )
 
 export function startStreamRecoveryListeners(): void {
   // Immediately, since chapters and positions now refer to the downloaded files
@@ -140,7 +135,7 @@ export function startStreamRecoveryListeners(): void {
       if (await followNewAddresses(store, bookUuid)) return
       const serverUuid = track.streamAuth?.serverUuid
       if (!serverUuid) return
-      if (cause === 'player-refused') await checkServer(store, serverUuid)
+      if (cause === 'player-refused') await checkServerNow(serverUuid, store.dispatch)
       if (track.format !== 'audiobook') return
       if (cause === 'player-missing') {
         // Once for each file, in case the new open lists it again
@@ -153,14 +148,16 @@ export function startStreamRecoveryListeners(): void {
       // After a change of network the other address can take a while to answer
       const isRetrying = ({ playback }: RootState) =>
         playback.isPlaying && playback.playbackIssue?.cause === cause
+      let waitMs = FIRST_CHECK_MS
       do {
-        await store.pause(checkServer(store, serverUuid))
+        await store.pause(checkServerNow(serverUuid, store.dispatch))
         if (store.getState().playback.playbackIssue?.cause !== cause) break
         if (await followNewAddresses(store, bookUuid)) return
-        await store.delay(ADDRESS_CHECK_MS)
+        await store.condition((_, state) => !isRetrying(state), waitMs)
+        waitMs = Math.min(2 * waitMs, LAST_CHECK_MS)
       } while (isRetrying(store.getState()))
       // Otherwise a server whose audio goes on would still count as unreachable
-      await checkServer(store, serverUuid)
+      await checkServerNow(serverUuid, store.dispatch)
     },
   })
 

@@ -63,7 +63,7 @@ async function activateConnection({ serverUuid, connectionUuid }: OfConnection):
  * When a forced check finds the server at none of its addresses, or signed out, the user's account may know a new address
  * or token.
  */
-async function findServer(check: HealthCheck, dispatch: AppDispatch): Promise<ServerHealthSummary> {
+async function checkServer(check: HealthCheck, dispatch: AppDispatch): Promise<ServerHealthSummary> {
   const health = await checkServerConnectionsHealth(check)
   if (!check.forceActive || !isServerDown(health.status)) return health
   const source = await loadProvider((await getServer(check.serverUuid)).provider)
@@ -139,7 +139,7 @@ export const connectionEndpoints = localApi.injectEndpoints({
       queryFn: (connection) => attempt(() => testServerConnection(connection)),
     }),
     checkServerConnectionsHealth: build.mutation<ServerHealthSummary, HealthCheck>({
-      queryFn: (check, { dispatch }) => attempt(() => findServer(check, dispatch)),
+      queryFn: (check, { dispatch }) => attempt(() => checkServer(check, dispatch)),
     }),
     checkAllServerConnectionsHealth: build.mutation<{ checked: number }, void>({
       queryFn: () =>
@@ -153,6 +153,15 @@ export const connectionEndpoints = localApi.injectEndpoints({
     }),
   }),
 })
+
+/** Switches the server to the best address that answers now, and stores whether it can be reached. Never rejects. */
+export const checkServerNow = (serverUuid: string, dispatch: AppDispatch) =>
+  dispatch(
+    connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate(
+      { serverUuid, forceActive: true },
+      { track: false },
+    ),
+  )
 
 export const {
   useListServerConnectionsQuery,

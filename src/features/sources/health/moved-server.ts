@@ -1,15 +1,14 @@
 import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { failureCodeOf } from '#app/lib/failure-code.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { connectionEndpoints } from './connection-endpoints.ts'
+import { checkServerNow } from './connection-endpoints.ts'
 
 /** Checks all addresses of a server that didn't answer. Returns null if it isn't found at another one. */
 export async function findMovedServer(
   { uuid: serverUuid, baseUrl }: Server,
   dispatch: AppDispatch,
 ): Promise<Server | null> {
-  const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
-  await dispatch(checkServerConnectionsHealth.initiate({ serverUuid, forceActive: true }, { track: false }))
+  await checkServerNow(serverUuid, dispatch)
   const server = await getServer(serverUuid)
   return server.baseUrl === baseUrl ? null : server
 }
