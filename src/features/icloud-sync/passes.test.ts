@@ -319,6 +319,21 @@ test('a list can be put in another order where one of its books is missing', asy
   await deleteList('ordered')
 })
 
+test('an imported book keeps its place in a list that another device puts in another order', async () => {
+  const list = await createList('Mixed', { manualOrder: true })
+  await createBooks(db, [{ book: { uuid: 'own', title: 'Own' } }])
+  for (const book of ['a', 'own', 'b']) await addBookToList(book, list)
+  await reorderBooksInList(list, ['a', 'own', 'b'])
+  await sync()
+  await write(`List_${list}`, 'List', {
+    bookKeys: '["key-b","key-c","key-a"]',
+    updatedAt: Date.now() + 2000,
+  })
+  await sync()
+  expect(await getListBookUuids(list, 9)).toEqual(['b', 'c', 'a', 'own'])
+  await deleteList(list)
+})
+
 test('a list that another device deletes stands for no shelf of a reading account any more', async () => {
   const paused = await createList('Paused')
   const account = await upsertReadingAccount({

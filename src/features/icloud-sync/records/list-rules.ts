@@ -143,7 +143,7 @@ function mergeBookKeys(
   )
 }
 
-/** Keeps the books that this device doesn't have yet, each behind the one that it followed. */
+/** Keeps the books that only one side knows, such as imported ones, each behind the one that it followed. */
 export function mergePendingKeys(
   local: readonly string[],
   pending: readonly string[] = [],

@@ -1,3 +1,4 @@
+import { partition } from 'es-toolkit/array'
 import { omit, pick } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
@@ -152,7 +153,7 @@ async function applyList(
   pass: Pass,
 ): Promise<void> {
   const { keyByUuid, uuidByKey } = pass
-  const wanted = new Map([...new Set(bookKeys)].map((key, position) => [key, position]))
+  const wanted = [...new Set(bookKeys)]
   const added = await db.transaction().execute(async (transaction) => {
     await transaction
       .insertInto('list')
@@ -163,13 +164,18 @@ async function applyList(
           .doUpdateSet(pass.syncDownloadSettings ? settings : omit(settings, ['autoDownload', 'autoDelete'])),
       )
       .execute()
-    // Books without a key aren't synced, so the record doesn't contain them and they keep their positions
-    const synced = (await selectMemberships(listUuid, transaction)).filter(({ bookUuid }) =>
-      keyByUuid.has(bookUuid),
+    const memberships = await selectMemberships(listUuid, transaction)
+    // Books without a key aren't synced, so the record doesn't contain them
+    const [synced, unsynced] = partition(memberships, ({ bookUuid }) => keyByUuid.has(bookUuid))
+    const order = mergePendingKeys(
+      wanted,
+      memberships.map(({ bookUuid }) => keyByUuid.get(bookUuid) ?? bookUuid),
+      (key) => uuidByKey.has(key),
     )
+    const positions = new Map(order.map((key, position) => [key, position]))
     const before = synced.map(({ bookUuid }) => bookUuid)
     const addedAt = new Map(synced.map(({ bookUuid, createdAt }) => [keyByUuid.get(bookUuid), createdAt]))
-    const times = arrivalTimes(wanted.size)
+    const times = arrivalTimes(wanted.length)
     await transaction
       .deleteFrom('bookToList')
       .where('listUuid', '=', listUuid)
@@ -180,24 +186,31 @@ async function applyList(
         ]),
       )
       .execute()
-    const rows = [...wanted].flatMap(([key, position]) =>
+    const rows = wanted.flatMap((key, index) =>
       uuidByKey.has(key)
         ? {
             uuid: randomUUID(),
             listUuid,
             bookUuid: uuidByKey.get(key)!,
-            position,
-            createdAt: addedAt.get(key) ?? times[position],
+            position: positions.get(key)!,
+            createdAt: addedAt.get(key) ?? times[index],
           }
         : [],
     )
     await insertRows(transaction, 'bookToList', rows)
+    for (const { bookUuid } of unsynced)
+      await transaction
+        .updateTable('bookToList')
+        .set({ position: positions.get(bookUuid) })
+        .where('listUuid', '=', listUuid)
+        .where('bookUuid', '=', bookUuid)
+        .execute()
     return rows.filter(({ bookUuid }) => !before.includes(bookUuid))
   })
   pass.arrived.push(...added.map(({ bookUuid }) => ({ bookUuid, listUuid })))
-  const unresolved = [...wanted.keys()].filter((key) => !uuidByKey.has(key)).length
+  const unresolved = wanted.filter((key) => !uuidByKey.has(key)).length
   logger.info(
-    `[icloud-sync] pulled list "${settings.name}": keys=${wanted.size} attached=${wanted.size - unresolved} unresolved=${unresolved}`,
+    `[icloud-sync] pulled list "${settings.name}": keys=${wanted.length} attached=${wanted.length - unresolved} unresolved=${unresolved}`,
   )
 }
 
