@@ -25,7 +25,7 @@ export function startAudiobookshelfListeners(): void {
 
   startAppListening({
     actionCreator: absSyncRequested,
-    async effect({ payload: request }, { dispatch, getState }) {
+    async effect({ payload: request }, listener) {
       const servers = (await getServers()).filter(
         ({ uuid, provider, enabled }) =>
           provider === 'audiobookshelf_manual' &&
@@ -38,11 +38,11 @@ export function startAudiobookshelfListeners(): void {
         const skipped = syncSkipReason(request, {
           lastSyncedAt: server.lastSyncedAt,
           succeededAt: successTimes.get(server.uuid),
-          hasFailed: server.uuid in getState().library.serverSyncErrors,
+          hasFailed: server.uuid in listener.getState().library.serverSyncErrors,
           now: Date.now(),
         })
         if (skipped) logger.info(`[absSyncListener] Skipping ${obfuscateId(server.uuid)}${skipped}`)
-        else void sync(server, dispatch)
+        else void sync(server, listener.dispatch)
       }
     },
   })

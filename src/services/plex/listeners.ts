@@ -76,7 +76,7 @@ function startSyncListener(): void {
 
   startAppListening({
     actionCreator: plexSyncRequested,
-    async effect({ payload: request }, { dispatch, getState }) {
+    async effect({ payload: request }, listener) {
       const servers = (await listPlexRows()).filter(({ uuid, enabled }) =>
         request.serverUuid ? uuid === request.serverUuid : enabled === 'true',
       )
@@ -87,11 +87,11 @@ function startSyncListener(): void {
         const skipped = syncSkipReason(request, {
           lastSyncedAt,
           succeededAt: successTimes.get(uuid),
-          hasFailed: uuid in getState().library.serverSyncErrors,
+          hasFailed: uuid in listener.getState().library.serverSyncErrors,
           now: Date.now(),
         })
         if (skipped) logger.info(`[plexSyncListener] Skipping ${obfuscateId(uuid)}${skipped}`)
-        else void sync(uuid, dispatch)
+        else void sync(uuid, listener.dispatch)
       }
     },
   })
