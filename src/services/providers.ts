@@ -24,6 +24,8 @@ export type SyncOptions = {
   reconcileWaitMs?: number
 }
 
+/** How long Play waits to hear whether a book whose tracks are known is still on its server. */
+export const RECHECK_TIMEOUT_MS = 3000
 export type StreamRequest = { server: Server; book: EntryBook; format: 'audiobook' | 'readaloud' }
 export type OpenedStream = {
   status: 'ready'

@@ -18,7 +18,7 @@ export async function renameCast(former: string, next: string): Promise<void> {
   await files.deleteAsync(from)
 }
 
-/** Copies the casts of books that go to the first that is named as heir, unless this has its own. */
+/** Copies the cast of each book that is deleted to the first copy that is named for it, unless that has its own. */
 export async function passCastsOn(heirs: readonly { from: string; to: string }[]): Promise<void> {
   try {
     const names = new Set(heirs.length ? await files.list(folder).catch(() => []) : [])

@@ -6,7 +6,7 @@ import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { failureCodeOf } from '#app/lib/failure-code.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
-import type { StreamOpening, StreamRequest } from '#app/services/providers.ts'
+import { RECHECK_TIMEOUT_MS, type StreamOpening, type StreamRequest } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { findAbsAuth } from './auth.ts'
 import { absGetItem, absStatusOf, requireFiles } from './client.ts'
@@ -19,9 +19,6 @@ import {
 import { ensureAbsPodcastManifest } from './podcast-sync.ts'
 import type { AbsItem } from './records.ts'
 import { absStreamUrl, storedBaseUrl } from './urls.ts'
-
-/** A short time limit when a stored manifest can be used instead, so that a slow server doesn't delay playback. */
-const RECHECK_TIMEOUT_MS = 3000
 
 const failed = (cause: string, message: string) => ({ status: 'failed', cause, message }) as const
 const SIGNED_OUT = failed(

@@ -8,7 +8,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { failureCodeOf } from '#app/lib/failure-code.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
-import type { StreamOpening, StreamRequest } from '#app/services/providers.ts'
+import { RECHECK_TIMEOUT_MS, type StreamOpening, type StreamRequest } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { findPlexClient, type PlexClient, plexClientOf } from './account/client.ts'
 import type { PlexChapter } from './account/records.ts'
@@ -18,9 +18,6 @@ import { requestAlbum } from './book-import.ts'
 import { inPlayOrder, synthesizePlexManifest, tocWithChapters } from './manifest.ts'
 
 export type PlexBook = { bookUuid: string; ratingKey: string; client: PlexClient }
-
-/** A slow server must not delay the playback of a book whose tracks are known. */
-const RECHECK_TIMEOUT_MS = 3000
 
 const SIGNED_OUT: StreamOpening = {
   status: 'failed',

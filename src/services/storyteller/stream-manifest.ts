@@ -9,15 +9,13 @@ import { GoneError } from '#app/lib/failure-code.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { deviceFetch } from '#app/platform/network.ts'
-import type { Provider } from '#app/services/providers.ts'
+import { type Provider, RECHECK_TIMEOUT_MS } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { storytellerListenUrl } from './urls.ts'
 
 /** Marks a stored manifest whose tracks are on the server. */
 const STORYTELLER_STREAM_REL = 'lectern:storyteller-stream'
 const TIMEOUT_MS = 30_000
-/** A slow server must not delay the playback of a book whose tracks are known. */
-const RECHECK_TIMEOUT_MS = 3000
 
 /** Returns null for a link that isn't part of the book's stream, to which the token must not be sent. */
 function cleanLink(link: unknown) {

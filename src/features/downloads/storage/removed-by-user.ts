@@ -31,25 +31,18 @@ const update = (change: (keys: string[]) => string[]) =>
  * chosen and switched on.
  */
 export async function inAllCopies(keys: Iterable<string>): Promise<Set<string>> {
-  const downloads = [...keys].map((key) => {
-    const end = key.lastIndexOf(':')
-    return { key, bookUuid: key.slice(0, end), format: key.slice(end) }
-  })
-  const links = linkingEnabled()
+  const all = new Set(keys)
+  const byBook = Map.groupBy(all, (key) => key.slice(0, key.lastIndexOf(':')))
+  const copies = linkingEnabled()
     ? await db
-        .selectFrom('bookLink as own')
-        .innerJoin('bookLink as link', 'link.groupUuid', 'own.groupUuid')
-        .select(['own.bookUuid', 'link.bookUuid as copyUuid'])
-        .where('own.bookUuid', 'in', valueList(downloads.map(({ bookUuid }) => bookUuid)))
+        .selectFrom('bookEntryMember')
+        .selectAll()
+        .where('bookUuid', 'in', valueList([...byBook.keys()]))
         .execute()
     : []
-  const copies = Map.groupBy(links, ({ bookUuid }) => bookUuid)
-  return new Set(
-    downloads.flatMap(({ key, bookUuid, format }) => [
-      key,
-      ...(copies.get(bookUuid) ?? []).map(({ copyUuid }) => copyUuid + format),
-    ]),
-  )
+  for (const { bookUuid, memberUuid } of copies)
+    for (const key of byBook.get(bookUuid)!) all.add(memberUuid + key.slice(bookUuid.length))
+  return all
 }
 
 export const removedByUser = {
