@@ -533,3 +533,15 @@ test('a server can neither name a file outside the folder nor draw the token to 
   expect(tracks.map(({ streamAuth }) => streamAuth)).toEqual([{ kind: 'plex', serverUuid }, undefined])
   expect(coverAuthHeaders('https://other.example/c.jpg', await readCoverAuth(serverUuid))).toBeUndefined()
 })
+
+test('a download says so when its book has left the server, and with it the library', async () => {
+  peer.put({ ratingKey: 'merged', title: 'Merged', tracks: [plexTrack('All', 1, 1)] })
+  await sync()
+  const { uuid: bookUuid } = await readBook('merged')
+  peer.albums.delete('merged')
+  await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'audiobook' }))
+  await expect
+    .poll(() => store.getState().undoToast.current?.message, { timeout: 10_000 })
+    .toBe('Merged not downloaded. The server no longer has this file')
+  expect(await getBook(bookUuid)).toBeFalsy()
+})

@@ -17,6 +17,7 @@ import { getDownloadStatus, markDownloaded } from '#app/features/downloads/queri
 import {
   downloadErrorMessage,
   httpStatusOfFailure,
+  isSourceGone,
   PermanentDownloadError,
   toDownloadFailureMessage,
 } from '#app/features/downloads/queue-rules.ts'
@@ -152,6 +153,11 @@ async function attemptDownload(
     return 'done'
   } catch (error) {
     await progress.stop()
+    // Then the search for the book has removed it from the library, and with it the row that would say so
+    if (resolved.job && isSourceGone(error) && !(await getBook(target.bookUuid))) {
+      const reason = downloadFailureReason(toDownloadFailureMessage(error))
+      dispatch(prepareNoticeToast(`${resolved.job.book.title} not downloaded. ${reason}`))
+    }
     if (signal.aborted) return 'cancelled'
     await fail(target, dispatch, error, resolved)
     return 'failed'
