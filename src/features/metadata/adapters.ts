@@ -1,7 +1,7 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
 import { confirmLinks } from '#app/database/links/link-groups.ts'
-import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
+import { getServerDisplayName, PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { allAdapter, type EditTargetEntry } from './all-adapter.ts'
@@ -48,5 +48,18 @@ async function findAdapter(
   if (!book.serverUuid || onDevice) return localAdapter(book)
   const server = await getServer(book.serverUuid)
   const provider = await loadProvider(server.provider)
-  return provider?.metadata?.adapter(server, book) ?? { error: 'This server does not support editing.' }
+  const adapter = await provider?.metadata?.adapter(server, book)
+  if (!adapter) return { error: 'This server does not support editing.' }
+  if ('error' in adapter) return adapter
+  const sayRefusal = (cause: unknown): never => {
+    if (!provider?.needsSignIn?.(cause)) throw cause
+    const text = `Sign in to ${PROVIDER_FACTS[server.provider].name} again to edit.`
+    throw Object.assign(new Error(text, { cause }), { status: 401 })
+  }
+  return {
+    ...adapter,
+    load: () => adapter.load().catch(sayRefusal),
+    save: (...edit) => adapter.save(...edit).catch(sayRefusal),
+    saveCover: (...edit) => adapter.saveCover(...edit).catch(sayRefusal),
+  }
 }

@@ -235,6 +235,17 @@ test.each([
   },
 )
 
+test.each([
+  ['Plex', 'GET /library/metadata/:id'],
+  ['Audiobookshelf', 'GET /api/items/:id'],
+] as const)('an edit on %s that needs a new sign-in says so', async (name, read) => {
+  const { uuid } = await addBook(kinds[name])
+  onTestFinished(kinds[name].peer.fail(read, { reply: { status: 401 } }))
+  const text = `Sign in to ${name} again to edit.`
+  await expect(open(uuid)).rejects.toThrow(text)
+  await expect((await open(uuid, { all: true })).save({ title: 'Tidy' })).rejects.toThrow(text)
+})
+
 test('an edit made during a sync is fetched after it', async () => {
   const { uuid } = await addBook(kinds.Audiobookshelf)
   const { save } = await open(uuid)
