@@ -1,4 +1,5 @@
 import { delay } from 'es-toolkit/promise'
+import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import type { SyncOptions } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { currentReconcile } from './listeners.ts'
@@ -17,8 +18,9 @@ export async function syncStorytellerBooks(
   // A list that arrives during an import is ignored
   await reconciled().catch(() => {})
   if (force) await (await import('./reconcile.ts')).forgetLastBookList(serverUuid)
-  await dispatch(
-    serverApi.endpoints.listBooks.initiate({ serverUuid }, { forceRefetch: true, subscribe: false }),
-  ).unwrap()
+  const { listBooks } = serverApi.endpoints
+  const request = () =>
+    dispatch(listBooks.initiate({ serverUuid }, { forceRefetch: true, subscribe: false })).unwrap()
+  await askServerWhereItIs(serverUuid, request, dispatch)
   await reconciled()
 }
