@@ -73,6 +73,8 @@ export type MetadataSource = {
   adapter: (server: Server, book: EntryBook) => Promise<MetadataEditAdapter | Refusal>
   /** Checks whether the account may edit. Needed when the server row doesn't say that. */
   checkAccess?: (server: Server, bookUuid: string, dispatch: AppDispatch) => Promise<AccessChecks>
+  /** Asks the server what the account may do, where the library stores that. */
+  refreshAccess?: (server: Server, dispatch: AppDispatch) => Promise<unknown>
 }
 
 /**

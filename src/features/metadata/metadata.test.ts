@@ -435,6 +435,10 @@ describe('with servers', async () => {
     await updateServer(serverUuid, { userPermissions: '{"update":true}' })
     await (await open(uuid)).save({ title: 'Ledge' })
     expect(abs.received('PATCH /api/items/item/media')[0]!.json()).toEqual({ metadata: { title: 'Ledge' } })
+
+    const { save } = await open(uuid)
+    abs.permissions.update = false
+    await expect(save({ title: 'Sill' })).rejects.toThrow("Your account can't edit items on this server.")
   })
 
   test('BookOrbit asks for the right again when saving', async () => {

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
@@ -7,6 +7,9 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { type AccessChecks, type EditTarget, editTargets } from './targets.ts'
+
+const warn = (error: unknown) =>
+  logger.warn(`[metadata-edit] access check failed: ${syncErrorMessage(error)}`)
 
 /** Empty until the book and the servers are loaded. A row turns editable when its server's check has answered. */
 export function useEditTargets(book: EntryBook | null | undefined): EditTarget[] {
@@ -21,6 +24,18 @@ export function useEditTargets(book: EntryBook | null | undefined): EditTarget[]
     )
   }, [book, servers])
 
+  // The stored rights may have changed since the last sync. Asks once, since the answer changes the server's row
+  const asked = useRef(new Set<string>())
+  useEffect(() => {
+    for (const { server } of copies ?? []) {
+      if (server.enabled !== 'true' || asked.current.has(server.uuid)) continue
+      asked.current.add(server.uuid)
+      loadProvider(server.provider)
+        .then((provider) => provider?.metadata?.refreshAccess?.(server, dispatch))
+        .catch(warn)
+    }
+  }, [copies, dispatch])
+
   useEffect(() => {
     let current = true
     const check = () => {
@@ -28,9 +43,7 @@ export function useEditTargets(book: EntryBook | null | undefined): EditTarget[]
         loadProvider(server.provider)
           .then((provider) => provider?.metadata?.checkAccess?.(server, bookUuid, dispatch))
           .then((answer) => current && answer && setChecks((known) => ({ ...known, [bookUuid]: answer })))
-          .catch((error: unknown) =>
-            logger.warn(`[metadata-edit] access check failed: ${syncErrorMessage(error)}`),
-          )
+          .catch(warn)
     }
     check()
     // The first check asks Plex who owns the server, and the answer arrives later

@@ -186,8 +186,15 @@ export async function absUpdateProgress(call: OfItem & { progress: AbsProgress }
   await send(call, progressPath(call.itemId), { method: 'PATCH', body: call.progress })
 }
 
-export const absUpdateMedia = (call: OfItem & { payload: object }): Promise<unknown> =>
-  requestOnce(call, `${itemPath(call.itemId)}/media`, { method: 'PATCH', body: call.payload })
+const lacksRight = (right: string, url: string) =>
+  new AbsFetchError(`Your account can't ${right} on this server.`, 403, url)
+
+export async function absUpdateMedia(call: OfItem & { payload: object }): Promise<void> {
+  const path = `${itemPath(call.itemId)}/media`
+  await send(call, path, { method: 'PATCH', body: call.payload }).catch((error: unknown) => {
+    throw absStatusOf(error) === 403 ? lacksRight('edit items', path) : error
+  })
+}
 
 /** The server accepts only files whose name has an image extension. */
 type CoverSource = { url: string } | { file: { uri: string; name: string; type: string } }
@@ -208,7 +215,6 @@ export async function absUploadCover({
         }
       : { headers: authorization, form: [['cover', source.file]] }
   const response = await deviceFetch(url, { method: 'POST', ...content })
-  if (response.status === 403)
-    throw new AbsFetchError("Your account can't upload covers on this server.", 403, url)
+  if (response.status === 403) throw lacksRight('upload covers', url)
   if (!response.ok) throw httpError(response, url)
 }

@@ -26,7 +26,7 @@ import { namesOf, recordOf, recordsOf, stringOf, stringsOf } from '#app/lib/loos
 import type { MetadataSource } from '#app/services/providers.ts'
 import { absSyncRequested } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { findAbsAuth } from './auth.ts'
+import { findAbsAuth, refreshAbsPermissions } from './auth.ts'
 import { type AbsAuth, absGetItem, absUpdateMedia, absUploadCover } from './client.ts'
 
 type AbsUpdate = { metadata?: Record<string, unknown>; tags?: string[] }
@@ -120,6 +120,7 @@ function absAdapter(
 }
 
 export const absMetadata: MetadataSource = {
+  refreshAccess: refreshAbsPermissions,
   async adapter(server, book) {
     const itemId = book.opdsEntryId ?? book.serverBookUuid
     if (!itemId) return { error: 'This book has no server id.' }

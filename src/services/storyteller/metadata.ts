@@ -35,6 +35,7 @@ import {
   storytellerMissingFormats,
   type StorytellerUpdate,
 } from './metadata-update.ts'
+import { refreshPermissions } from './permission-refresh.ts'
 import { serverApi } from './server-api.ts'
 import { bookPath, storytellerApiUrl } from './urls.ts'
 
@@ -185,6 +186,7 @@ function storytellerAdapter(
 }
 
 export const storytellerMetadata: MetadataSource = {
+  refreshAccess: ({ uuid }, dispatch) => refreshPermissions(uuid, dispatch, { always: true }),
   async adapter(server, book) {
     if (!book.serverBookUuid) return { error: 'This book has no server id.' }
     const token = await readServerToken(server.uuid)

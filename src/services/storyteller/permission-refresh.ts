@@ -7,14 +7,18 @@ import { serverApi } from './server-api.ts'
 
 const refreshesInFlight = new Set<string>()
 
-/** Updates the user's rights on a self-hosted server when the stored ones are old. Never rejects. */
-export async function refreshPermissions(serverUuid: string, dispatch: AppDispatch): Promise<void> {
+/** Updates the user's rights on a self-hosted server, by default only when the stored ones are old. Never rejects. */
+export async function refreshPermissions(
+  serverUuid: string,
+  dispatch: AppDispatch,
+  { always = false } = {},
+): Promise<void> {
   if (refreshesInFlight.has(serverUuid)) return
   refreshesInFlight.add(serverUuid)
   try {
     const server = await findServer(serverUuid)
     if (server?.provider !== 'storyteller_manual') return
-    if (!permissionsAreStale(server.userPermissionsCheckedAt, Date.now())) return
+    if (!always && !permissionsAreStale(server.userPermissionsCheckedAt, Date.now())) return
     const request = dispatch(
       serverApi.endpoints.getCurrentUser.initiate({ serverUuid }, { forceRefetch: true }),
     )
