@@ -61,6 +61,20 @@ test('a Subsonic login keeps no password, and gives songs, their loudness and a 
   expect(await adapter.search('evening')).toMatchObject({ albums: [], playlists: [{ subtitle: '1 song' }] })
 })
 
+test('a password that was changed on the music server is refused once, until the next sign-in', async () => {
+  await signInToNavidrome(login)
+  const listArtists = async () => (await connectSource('navidrome', null))!.adapter.artists()
+  peer.fail('/rest/getArtists.view', { reply: subsonicFailure(40) })
+  const requests = peer.requests.length
+  for (let attempt = 0; attempt < 3; attempt++)
+    await expect(listArtists()).rejects.toThrow('The server refused the user name or password.')
+  expect(peer.requests).toHaveLength(requests + 1)
+
+  peer.clearFaults()
+  await signInToNavidrome(login)
+  expect(await listArtists()).toHaveLength(1)
+})
+
 test('a Plex machine offers its sections once, and songs whose full record fails come without loudness', async () => {
   const plex = await startPlex()
   plex.put({

@@ -9,6 +9,12 @@ const WRONG_LOGIN = 40
 const TOKEN_UNSUPPORTED = 41
 const NOT_FOUND = 70
 const REFUSED = 'The server refused the user name or password.'
+const REFUSED_FOR_MS = 15 * 60_000
+/**
+ * When a login was refused, by its token. It isn't sent again for a while, because some servers lock an account after a
+ * few attempts. Signing in makes a new token.
+ */
+const refusals = new Map<string, number>()
 
 type Entry = { id: string; name?: string; coverArt?: string }
 export type SubsonicSong = Entry & {
@@ -77,6 +83,9 @@ export class SubsonicClient {
   }
 
   async #call(method: string, params?: Record<string, string>): Promise<Answer> {
+    const { token } = this.#credentials
+    if (Date.now() - (refusals.get(token) ?? 0) < REFUSED_FOR_MS)
+      throw new SubsonicError(REFUSED, WRONG_LOGIN)
     const url = this.#endpointUrl(method, params)
     // The time limit applies only until the status arrives, because a large library's list can take longer
     const limit = new AbortController()
@@ -94,6 +103,7 @@ export class SubsonicClient {
       throw new SubsonicError('The server did not answer like a Subsonic server.')
     if (answer.status === 'ok') return answer
     const { code = null, message } = answer.error ?? {}
+    if (code === WRONG_LOGIN) refusals.set(token, Date.now())
     const isRefused = code === WRONG_LOGIN || code === TOKEN_UNSUPPORTED
     throw new SubsonicError(isRefused ? REFUSED : message || 'The server reported an error.', code)
   }
