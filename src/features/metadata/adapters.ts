@@ -2,20 +2,22 @@ import { isEqual } from 'es-toolkit/predicate'
 import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
 import { confirmLinks } from '#app/database/links/link-groups.ts'
 import { getServerDisplayName, PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
-import { getServer } from '#app/database/servers/servers.ts'
+import { getServer, type Server } from '#app/database/servers/servers.ts'
+import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { loadProvider } from '#app/services/providers.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import { allAdapter, type EditTargetEntry } from './all-adapter.ts'
 import type { MetadataEditAdapter, Refusal } from './draft.ts'
 import { localAdapter, membersOf } from './local-adapter.ts'
 
 export type EditScope = { onDevice?: boolean; all?: boolean }
 
-async function editableServerCopies(book: EntryBook): Promise<EditTargetEntry[]> {
+async function editableServerCopies(book: EntryBook, dispatch: AppDispatch): Promise<EditTargetEntry[]> {
   const targets: EditTargetEntry[] = []
   for (const { bookUuid, serverUuid } of membersOf(book)) {
     const copy = serverUuid && (bookUuid === book.uuid ? book : await getBook(bookUuid))
     if (!copy) continue
-    const adapter = await metadataEditAdapterFor(copy)
+    const adapter = await metadataEditAdapterFor(copy, dispatch)
     if ('error' in adapter) continue
     const name = getServerDisplayName(await getServer(serverUuid))
     targets.push({ name, bookUuid, adapter, original: null, loadError: null })
@@ -26,9 +28,10 @@ async function editableServerCopies(book: EntryBook): Promise<EditTargetEntry[]>
 /** Without a scope, a server's book is edited on that server. */
 export async function metadataEditAdapterFor(
   book: EntryBook,
+  dispatch: AppDispatch,
   scope?: EditScope,
 ): Promise<MetadataEditAdapter | Refusal> {
-  const adapter = await findAdapter(book, scope)
+  const adapter = await findAdapter(book, dispatch, scope)
   if ('error' in adapter) return adapter
   return {
     ...adapter,
@@ -42,24 +45,43 @@ export async function metadataEditAdapterFor(
 
 async function findAdapter(
   book: EntryBook,
+  dispatch: AppDispatch,
   { onDevice, all }: EditScope = {},
 ): Promise<MetadataEditAdapter | Refusal> {
-  if (all) return allAdapter(localAdapter(book), await editableServerCopies(book))
+  if (all) return allAdapter(localAdapter(book), await editableServerCopies(book, dispatch))
   if (!book.serverUuid || onDevice) return localAdapter(book)
   const server = await getServer(book.serverUuid)
   const provider = await loadProvider(server.provider)
-  const adapter = await provider?.metadata?.adapter(server, book)
-  if (!adapter) return { error: 'This server does not support editing.' }
+  const open = async (current: Server): Promise<MetadataEditAdapter | Refusal> =>
+    (await provider?.metadata?.adapter(current, book)) ?? { error: 'This server does not support editing.' }
+  const adapter = await open(server)
   if ('error' in adapter) return adapter
   const sayRefusal = (cause: unknown): never => {
     if (!provider?.needsSignIn?.(cause)) throw cause
     const text = `Sign in to ${PROVIDER_FACTS[server.provider].name} again to edit.`
     throw Object.assign(new Error(text, { cause }), { status: 401 })
   }
+  let opened = { adapter, baseUrl: server.baseUrl }
+  /** Asks at the server's new address if it has moved, even while the form is open. */
+  const ask = <Answer>(request: (current: MetadataEditAdapter) => Promise<Answer>): Promise<Answer> =>
+    askServerWhereItIs(
+      server.uuid,
+      async (current) => {
+        if (current.baseUrl !== opened.baseUrl) {
+          const moved = await open(current)
+          if ('error' in moved) throw new Error(moved.error)
+          // Some save by what they have loaded
+          await moved.load()
+          opened = { adapter: moved, baseUrl: current.baseUrl }
+        }
+        return request(opened.adapter)
+      },
+      dispatch,
+    ).catch(sayRefusal)
   return {
     ...adapter,
-    load: () => adapter.load().catch(sayRefusal),
-    save: (...edit) => adapter.save(...edit).catch(sayRefusal),
-    saveCover: (...edit) => adapter.saveCover(...edit).catch(sayRefusal),
+    load: () => ask((current) => current.load()),
+    save: (...edit) => ask((current) => current.save(...edit)),
+    saveCover: (...edit) => ask((current) => current.saveCover(...edit)),
   }
 }

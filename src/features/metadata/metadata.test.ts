@@ -247,7 +247,7 @@ describe('with servers', async () => {
     return ofServer.find((book) => book.serverBookUuid === id || book.opdsEntryId === id)!.uuid
   }
   async function open(uuid: string, scope?: EditScope) {
-    const adapter = await metadataEditAdapterFor((await getBook(uuid))!, scope)
+    const adapter = await metadataEditAdapterFor((await getBook(uuid))!, store.dispatch, scope)
     if ('error' in adapter) throw new Error(adapter.error)
     const loaded = await adapter.load()
     const { original } = loaded

@@ -36,7 +36,7 @@ async function loadCopy(
   const book = await getBook(copyUuid)
   if (!book) throw new Error('This book is no longer in the library.')
   async function load(copy: EntryBook) {
-    const adapter = await metadataEditAdapterFor(copy, { onDevice, all })
+    const adapter = await metadataEditAdapterFor(copy, dispatch, { onDevice, all })
     if ('error' in adapter) throw new Error(adapter.error)
     return { adapter, loaded: await adapter.load() }
   }

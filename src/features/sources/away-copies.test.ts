@@ -73,7 +73,7 @@ async function change(
 ) {
   const { uuid: statusUuid } = await getStatusByName(status)
   await setEntryProgression(bookUuid, locator(at), match * 1000, statusUuid)
-  const adapter = await metadataEditAdapterFor((await getBook(bookUuid))!, { onDevice: true })
+  const adapter = await metadataEditAdapterFor((await getBook(bookUuid))!, store.dispatch, { onDevice: true })
   if ('error' in adapter) throw new Error(adapter.error)
   const { original } = await adapter.load()
   await adapter.save(original, { ...original, title, tags: title }, store.dispatch)

@@ -198,7 +198,9 @@ test('a copy stays with the others when its server corrects its title or author'
 test('correcting the title of one copy keeps it with the others', async () => {
   await createBooks(db, [copy('road-text', 'Fog Road', 'ebook'), copy('road-audio', 'Fog Road', 'audiobook')])
   await runAutoLinkPass()
-  const adapter = await metadataEditAdapterFor((await getBook('road-audio'))!, { onDevice: true })
+  const adapter = await metadataEditAdapterFor((await getBook('road-audio'))!, store.dispatch, {
+    onDevice: true,
+  })
   if ('error' in adapter) throw new Error(adapter.error)
   const { original } = await adapter.load()
   await adapter.save(original, { ...original, title: 'A Road in the Fog' }, store.dispatch)
