@@ -83,6 +83,10 @@ async function evaluate(serverUuid: string): Promise<void> {
   if (!anyNewBook && serverFormat === undefined && !subscribedAuthors.size) return
   if (!(await hasNotificationPermission())) return
 
+  const server = await getServer(serverUuid)
+  // A server that is off can be synced by hand. Its new books are announced once they are shown
+  if (server?.enabled !== 'true') return
+
   const seeded = await hasSeededServer(serverUuid)
   const candidates = await readCandidates(serverUuid)
   if (!candidates.length) return
@@ -109,7 +113,7 @@ async function evaluate(serverUuid: string): Promise<void> {
   )
   if (!books.length) return
 
-  const serverName = getServerDisplayName(await getServer(serverUuid))
+  const serverName = getServerDisplayName(server)
   const group = { serverUuid, serverName, serverMatched: books.some((book) => book.serverMatched), books }
   const batched = isNotificationBatchActive()
   if (batched) addToNotificationBatch(group)
