@@ -419,6 +419,21 @@ describe('downloads', () => {
     await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
   })
 
+  test('a downloaded ebook stays until another edition of it has arrived', async () => {
+    const edition = (name: string) => download(`${peer.url}/get/${name}`, 'editions')
+    await expect.poll(await edition('Plain'), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    const isRefused = peer.fail('/get/Fine', { reply: { status: 403 } })
+    const ebook = await edition('Fine')
+    await expect.poll(() => peer.received('/get/Fine').length).toBe(1)
+    await expect.poll(ebook, patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    const { bookUuid } = (await ebook())!
+    const text = () => files.readText(`${getLocalBookExtractedUrl(bookUuid, 'ebook')}EPUB/one.xhtml`)
+    expect(await text()).toContain('Here begins Plain.')
+    isRefused()
+    await edition('Fine')
+    await expect.poll(text, patiently).toContain('Here begins Fine.')
+  })
+
   test.each([
     ['manifest.json', 'DOWNLOADED'],
     ['tracks.txt', 'ERROR'],
@@ -542,6 +557,16 @@ describe('downloads', () => {
       expect(data).toHaveProperty('entries.0')
     }
     await other.stop()
+  })
+
+  test('a section says that the account may not open it, and opens once it may', async () => {
+    const { serverUuid, rootUrl } = catalog
+    const read = () =>
+      dispatch(opdsFeedEndpoints.endpoints.getOpdsFeed.initiate({ serverUuid, feedUrl: `${rootUrl}/titles` }))
+    const allow = peer.fail('GET /opds/titles', { reply: { status: 403 } })
+    expect((await read()).error).toMatchObject({ error: expect.stringContaining("account can't open") })
+    allow()
+    expect((await read()).data).toHaveProperty('entries.0')
   })
 
   test('a catalog with digest sign-in gives books and covers after its restart too', async () => {
