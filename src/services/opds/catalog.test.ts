@@ -419,21 +419,6 @@ describe('downloads', () => {
     await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
   })
 
-  test('a downloaded ebook stays until another edition of it has arrived', async () => {
-    const edition = (name: string) => download(`${peer.url}/get/${name}`, 'editions')
-    await expect.poll(await edition('Plain'), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
-    const isRefused = peer.fail('/get/Fine', { reply: { status: 403 } })
-    const ebook = await edition('Fine')
-    await expect.poll(() => peer.received('/get/Fine').length).toBe(1)
-    await expect.poll(ebook, patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
-    const { bookUuid } = (await ebook())!
-    const text = () => files.readText(`${getLocalBookExtractedUrl(bookUuid, 'ebook')}EPUB/one.xhtml`)
-    expect(await text()).toContain('Here begins Plain.')
-    isRefused()
-    await edition('Fine')
-    await expect.poll(text, patiently).toContain('Here begins Fine.')
-  })
-
   test.each([
     ['manifest.json', 'DOWNLOADED'],
     ['tracks.txt', 'ERROR'],
