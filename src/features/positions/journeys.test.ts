@@ -133,6 +133,18 @@ test('linked copies follow each other, in the database and on every screen, howe
   expect(spots.filter(({ percent }) => percent === 30)).toMatchObject([{ bookUuid: 'audio' }])
 })
 
+test('an ebook follows its audiobook by chapters as soon as these are known', async () => {
+  await addBooks({ 'new text': { ebook: 'DOWNLOADED' }, 'new audio': { audiobook: 'DOWNLOADED' } })
+  await linkBooks('new text', 'new audio')
+  const href = async () => (await getBookPosition('new text'))?.locator.href
+  await hearTo('new audio', 0.2)
+  await expect.poll(href).toBe('')
+  // As when the ebook is opened for the first time
+  await addChapters([1000, 1000])
+  await hearTo('new audio', 0.6)
+  await expect.poll(href).toBe('2.xhtml')
+})
+
 test('the history tells once where another device was, also after the book was read on here', async () => {
   const at = Date.now()
   const take = (bookUuid: string, locator: Locator, later: number) =>

@@ -70,6 +70,8 @@ async function pushToSiblings(bookUuid: string, log: boolean, skip: readonly str
     if (!target) continue
     const format = projectionFormat(target)
     const projected = format && (await projectPlace({ book, locator }, target, format))
+    // Its chapters are known as soon as it is opened
+    if (!projected) bookRows.delete(member)
     const seed = {
       bookUuid: member,
       // The chapters of a copy that was never opened are unknown. Its server and other devices need its place all the same
