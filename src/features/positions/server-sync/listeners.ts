@@ -115,11 +115,14 @@ const later = {
 }
 function sendLater(waitMs: number): void {
   clearTimeout(later.timer)
-  later.timer = setTimeout(async () => {
-    if (await sendUnsentPlaces(later.askOtherDevices)) return
+  const timer = setTimeout(async () => {
+    const isDone = await sendUnsentPlaces(later.askOtherDevices)
+    // A retry must not postpone an attempt that was scheduled meanwhile, as when the server has just come back
+    if (isDone || later.timer !== timer) return
     sendLater(later.retryMs)
     later.retryMs = Math.min(2 * later.retryMs, LAST_RETRY_MS)
   }, waitMs)
+  later.timer = timer
 }
 function sendSoon(): void {
   later.retryMs = FIRST_RETRY_MS
