@@ -151,7 +151,14 @@ export async function startHardcover(catalog: CatalogBook[] = []) {
     }),
     user_book_reads: ({ id }) => readsOf(id).toReversed(),
     insert_user_book: ({ object }) => insert(state.entries, object),
-    update_user_book: (variables) => update(state.entries, variables),
+    update_user_book(variables) {
+      const answer = update(state.entries, variables)
+      const entry = state.entries.find(({ id }) => id === variables.id)
+      // A book that becomes "Read" ends its reading
+      if (entry?.['status_id'] === 3)
+        for (const read of readsOf(entry.id)) read['finished_at'] ??= entry['last_read_date']
+      return answer
+    },
     delete_user_book({ id }) {
       state.entries = state.entries.filter((entry) => entry.id !== id)
       return { id }

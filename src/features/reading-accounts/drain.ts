@@ -33,6 +33,8 @@ import { HARDCOVER, linkedHardcoverAccount } from './queries.ts'
 import { sendChange } from './send-change.ts'
 
 const DEBOUNCE_MS = 4000
+const FIRST_RETRY_MS = 30_000
+const LAST_RETRY_MS = 600_000
 
 /** "dropped": there was nothing to send. "refused": Hardcover didn't take the change, and only "Sync Now" sends it again. */
 type Counts = Record<'sent' | 'retry' | 'blocked' | 'dropped' | 'refused', number>
@@ -45,7 +47,7 @@ export type OutboxDrainResult =
 type RowResult = { outcome: keyof Counts; stop?: boolean }
 
 const running = createSingleFlight<OutboxDrainResult>()
-const scheduled: { cancel?: () => void } = {}
+const scheduled: { cancel?: () => void; retryMs: number } = { retryMs: FIRST_RETRY_MS }
 
 /** A failure counts as an attempt only if Hardcover has refused this change. */
 async function recordFailure(row: ProviderOutboxRow, failure: unknown): Promise<RowResult> {
@@ -142,18 +144,33 @@ async function drainOutboxNow(): Promise<OutboxDrainResult> {
 /** Sends the waiting changes, or joins a running call. */
 export const drainOutbox = (): Promise<OutboxDrainResult> => running.run(drainOutboxNow)
 
-/** Sends the waiting changes a few seconds after the last call, once the app is idle. */
-export function scheduleOutboxDrain(): void {
-  const start = () => {
+function drainAfter(waitMs: number): void {
+  async function start() {
     // The running call has read its rows already, so it must run again
-    if (running.busy) scheduleOutboxDrain()
-    else drainOutbox().catch((error: unknown) => logger.warn('[reading-accounts] drain failed', error))
+    if (running.busy) return drainAfter(DEBOUNCE_MS)
+    const { cancel } = scheduled
+    const { kind } = await drainOutbox()
+    const canRetry = kind === 'done' || kind === 'offline'
+    if (!canRetry || !(await countPendingOutbox(HARDCOVER)).waiting || scheduled.cancel !== cancel) return
+    drainAfter(scheduled.retryMs)
+    scheduled.retryMs = Math.min(2 * scheduled.retryMs, LAST_RETRY_MS)
   }
   scheduled.cancel?.()
   const timer = setTimeout(() => {
-    scheduled.cancel = deferUntilSettled(start)
-  }, DEBOUNCE_MS)
+    scheduled.cancel = deferUntilSettled(() =>
+      start().catch((error: unknown) => logger.warn('[reading-accounts] drain failed', error)),
+    )
+  }, waitMs)
   scheduled.cancel = () => clearTimeout(timer)
+}
+
+/**
+ * Sends the waiting changes a few seconds after the last call, once the app is idle. Repeats this until Hardcover has
+ * them all, because after an outage nothing else may happen here for hours.
+ */
+export function scheduleOutboxDrain(): void {
+  scheduled.retryMs = FIRST_RETRY_MS
+  drainAfter(DEBOUNCE_MS)
 }
 
 /** Sends all changes at once, including those that wait for their next attempt. `retry` counts all that still wait. */

@@ -229,6 +229,19 @@ test('a change whose answer is lost on the way back creates one entry', async ()
   expect(state.mutations).toEqual(['insert_user_book', 'update_user_book'])
 })
 
+test('after an outage, what waited is sent without another change', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const endOutage = hardcover.fail(GRAPHQL, { cutAfter: 0 })
+  const before = hardcover.requests.length
+  await enqueueRatingPush(await addBook(), 4)
+  const whileTimePasses = (read: () => unknown) =>
+    expect.poll(() => vi.advanceTimersByTimeAsync(1000).then(read), { interval: 50 })
+  await whileTimePasses(() => hardcover.requests.length).toBeGreaterThan(before)
+  endOutage()
+  await whileTimePasses(() => state.entries).toMatchObject([{ rating: 4 }])
+})
+
 test('a match follows its entry to the book with which Hardcover merges it, and a new one sends what was refused', async () => {
   const book = await addBook()
   await enqueueStatusPush(book)
