@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { delay } from 'es-toolkit/promise'
 import { sql } from 'kysely'
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { serverPictureAddress } from '#app/core/server-pictures.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
@@ -23,6 +24,7 @@ import {
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { setOwnServers } from '#app/platform/network.ts'
+import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { mp3 } from '../../../test/media.ts'
@@ -417,6 +419,22 @@ describe('downloads', () => {
     expect(error).toEqual({ error: 'No download URL found for this book.' })
     await dispatch(downloadBook.initiate({ bookUuid, format: 'readaloud' })).unwrap()
     await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+  })
+
+  test('a downloaded ebook stays until another edition of it has arrived', async () => {
+    const edition = (name: string) => download(`${peer.url}/get/${name}`, 'editions')
+    await expect.poll(await edition('Plain'), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    const isRefused = peer.fail('/get/Fine', { reply: { status: 403 } })
+    const ebook = await edition('Fine')
+    await expect.poll(() => peer.received('/get/Fine').length).toBeGreaterThan(0)
+    await expect.poll(ebook, patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    const { bookUuid } = (await ebook())!
+    const text = () => files.readText(`${getLocalBookExtractedUrl(bookUuid, 'ebook')}EPUB/one.xhtml`)
+    expect(await text()).toContain('Here begins Plain.')
+    expect(store.getState().undoToast.current?.message).toContain('The earlier one stays.')
+    isRefused()
+    await edition('Fine')
+    await expect.poll(text, patiently).toContain('Here begins Fine.')
   })
 
   test.each([

@@ -4,6 +4,7 @@ import { db } from '#app/database/handles.ts'
 import { type DownloadTarget, targetKey } from '#app/database/storage/download-budget.ts'
 import { networkRefusal } from '#app/features/downloads/download-request.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { queryWithSqliteRetry } from '#app/store/attempts.ts'
 import { type EndpointError, localApi } from '#app/store/local-api.ts'
@@ -72,10 +73,17 @@ export const opdsDownloadEndpoints = localApi.injectEndpoints({
         if (taken.error) return { error: taken.error }
         const request = { bookUuid: taken.data, format: download.format }
         opdsAcquisitionUrls.set(targetKey(request), download.acquisitionUrl)
+        const { restoreEarlierFiles, setArchiveAside } =
+          await import('#app/features/downloads/runners/archive.ts')
+        // An entry can offer several editions. The downloaded one stays until the other has arrived
+        const isReplaced = (await getDownloadStatus(request)) === 'DOWNLOADED'
+        if (isReplaced) await setArchiveAside(request)
         const begun = await (dispatch as AppDispatch)(
           bookDownloadEndpoints.endpoints.downloadBook.initiate(request, { track: false }),
         )
-        return begun.error ? { error: begun.error as EndpointError } : { data: { bookUuid: taken.data } }
+        if (!begun.error) return { data: { bookUuid: taken.data } }
+        if (isReplaced) await restoreEarlierFiles(request)
+        return { error: begun.error as EndpointError }
       },
     }),
   }),

@@ -93,11 +93,13 @@ export async function settleDownloadFailure(
     (await restoreEarlierFiles(failure))
   ) {
     logger.warn(`${logPrefix} keeping the earlier files of ${describeTarget(failure)}`)
-    if (format === 'readaloud' && (await getRecording(bookUuid))) {
-      const reason =
-        downloadFailureReason(downloadErrorMessage(error)) ?? "The readaloud couldn't be downloaded"
-      dispatch(prepareNoticeToast(`${reason}. The audio made on this device stays.`))
-    }
+    const isRecording = format === 'readaloud' && (await getRecording(bookUuid))
+    const [wanted, kept] = isRecording
+      ? ['readaloud', 'audio made on this device']
+      : ['other edition', 'earlier one']
+    const reason =
+      downloadFailureReason(downloadErrorMessage(error)) ?? `The ${wanted} couldn't be downloaded`
+    dispatch(prepareNoticeToast(`${reason}. The ${kept} stays.`))
     return kind
   }
   if (kind === 'permanent' && isSourceGone(error))
