@@ -8,6 +8,7 @@ import { getServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { sourcesEndpoints } from '#app/features/sources/source-endpoints.ts'
 import { absSyncInProgress, plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { upsertPlexResources } from '#app/services/plex/account/resources.ts'
 import { setActivePlexLibrary } from '#app/services/plex/library-choice.ts'
@@ -248,7 +249,7 @@ test.each([
   await expect((await open(uuid, { all: true })).save({ title: 'Tidy' })).rejects.toThrow(text)
 })
 
-test.for(Object.entries(kinds))('an edit finds %s at its other address', async ([, kind]) => {
+test.for(Object.entries(kinds))('edit and refresh find %s at its other address', async ([name, kind]) => {
   const { uuid } = await addBook(kind)
   const serverUuid = kind.uuid
   const former = await startRelay(kind.peer.url)
@@ -266,6 +267,11 @@ test.for(Object.entries(kinds))('an edit finds %s at its other address', async (
   await save({ title: 'Tidy' })
   await useFormer()
   expect((await open(uuid)).original.title).toBe('Tidy')
+  await useFormer()
+  const { refreshBookMetadata } = sourcesEndpoints.endpoints
+  expect(await dispatch(refreshBookMetadata.initiate({ bookUuid: uuid })).unwrap()).toEqual({
+    refreshed: name !== 'Storyteller',
+  })
 })
 
 test('an edit made during a sync is fetched after it', async () => {
