@@ -181,16 +181,19 @@ test('a linked book is on a list under whichever copy a computer has', async () 
   expect(await listed()).toEqual(['key-next'])
 })
 
-test('a list keeps a book and its place when both servers that have it are removed', async () => {
+test.each([
+  ['', []],
+  [', though an imported copy stays', ['own file']],
+])('a list keeps a book and its place when both servers that have it are removed%s', async (_, imported) => {
   const servers = ['near', 'far']
-  await addBooks('next')
+  await addBooks('next', ...imported)
   for (const uuid of servers) {
     await createServer({ uuid, provider: 'opds_manual', baseUrl: `http://${uuid}` })
     await createBooks(db, [
       { book: { uuid: `on-${uuid}`, title: uuid, serverUuid: uuid, opdsEntryId: uuid } },
     ])
   }
-  await linkBooks(['on-near', 'on-far'], { origin: 'manual' })
+  await linkBooks(['on-near', 'on-far', ...imported], { origin: 'manual' })
   const list = await createList('Twice')
   for (const book of ['on-near', 'next']) await addBookToList(book, list)
   await sync()

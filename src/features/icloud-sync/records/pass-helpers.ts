@@ -32,8 +32,8 @@ export type EntryKeyMaps = BookKeyMaps & { keysOfCopies: Map<string, string[]> }
 
 /**
  * Returns the same maps for what a book has together with all its copies, such as its status and its lists: a copy
- * without a key, such as an imported one, has the key of a linked copy. `keysOfCopies` contains, by the key of each linked
- * book, those of all its copies.
+ * without a key, such as an imported one, has the key of a linked copy, even if all of these have left with their servers.
+ * `keysOfCopies` contains, by the key of each linked book, those of all its copies.
  */
 export async function entryKeyMaps(): Promise<EntryKeyMaps> {
   const maps = await bookKeyMaps()
@@ -41,17 +41,25 @@ export async function entryKeyMaps(): Promise<EntryKeyMaps> {
   if (!linkingEnabled()) return { ...maps, keysOfCopies }
   const links = await db
     .selectFrom('bookLink')
-    .innerJoin('book', 'book.uuid', 'bookUuid')
-    .select(['groupUuid', 'bookUuid'])
+    .leftJoin('book', 'book.uuid', 'bookUuid')
+    .select(['groupUuid', 'bookUuid', 'book.uuid as uuidHere'])
     .execute()
-  const keyByUuid = new Map(maps.keyByUuid)
+  const [keyByUuid, uuidByKey] = [new Map(maps.keyByUuid), new Map(maps.uuidByKey)]
+  const formerKeys = new Map([...maps.departed].map(([key, uuid]) => [uuid, key]))
   for (const copies of Map.groupBy(links, ({ groupUuid }) => groupUuid).values()) {
-    const keys = copies.flatMap(({ bookUuid }) => maps.keyByUuid.get(bookUuid) ?? []).toSorted()
+    const keysIn = (some: ReadonlyMap<string, string>) =>
+      copies.flatMap(({ bookUuid }) => some.get(bookUuid) ?? []).toSorted()
+    const keys = keysIn(maps.keyByUuid)
     for (const key of keys) keysOfCopies.set(key, keys)
-    const [key] = keys
-    if (key) for (const { bookUuid } of copies) if (!keyByUuid.has(bookUuid)) keyByUuid.set(bookUuid, key)
+    const key = keys[0] ?? keysIn(formerKeys)[0]
+    if (!key) continue
+    for (const { uuidHere } of copies) {
+      if (!uuidHere || keyByUuid.has(uuidHere)) continue
+      keyByUuid.set(uuidHere, key)
+      if (!uuidByKey.has(key)) uuidByKey.set(key, uuidHere)
+    }
   }
-  return { ...maps, keyByUuid, keysOfCopies }
+  return { ...maps, keyByUuid, uuidByKey, keysOfCopies }
 }
 
 type NotesName = Extract<
