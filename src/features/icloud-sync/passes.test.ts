@@ -300,6 +300,19 @@ test('a list shows the last added first on both devices, also after either has a
   for (const each of [list, 'theirs']) await deleteList(each)
 })
 
+test('a book that is added to a list in the reader’s own order is first on both devices', async () => {
+  const list = await createList('Arranged', { manualOrder: true })
+  for (const book of ['a', 'b']) await addBookToList(book, list)
+  await reorderBooksInList(list, ['b', 'a'])
+  const createdAt = '2026-01-01 12:00:00'
+  await db.updateTable('bookToList').set({ createdAt }).where('listUuid', '=', list).execute()
+  await addBookToList('c', list)
+  expect((await getBooksOnList(list)).map(({ uuid }) => uuid)).toEqual(['c', 'b', 'a'])
+  await sync()
+  expect(await read(`List_${list}`)).toMatchObject({ bookKeys: '["key-c","key-b","key-a"]' })
+  await deleteList(list)
+})
+
 test('a list can be put in another order where one of its books is missing', async () => {
   const index = JSON.parse(String((await read('ListIndex'))!.listUuids))
   await write('ListIndex', 'ListIndex', { listUuids: JSON.stringify([...index, 'ordered']) })

@@ -1,6 +1,7 @@
 import { partition } from 'es-toolkit/array'
 import { omit, pick } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
+import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
@@ -58,11 +59,14 @@ type Pass = BookKeyMaps & {
 
 const selectMemberships = (listUuid: string, handle = db) =>
   handle
-    .selectFrom('bookToList')
-    .select(['bookUuid', 'position', 'createdAt'])
-    .where('listUuid', '=', listUuid)
-    .orderBy('position')
-    .orderBy('createdAt')
+    .selectFrom('bookToList as member')
+    .innerJoin('list', 'list.uuid', 'member.listUuid')
+    .select(['member.bookUuid', 'member.position', 'member.createdAt'])
+    .where('member.listUuid', '=', listUuid)
+    .orderBy('member.position')
+    // A book that was added since the reader arranged the list is shown first
+    .orderBy(sql`iif(list.manual_order = 1, member.created_at, null)`, 'desc')
+    .orderBy('member.createdAt')
     .execute()
 
 /**
