@@ -336,7 +336,8 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
       entries: [{ bookUuid, locator: await withTrack(bookUuid, place, progression) }],
       at,
       ...(startedAt && { startedAt }),
-      source: deviceName,
+      // This device can get back its own place, as after a book returns
+      source: remote.deviceId === device.deviceId ? null : deviceName,
       guard: {
         bookUuids: [bookUuid],
         holds([row]) {
