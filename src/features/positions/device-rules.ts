@@ -74,11 +74,12 @@ export function resolveDevicePositions(
   const read = fresh.find(wasRead)
   if (read) return { action: 'take-remote', reason: 'read there, carried over here', remote: read }
   const furthest = maxBy(fresh, ({ progression }) => progression)
-  return resolvePosition(
-    local && isCurrent(local) ? local : null,
-    furthest ? { ...furthest, startedAt: beganAt } : null,
-    thisDeviceId,
-  )
+  const remote = furthest ? { ...furthest, startedAt: beganAt } : null
+  // With its earlier time, the page would seem older than what was heard beside it there, and be replaced by a guess
+  const isLater = local && remote?.progression === local.progression && remote.timestamp > local.timestamp
+  if (isCarried && isLater)
+    return { action: 'take-remote', reason: 'carried to the same place later', remote }
+  return resolvePosition(local && isCurrent(local) ? local : null, remote, thisDeviceId)
 }
 
 /** Which places this device knows once it has shared `local`; `shared` is the one that it shared before. */
