@@ -88,7 +88,8 @@ test('an account is linked, a book matched, read, finished, rated and reviewed, 
   await soon(() => state.entries).toMatchObject([
     { book_id: 2, status_id: 3, rating: 3.5, review_markdown: 'Salty.', privacy_setting_id: 2 },
   ])
-  expect(state.reads).toMatchObject([{ progress_pages: 400 }])
+  // Hardcover has ended the reading with the book's status, and no other one was begun
+  expect(state.reads).toMatchObject([{ finished_at: expect.any(String) }])
   await press('Sync Now')
   await seen(page, 'Hardcover is up to date').waitFor()
 })
