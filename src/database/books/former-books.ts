@@ -163,8 +163,7 @@ export type ChangedId = { uuid: string; from: string; to: string }
 /**
  * Notes that the server lists former books under other ids, unless these have belonged to another one. Counted ids
  * don't tell that: a server that was set up anew gives them to other books, so then all of its former ones are
- * forgotten.
- * Returns the books with new ids.
+ * forgotten. Returns the books with new ids.
  */
 export async function noteChangedIds(
   serverUuid: string,

@@ -148,6 +148,7 @@ export async function unlinkKnownCopies(
     handle,
   )
 }
+
 /** Returns the copies that are linked with these books, with their group. */
 export const linksWith = async (handle: Handle, books: readonly string[]) =>
   handle

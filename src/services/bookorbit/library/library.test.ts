@@ -233,14 +233,15 @@ test('details are read once in a while, and editing follows the rights', async (
   ])
 })
 
+const audioRequest = async (bookUuid: string): Promise<StreamRequest> => ({
+  server: await getServer(serverUuid),
+  book: (await getBook(bookUuid))!,
+  format: 'audiobook',
+})
+
 test('an audiobook downloads across a refused token, and keeps the transcript of its stream', async () => {
   const bookUuid = await uuidOf(2)
-  const request = {
-    server: await getServer(serverUuid),
-    book: (await getBook(bookUuid))!,
-    format: 'audiobook',
-  }
-  const stream = await provider.openStream!(request as StreamRequest, store.dispatch)
+  const stream = await provider.openStream!(await audioRequest(bookUuid), store.dispatch)
   const transcribedTracks = await addStreamTranscript(bookUuid, stream)
   peer.fail('GET /api/v1/books/files/20/download', { reply: json({}, 401), times: 1 })
   const { manifest } = (await getBook(await download(2, 'audiobook')))!.audiobook!
@@ -250,13 +251,9 @@ test('an audiobook downloads across a refused token, and keeps the transcript of
 
 test('an audiobook that was deleted on the server says so when it is played, and leaves the library', async () => {
   const bookUuid = await uuidOf(2)
-  const request = {
-    server: await getServer(serverUuid),
-    book: (await getBook(bookUuid))!,
-    format: 'audiobook',
-  }
+  const request = await audioRequest(bookUuid)
   peer.state.books = peer.state.books.filter(({ id }) => id !== 2)
-  const opening = await openStream(request as StreamRequest, store.dispatch)
+  const opening = await openStream(request, store.dispatch)
   expect(opening).toMatchObject({ status: 'failed', message: expect.stringMatching('moved or deleted') })
   await expect.poll(() => getBook(bookUuid)).toBeNull()
 })
