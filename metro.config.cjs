@@ -13,11 +13,20 @@ const replacements = [
   ['./useLocalSearchParams', 'expo-router/build/hooks/index.js', 'src/routes/local-search-params.ts'],
   ['../../modules/pick', 'react-native-web/dist/', 'src/platform/display/forward-props.ts'],
 ]
+// Metro takes another build of these libraries for each way of importing them, so the app would load them twice
+const builds = {
+  '@reduxjs/toolkit': 'node_modules/@reduxjs/toolkit/dist/redux-toolkit.modern.mjs',
+  '@reduxjs/toolkit/query': 'node_modules/@reduxjs/toolkit/dist/query/rtk-query.modern.mjs',
+  '@reduxjs/toolkit/query/react': 'node_modules/@reduxjs/toolkit/dist/query/react/rtk-query-react.modern.mjs',
+  immer: 'node_modules/immer/dist/immer.mjs',
+}
 config.resolver.resolveRequest = (context, name, platform) => {
-  const file = replacements.find(
-    ([imported, importer]) =>
-      name === imported && context.originModulePath.includes(path.normalize(importer)),
-  )?.[2]
+  const file =
+    builds[name] ??
+    replacements.find(
+      ([imported, importer]) =>
+        name === imported && context.originModulePath.includes(path.normalize(importer)),
+    )?.[2]
   return file
     ? { type: 'sourceFile', filePath: path.resolve(__dirname, file) }
     : context.resolveRequest(context, name, platform)
