@@ -1,11 +1,13 @@
 import type { DatabaseSync } from 'node:sqlite'
-import { comparableName, foldText, sortKey } from '#app/lib/comparable-text.ts'
+import { comparableName, foldText, memoizeText, sortKey } from '#app/lib/comparable-text.ts'
 import { decodeReferences } from '#app/lib/markup.ts'
+
+const folded = memoizeText((text) => foldText(decodeReferences(text)))
 
 /** Lets queries use the forms of `comparable-text.ts`. */
 export function addTextFunctions(database: DatabaseSync): void {
   const forms = {
-    folded: (text: string) => foldText(decodeReferences(text)),
+    folded,
     sort_key: sortKey,
     comparable_name: (name: string) => comparableName(name) || name,
   }
