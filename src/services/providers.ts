@@ -45,6 +45,9 @@ export type StreamOpening =
   /** Shown as a banner with this message. */
   | { status: 'failed'; message: string; cause: string }
 
+/** What the user's account says about a server: new addresses or another token, nothing new, or that access has ended. */
+export type AccountAnswer = 'renewed' | 'unchanged' | 'withdrawn'
+
 export type NewHighlight = {
   bookUuid: string
   highlightId: string
@@ -101,9 +104,8 @@ export type Provider = {
   accessToken?: (serverUuid: string) => Promise<string>
   /**
    * Asks the user's account for the addresses and the token of a server that doesn't answer or refuses the stored token.
-   * Returns whether there are new ones.
    */
-  askAccount?: (serverUuid: string, dispatch: AppDispatch) => Promise<boolean>
+  askAccount?: (serverUuid: string, dispatch: AppDispatch) => Promise<AccountAnswer>
   /** Returns whether an error means that the user must sign in again. */
   needsSignIn?: (error: unknown) => boolean
 

@@ -102,11 +102,15 @@ export async function upsertPrimaryServerConnection({
 }
 
 /** After a 401: the sign-in is the same at every address. */
-export async function markServerSignedOut(serverUuid: string, lastError: string): Promise<void> {
+export async function storeRefusal(
+  serverUuid: string,
+  lastStatus: 'auth_failed' | 'no_access',
+  lastError: string,
+): Promise<void> {
   await db
     .updateTable('serverConnection')
     .set({
-      lastStatus: 'auth_failed',
+      lastStatus,
       lastHttpStatus: 401,
       lastError,
       lastCheckedAt: new Date().toISOString(),

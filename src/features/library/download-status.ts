@@ -17,9 +17,11 @@ export const isDownloadActive = (status: DownloadStatus | null | undefined): boo
 
 const httpStatusOf = (error: ErrorText) => Number(/HTTP\s+(\d{3})/i.exec(error ?? '')?.[1])
 
+const NO_ACCESS = /account can't open this book/i
 /** Some sources say it in words, without the status. */
 export const needsSignIn = (error: ErrorText): boolean =>
-  [401, 403].includes(httpStatusOf(error)) || /sign in .*again/i.test(error ?? '')
+  !NO_ACCESS.test(error ?? '') &&
+  ([401, 403].includes(httpStatusOf(error)) || /sign in .*again/i.test(error ?? ''))
 
 export const NO_ROOM = 'Not enough storage'
 const FILE_GONE = 'The server no longer has this file'
@@ -36,6 +38,7 @@ const REASONS: [RegExp, string][] = [
     /book_error_(openFailed|publicationIsNotValid)|has no (playable readingorder|tracks|audio files|media parts)/i,
     "This book can't be opened",
   ],
+  [NO_ACCESS, "Your account can't open this book"],
   [/account may not download/i, 'Your account may not download books'],
   [
     /no (acquisition|download) url|not (associated with|from) a plex server|did not originate from a server|has no serverbookuuid/i,

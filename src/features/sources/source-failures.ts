@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { fetchFailureKind, httpStatusOf, isReportableFetchFailure } from '#app/core/reporting/noise.ts'
 import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
+import type { ServerProvider } from '#app/database/schema.ts'
 import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { httpStatusOfFailure } from '#app/features/downloads/queue-rules.ts'
@@ -36,6 +37,13 @@ export function syncFailureText(error: unknown): string {
   return httpStatusOfFailure(error) === 403 ? `Your account can't open this library. (${message})` : message
 }
 
+/** Tells the user why a request to a source failed, and whether a new sign-in helps. */
+export async function explainSourceFailure(provider: ServerProvider, error: unknown) {
+  const needsSignIn = !!(await loadProvider(provider))?.needsSignIn?.(error)
+  const message = needsSignIn ? `Sign in to ${PROVIDER_FACTS[provider].name} again.` : syncFailureText(error)
+  return { needsSignIn, message }
+}
+
 /**
  * Lets the server's page say why a sync failed, asks for a new sign-in if that would help, and checks whether the server
  * can still be reached.
@@ -49,9 +57,8 @@ export async function showSyncFailure(
   const provider = (await findServer(serverUuid))?.provider
   // It was removed during the sync
   if (!provider) return
-  const needsSignIn = (await loadProvider(provider))?.needsSignIn?.(error)
+  const { needsSignIn, message } = await explainSourceFailure(provider, error)
   if (needsSignIn) dispatch(markServerNeedsReauth(serverUuid))
-  const message = needsSignIn ? `Sign in to ${PROVIDER_FACTS[provider].name} again.` : syncFailureText(error)
   dispatch(markServerSyncError({ serverUuid, message }))
   void dispatch(checkServerConnectionsHealth.initiate({ serverUuid }, { track: false }))
 }

@@ -8,6 +8,7 @@ export const STATUS_LOOKS: Record<ServerStatus, { label: string; dot: string; te
   connected: { label: 'Connected', dot: 'bg-green-500', text: 'text-green-700 dark:text-green-400' },
   degraded: { label: 'Slow', ...WARNING },
   auth_failed: { label: 'Sign in again', ...WARNING },
+  no_access: { label: 'No access', ...WARNING },
   unreachable: { label: 'Unreachable', dot: 'bg-red-500', text: 'text-destructive' },
   pending: { label: 'Checking…', dot: 'bg-muted-foreground', text: 'text-muted-foreground' },
 }

@@ -13,6 +13,6 @@ export const provider: Provider = {
     const { baseUrl } = await getServer(serverUuid)
     // Without an answer, the known address stays
     await renewLecternCloud(dispatch).catch(() => null)
-    return (await getServer(serverUuid)).baseUrl !== baseUrl
+    return (await getServer(serverUuid)).baseUrl === baseUrl ? 'unchanged' : 'renewed'
   },
 }

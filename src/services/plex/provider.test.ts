@@ -10,7 +10,7 @@ import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuse
 import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
-import { needsSignIn } from '#app/features/library/download-status.ts'
+import { downloadFailureReason, needsSignIn } from '#app/features/library/download-status.ts'
 import { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
 import { openStream } from '#app/features/playback/open/manifests.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
@@ -399,10 +399,19 @@ test('a refused token asks for a sign-in, and the next discovery mends the libra
   expect(await storedText()).not.toMatch(/first-token|server-token/)
 })
 
-test('a server that is shared again works at once, and one that refuses is asked only once', async () => {
+test('a server that is no longer shared asks for no sign-in, and works at once when it is shared again', async () => {
+  await dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
   await sync()
   const book = await readBook()
   const server = await getServer(serverUuid)
+  const request = { bookUuid: book.uuid, format: 'audiobook' } as const
+  const download = () =>
+    dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request, { track: false }))
+  const readDownload = () =>
+    db.selectFrom('audiobook').selectAll().where('bookUuid', '=', book.uuid).executeTakeFirstOrThrow()
+  const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
+  const checkHealth = (forceActive?: boolean) =>
+    dispatch(checkServerConnectionsHealth.initiate({ serverUuid, forceActive })).unwrap()
   const shareAgain = () => {
     peer.revokeTokens()
     return dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
@@ -417,26 +426,30 @@ test('a server that is shared again works at once, and one that refuses is asked
   await shareAgain()
   const restore = peer.fail('GET /api/v2/resources', { reply: json([]) })
   peer.requests.length = 0
-  expect((await browse()).error).toMatchObject({ error: expect.stringContaining('authentication failed') })
+  const reason = 'Your Plex account no longer has this server.'
+  expect((await browse()).error).toMatchObject({ error: expect.stringContaining(reason) })
   expect(peer.received('/library/sections/1/all')).toHaveLength(1)
+  expect(await openStream({ server, book, format: 'audiobook' }, dispatch)).toMatchObject({
+    message: "Your account can't open this book on your Plex server.",
+  })
+  await expect(sync()).rejects.toMatchObject({ error: reason })
+  expect(await checkHealth()).toMatchObject({ status: 'no_access' })
+  await download()
+  await expect.poll(readDownload).toMatchObject({ downloadStatus: 'ERROR' })
+  expect(downloadFailureReason((await readDownload()).downloadLastError)).toBe(
+    "Your account can't open this book",
+  )
+  expect(store.getState().library.serversNeedingReauth).toEqual([])
   restore()
   expect((await browse()).data).toMatchObject({ results: [{ id: 'tale' }] })
+  await expect.poll(readDownload, { timeout: 10_000 }).toMatchObject({ downloadStatus: 'DOWNLOADED' })
 
   await shareAgain()
   expect(await openPlexStream({ server, book, format: 'audiobook' }, dispatch)).toMatchObject({
     status: 'ready',
   })
   await shareAgain()
-  const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
-  expect(
-    await dispatch(checkServerConnectionsHealth.initiate({ serverUuid, forceActive: true })).unwrap(),
-  ).toMatchObject({ status: 'connected' })
-  await shareAgain()
-  const request = { bookUuid: book.uuid, format: 'audiobook' } as const
-  await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request))
-  await expect
-    .poll(async () => (await readBook()).audiobook, { timeout: 10_000 })
-    .toMatchObject({ downloadStatus: 'DOWNLOADED' })
+  expect(await checkHealth(true)).toMatchObject({ status: 'connected' })
 })
 
 test('tokens that an earlier version left in the database move to the secure store', async () => {

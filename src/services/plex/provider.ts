@@ -1,13 +1,10 @@
-import { isEqual } from 'es-toolkit/predicate'
 import { setBookAuthorsByNames } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
-import { getServer } from '#app/database/servers/servers.ts'
 import { deleteDownloadedFiles } from '#app/database/storage/book-files.ts'
 import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
-import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import type { Provider } from '#app/services/providers.ts'
 import { findPlexClient, plexClientOf } from './account/client.ts'
-import { refreshPlexServers } from './account/session.ts'
+import { renewPlexAccess } from './account/session.ts'
 import { PlexAuthenticationError } from './account/transport.ts'
 import { plexAlbumFields } from './albums.ts'
 import { isAlbumOfBook } from './book-import.ts'
@@ -24,15 +21,7 @@ export const provider: Provider = {
   sync: (serverUuid, dispatch, { force, isBookLost } = {}) =>
     runPlexSync(serverUuid, dispatch, { force: force || isBookLost }),
   needsSignIn: (error) => error instanceof PlexAuthenticationError,
-  async askAccount(serverUuid, dispatch) {
-    const readAccess = async () => [
-      (await getServer(serverUuid)).plexConnections,
-      await readServerToken(serverUuid),
-    ]
-    const before = await readAccess()
-    await dispatch(refreshPlexServers(serverUuid))
-    return !isEqual(await readAccess(), before)
-  },
+  askAccount: (serverUuid, dispatch) => dispatch(renewPlexAccess(serverUuid)),
   download: plexDownloader,
   progress: plexProgress,
   audioManifest: queryPlexChapters,

@@ -38,10 +38,7 @@ const plexSyncEndpoints = localApi.injectEndpoints({
           const data = await syncPlexLibrary(server, {
             force,
             phase,
-            refreshAddresses: async () =>
-              (dispatch as AppDispatch)(
-                (await import('./account/session.ts')).refreshPlexServers(serverUuid),
-              ),
+            dispatch: dispatch as AppDispatch,
           })
           dispatch(clearServerReauth(serverUuid))
           dispatch(clearServerSyncError(serverUuid))

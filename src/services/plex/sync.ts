@@ -13,10 +13,12 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
 import { prefetch } from '#app/platform/display/images.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { PlexClient, plexClientOf } from './account/client.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { type PlexClient, plexClientOf } from './account/client.ts'
 import { resolveAndPersist } from './account/connection-race.ts'
 import { PLEX_METADATA_TYPES, PLEX_PAGINATION } from './account/protocol.ts'
 import { isMusicSection, type PlexMetadata } from './account/records.ts'
+import { askPlexServer, renewPlexAccess } from './account/session.ts'
 import { plexAlbumCoverUrl, plexAudioFacts } from './albums.ts'
 import { type AlbumWrite, listHeldBooks, writeAlbums } from './book-import.ts'
 import { followLibrary } from './library-choice.ts'
@@ -87,22 +89,24 @@ async function isUnchanged(
   return unchanged
 }
 
-/** Returns the client at the address that answers, or null when none does. */
-async function reachServer(server: Server): Promise<PlexClient | null> {
-  const { token } = await plexClientOf(server)
-  const reached = await resolveAndPersist(server, token)
-  return reached && new PlexClient({ baseUrl: reached.baseUrl, token })
-}
+/** Returns the server at the address that answers, or null when none does. */
+const reachServer = async (server: Server): Promise<Server | null> =>
+  resolveAndPersist(server, (await plexClientOf(server)).token)
 
-async function openLibrary(server: Server, refreshAddresses: () => Promise<void>): Promise<Library> {
-  let client = await reachServer(server)
-  if (!client) {
+async function openLibrary(server: Server, dispatch: AppDispatch): Promise<Library> {
+  let reached = await reachServer(server)
+  if (!reached) {
     // The account knows the server's new address
-    await refreshAddresses()
-    const refreshed = await getServer(server.uuid)
-    client = (await reachServer(refreshed)) ?? (await plexClientOf(refreshed))
+    await dispatch(renewPlexAccess(server.uuid))
+    const renewed = await getServer(server.uuid)
+    reached = (await reachServer(renewed)) ?? renewed
   }
-  const present = (await client.getLibrarySections()).filter(isMusicSection)
+  const [client, present] = await dispatch(
+    askPlexServer(reached, async (current) => [
+      current,
+      (await current.getLibrarySections()).filter(isMusicSection),
+    ]),
+  )
   const { plexSectionId } = server
   return {
     client,
@@ -115,13 +119,9 @@ async function openLibrary(server: Server, refreshAddresses: () => Promise<void>
 /** Nothing is written or pruned unless the whole library could be listed. */
 export async function syncPlexLibrary(
   server: Server,
-  {
-    force,
-    phase,
-    refreshAddresses,
-  }: { force: boolean; phase: string; refreshAddresses: () => Promise<void> },
+  { force, phase, dispatch }: { force: boolean; phase: string; dispatch: AppDispatch },
 ): Promise<PlexSyncResult> {
-  const library = await openLibrary(server, refreshAddresses)
+  const library = await openLibrary(server, dispatch)
   const { client } = library
   const stamp = force ? null : (await getServer(server.uuid)).plexLastSyncedAt
   const readHeld = async () =>

@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { markServerSignedOut } from '#app/database/servers/connections.ts'
+import { storeRefusal } from '#app/database/servers/connections.ts'
 import { findServer, type Server } from '#app/database/servers/servers.ts'
 import { isLecternCloudServer } from '#app/database/servers/sources.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
@@ -93,7 +93,7 @@ async function reportSignedOut({ uuid, name, provider }: Server, reason: string)
   if (Date.now() - (signedOutReports.get(uuid) ?? 0) < SIGNED_OUT_REPORT_GAP_MS) return
   signedOutReports.set(uuid, Date.now())
   logger.warn(`[serverApi] 401 from ${name || provider} (${uuid}): ${reason}. Showing "Sign in again".`)
-  await markServerSignedOut(uuid, reason)
+  await storeRefusal(uuid, 'auth_failed', reason)
 }
 
 const isRejected = ({ error }: Answer) => error?.status === 401

@@ -5,6 +5,7 @@ import {
   listServerConnections,
   type ServerConnection,
   setActiveServerConnection,
+  storeRefusal,
   updateServerConnection,
 } from '#app/database/servers/connections.ts'
 import { getServer, getServers, updateServer } from '#app/database/servers/servers.ts'
@@ -60,15 +61,18 @@ async function activateConnection({ serverUuid, connectionUuid }: OfConnection):
 }
 
 /**
- * When a forced check finds the server at none of its addresses, or signed out, the user's account may know a new address
- * or token.
+ * The user's account may know a new address of a server that a forced check finds at none, and whether a server that
+ * refuses the token has a new one for this user.
  */
 async function checkServer(check: HealthCheck, dispatch: AppDispatch): Promise<ServerHealthSummary> {
   const health = await checkServerConnectionsHealth(check)
-  if (!check.forceActive || !isServerDown(health.status)) return health
+  if (health.status !== 'auth_failed' && !(check.forceActive && isServerDown(health.status))) return health
   const source = await loadProvider((await getServer(check.serverUuid)).provider)
-  const isRenewed = await source?.askAccount?.(check.serverUuid, dispatch)
-  return isRenewed ? checkServerConnectionsHealth(check) : health
+  const answer = await source?.askAccount?.(check.serverUuid, dispatch)
+  if (answer === 'renewed') return checkServerConnectionsHealth(check)
+  if (answer !== 'withdrawn' || health.status !== 'auth_failed') return health
+  await storeRefusal(check.serverUuid, 'no_access', 'The account no longer has this server')
+  return { ...health, status: 'no_access' }
 }
 
 async function removeConnection({ serverUuid, connectionUuid }: OfConnection): Promise<void> {

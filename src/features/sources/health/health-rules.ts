@@ -2,7 +2,8 @@ import type { ServerConnection } from '#app/database/servers/connections.ts'
 import type { ServerLibrary } from '#app/database/servers/libraries.ts'
 import { toConnectionKindLabel } from '#app/database/servers/sources.ts'
 
-const HEALTH_STATUSES = ['connected', 'degraded', 'unreachable', 'auth_failed'] as const
+/** "no_access" means that the user's account no longer has the server, so that a new sign-in wouldn't help. */
+const HEALTH_STATUSES = ['connected', 'degraded', 'unreachable', 'auth_failed', 'no_access'] as const
 export type HealthStatus = (typeof HEALTH_STATUSES)[number]
 export const parseHealthStatus = (text: string | null | undefined): HealthStatus | null =>
   HEALTH_STATUSES.find((status) => status === text) ?? null
@@ -62,8 +63,11 @@ export function applyHysteresis({
   observed: HealthStatus
   immediate?: boolean
 }): HysteresisState {
-  if (observed === 'auth_failed')
-    return { lastStatus: observed, consecutiveFailures: 0, consecutiveSuccesses: 0 }
+  if (observed === 'auth_failed') {
+    // Only the account tells the two apart
+    const lastStatus = previous.lastStatus === 'no_access' ? previous.lastStatus : observed
+    return { lastStatus, consecutiveFailures: 0, consecutiveSuccesses: 0 }
+  }
   if (observed === 'unreachable') {
     const consecutiveFailures = previous.consecutiveFailures + 1
     const falls = immediate || consecutiveFailures >= FALL_THRESHOLD
@@ -82,6 +86,7 @@ const STATUS_RANK: Record<HealthStatus, number> = {
   connected: 3,
   degraded: 2,
   auth_failed: 1.5,
+  no_access: 1.5,
   unreachable: 1,
 }
 
@@ -124,7 +129,7 @@ export const bestEnabledConnection = (connections: readonly ServerConnection[]):
 /** "pending" means that no address is switched on, or that the best one was never checked. */
 export type ServerStatus = HealthStatus | 'pending'
 export const isServerDown = (status: ServerStatus | null | undefined): boolean =>
-  status === 'unreachable' || status === 'auth_failed'
+  status === 'unreachable' || status === 'auth_failed' || status === 'no_access'
 
 export type ServerHealthSummary = {
   serverUuid: string

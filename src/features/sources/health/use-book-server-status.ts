@@ -9,7 +9,13 @@ import { isServerDown, type ServerStatus } from './health-rules.ts'
 import { useServerHealthPolling } from './use-server-health-polling.ts'
 
 /** Causes of a playback issue that is over when the server answers again. */
-const RETRACTABLE_CAUSES = new Set(['offline', 'all-servers-down', 'server-unreachable', 'auth-failed'])
+const RETRACTABLE_CAUSES = new Set([
+  'offline',
+  'all-servers-down',
+  'server-unreachable',
+  'auth-failed',
+  'no-access',
+])
 export const isRetractableCause = (cause: string | null | undefined): boolean =>
   RETRACTABLE_CAUSES.has(cause ?? '')
 

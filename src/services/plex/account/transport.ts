@@ -12,6 +12,12 @@ export class PlexAuthenticationError extends Error {
   readonly status = 401
 }
 
+/** Thrown when the server refuses the token because the account no longer has access to it. */
+export class PlexAccessError extends Error {
+  override name = 'PlexAccessError'
+  readonly status = 403
+}
+
 export type PlexRequest = Pick<DeviceRequest, 'method' | 'body'> & {
   headers?: Record<string, string>
   signal?: AbortSignal
