@@ -40,9 +40,9 @@ const box = (left: number, top: number, width: number, height: number) => ({
 })
 test.each([
   ['under its control', box(16, 100, 80, 44), { left: 16, top: 150, maxHeight: 686 }],
-  ['along the right edge', box(300, 100, 80, 44), { left: 140, top: 150, maxHeight: 686 }],
+  ['along the right edge', box(300, 100, 80, 44), { right: 10, top: 150, maxHeight: 686 }],
   ['above, where there is more room', box(16, 700, 80, 44), { left: 16, bottom: 150, maxHeight: 686 }],
-  ['inside the window', box(380, 100, 44, 44), { left: 142, top: 150, maxHeight: 686 }],
+  ['inside the window', box(380, 100, 44, 44), { right: 8, top: 150, maxHeight: 686 }],
 ])('a menu opens %s', (_, control, place) =>
   expect(placeMenu(control, { width: 240, height: 300 }, { width: 390, height: 844 })).toMatchObject(place),
 )
@@ -52,7 +52,8 @@ test("a row's menu opens where the row ends", () => {
     { width: 390, height: 844 },
   ]
   const row = box(16, 100, 358, 56)
-  expect([false, true].map((rtl) => placeMenu(row, menu, window, rtl).left)).toEqual([134, 16])
+  expect(placeMenu(row, menu, window)).toMatchObject({ right: 16 })
+  expect(placeMenu(row, menu, window, true)).toMatchObject({ left: 16 })
 })
 
 test.each([

@@ -15,9 +15,11 @@ export function placeMenu(control: Box, menu: Size, window: Size, rightToLeft = 
   const aside = control.left + control.right - window.width
   // For a control in the middle, at its end, where a row shows its value
   const alongRight = aside === 0 ? !rightToLeft : aside > 0
-  const left = alongRight ? control.right - menu.width : control.left
+  const aligned = alongRight ? window.width - control.right : control.left
+  const distance = Math.max(EDGE, Math.min(aligned, window.width - menu.width - EDGE))
   return {
-    left: Math.max(EDGE, Math.min(left, window.width - menu.width - EDGE)),
+    // A submenu that opens may widen the menu, which then grows away from this edge
+    [alongRight ? 'right' : 'left']: distance,
     ...(opensUp ? { bottom: window.height - control.top + GAP } : { top: control.bottom + GAP }),
     maxHeight: Math.max(opensUp ? above : below, 0),
     // The animation starts at the control
