@@ -309,6 +309,18 @@ test('a download that waits for its server starts with its sync, however soon th
   await reaches('restored', 'DOWNLOADED')
 })
 
+test('a download that failed is tried again after each server’s sync', async () => {
+  await addBook('failed')
+  peer.fail(FILES, { cutAfter: 0, times: 2 })
+  await download('failed')
+  for (const [attempts, synced] of ['den', 'attic'].entries()) {
+    await expect.poll(() => peer.received(FILES).length).toBe(attempts + 1)
+    await reaches('failed', 'QUEUED')
+    store.dispatch(sourceSynced({ serverUuid: synced, provider: 'plex_manual' }))
+  }
+  await reaches('failed', 'DOWNLOADED')
+})
+
 test("a download goes on as soon as the user has entered its server's new address", async () => {
   await addBook('moved')
   peer.fail(FILES, { cutAfter: 0, times: 1 })

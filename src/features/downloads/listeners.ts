@@ -28,7 +28,7 @@ export function startDownloadListeners(): void {
     actionCreator: sourceSynced,
     async effect({ payload }, { dispatch }) {
       scheduleLibraryCleanupAfterSync(payload.serverUuid, dispatch)
-      await signalDownloadQueue(dispatch, 'server sync success')
+      await signalDownloadQueue(dispatch, `server sync success: ${payload.serverUuid}`)
     },
   })
   startAppListening({

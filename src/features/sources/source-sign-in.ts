@@ -63,12 +63,14 @@ export type SourceSignIn = {
   signInAgain: (server: Server, form: SignInForm) => Promise<SignedInAgain | null>
 }
 
-/** Retries the downloads that the server had refused without a sign-in. Never rejects. */
+/**
+ * Retries the downloads that the server had refused without a sign-in, and at once those that wait for their next attempt:
+ * the user may have signed in at a new address. Never rejects.
+ */
 export async function retryRefusedDownloads(serverUuid: string, dispatch: AppDispatch): Promise<void> {
   try {
-    if (await requeueSignInFailedDownloads(serverUuid))
-      // Some are still in the queue, waiting for their next attempt
-      await advanceDownloadQueue(dispatch, { reason: 'signed in again', ignoreBackoff: true })
+    await requeueSignInFailedDownloads(serverUuid)
+    await advanceDownloadQueue(dispatch, { reason: 'signed in again', ignoreBackoff: true })
   } catch (error) {
     logger.warn(`[ServerSignIn] could not requeue refused downloads: ${syncErrorMessage(error)}`)
   }

@@ -80,7 +80,8 @@ export function startStorytellerListeners(): void {
   })
   startAppListening({
     matcher: listBooks.matchFulfilled,
-    effect: (_, { dispatch }) => signalDownloadQueue(dispatch, 'server sync success'),
+    effect: ({ meta }, { dispatch }) =>
+      signalDownloadQueue(dispatch, `server sync success: ${meta.arg.originalArgs.serverUuid}`),
   })
   startAppListening({
     matcher: listBooks.matchFulfilled,
