@@ -172,7 +172,7 @@ function MaterialCard({ tone = 'base', className, style, ...rest }: GlassCardPro
   )
 }
 
-/** High enough that text is readable on a surface over any content. */
+/** High enough that text is readable on a surface over any content that it blurs. */
 const OPACITY_ABOVE = 0.93
 /** In dark mode, a card is lighter than the page, and a full border would look like a frame. */
 const DARK_EDGE = 1 / 3
@@ -183,7 +183,8 @@ function BlurredCard({ tone = 'base', className, style, ...rest }: GlassCardProp
   const { borderWidth, borderColor } = useGlassCardBorderStyle(tone)
   const { backgroundColor, shadowColor, shadowOpacity, shadowRadius, shadowOffset } = surfaceStyle
   const { opacity, border } = tones[tone]
-  const over = tone === 'base' ? opacity[dark ? 'dark' : 'light'][0] : OPACITY_ABOVE
+  // A raised card can lie over text, as a toast does, and wouldn't blur it
+  const over = tone === 'base' ? opacity[dark ? 'dark' : 'light'][0] : floats(tone) ? OPACITY_ABOVE : 1
   const material = toRgba(dark ? lighter : background, disableBlur ? 1 : over, backgroundColor)
   const shadow = toRgba(shadowColor, shadowOpacity, 'transparent')
   return (
