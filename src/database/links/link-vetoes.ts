@@ -1,10 +1,10 @@
-import type { Kysely } from 'kysely'
+import { type Kysely, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import { transactWithPreferences } from '#app/database/preferences.ts'
 import type { Database } from '#app/database/schema.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import type { BookKey } from './book-keys.ts'
+import { type BookKey, linkKeySql } from './book-keys.ts'
 import { scheduleLinkPush, withTimes } from './link-outbox.ts'
 import { splitVetoPairKey, type VetoPair, vetoPair, vetoPairKey } from './link-plans.ts'
 
@@ -54,4 +54,16 @@ export async function forgetVeto(pairKey: string): Promise<void> {
     await changeAlong('icloudLinkVetoRemovals', withTimes([pairKey]))
   })
   scheduleLinkPush()
+}
+
+/** Call this after links were restored: their pairs may have been unlinked since the backup. */
+export async function forgetVetoesOfLinked(): Promise<void> {
+  const { rows } = await sql<{ a: BookKey; b: BookKey }>`
+    with member as materialized (select group_uuid, coalesce(${linkKeySql}, book_link.book_key) as book_key
+      from book_link left join book on book.uuid = book_uuid)
+    select book_key_a as a, book_key_b as b from book_link_veto where exists (select 1 from member a
+      join member b on b.group_uuid = a.group_uuid where a.book_key = book_key_a and b.book_key = book_key_b)`.execute(
+    db,
+  )
+  for (const { a, b } of rows) await forgetVeto(vetoPairKey(a, b))
 }

@@ -4,6 +4,7 @@ import { getBookKeyRows } from '#app/database/books/lookups.ts'
 import { listFormerBooks, noteRestoredBooks } from '#app/database/books/returning-books.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { forgetVetoesOfLinked } from '#app/database/links/link-vetoes.ts'
 import { changePreference, invalidatePreferencesCache } from '#app/database/preferences.ts'
 import type { Database } from '#app/database/schema.ts'
 import { renameCast } from '#app/database/storage/cast-files.ts'
@@ -123,6 +124,7 @@ async function settleAfterRestore(note: Note): Promise<void> {
   await import('#app/features/icloud-sync/records/after-restore.ts')
     .then(({ prepareSyncAfterRestore }) => prepareSyncAfterRestore(restoredUuids, before))
     .catch(warn("[backup] couldn't prepare the next iCloud sync"))
+  await forgetVetoesOfLinked().catch(warn("[backup] couldn't forget that restored links were undone"))
   if (preferenceNames.length)
     await markRestoredForSync(preferenceNames).catch(
       warn("[backup] couldn't mark restored settings for iCloud sync"),

@@ -13,6 +13,8 @@ import { getBook } from '#app/database/entries/entry-books.ts'
 import { getBooksOnList } from '#app/database/entries/entry-lists.ts'
 import { db } from '#app/database/handles.ts'
 import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
+import { vetoPairKey } from '#app/database/links/link-plans.ts'
+import { listVetoPairKeys } from '#app/database/links/link-vetoes.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import {
   correctTimesAhead,
@@ -1127,6 +1129,20 @@ test('a link that a restore undoes stays undone at the next sync, and the others
   await sync()
   expect(await linkedCopies()).toEqual(['first copy', 'second copy'])
   await unlinkBook('first copy', { veto: true })
+})
+
+test('copies that a restore links again are no longer an ignored pair, also after a sync', async () => {
+  await addBooks('day', 'night')
+  await linkBooks(['day', 'night'], { origin: 'manual' })
+  await sync()
+  const { name } = await createBackup(['progress'])
+  await unlinkBook('day', { veto: true })
+  await sync()
+  await restoreBackup(name)
+  await sync()
+  expect(await linkedCopies()).toEqual(['day', 'night'])
+  expect(await listVetoPairKeys()).not.toContain(vetoPairKey('key-day', 'key-night'))
+  await unlinkBook('day', { veto: true })
 })
 
 test('a copy that arrives late joins its group, and does not bring back one that was unlinked', async () => {
