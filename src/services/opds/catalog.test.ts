@@ -103,11 +103,12 @@ test('a catalog that was added while it was down is read once it is up, whicheve
 })
 
 describe('indexing', () => {
-  test('follows the catalog: new books by the newest page, removed ones by a full run', async () => {
+  test('follows the catalog: new books with each sync, removed ones with a full run', async () => {
     expect(await index()).toMatchObject({ status: 'READY', progress: 1, entriesIndexed: 5, nextUrl: null })
     peer.titles.push('Fir')
     peer.titles.shift()
-    expect(await index({ full: false })).toMatchObject({ entriesIndexed: 6 })
+    await syncServerByProvider(dispatch, 'opds_manual', catalog.serverUuid)
+    expect(await finishedIndex()).toMatchObject({ entriesIndexed: 6 })
     expect(await titles()).toBe('Alder Birch Cedar Damson Elm Fir')
     await index()
     expect(await titles()).toBe('Birch Cedar Damson Elm Fir')

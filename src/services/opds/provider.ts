@@ -6,7 +6,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { opdsDownloader } from './download.ts'
 import { opdsIndexEndpoints } from './indexing/endpoints.ts'
 import { enableIndexForNewOpdsServer } from './indexing/queries.ts'
-import { readOpdsCatalogsAgain, resumeStalledOpdsIndexes } from './indexing/runs.ts'
+import { readOpdsCatalogsAgain } from './indexing/runs.ts'
 import { opdsSignIn } from './sign-in.ts'
 
 /** Resolves once the runs have started. Each dispatches `sourceSynced` when it has written books. */
@@ -24,13 +24,13 @@ async function refreshIndexes(
 
 export const provider: Provider = {
   async sync(serverUuid, dispatch, { force, isBookLost } = {}) {
-    // An update of a catalog can change the links of its books; other syncs read only the newest books
+    // An update of a catalog can change the links of its books
     if (isBookLost) return readOpdsCatalogsAgain(serverUuid, dispatch)
     if (force) return refreshIndexes(await getServer(serverUuid), dispatch, true)
     const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
     await dispatch(checkServerConnectionsHealth.initiate({ serverUuid }, { track: false })).unwrap()
-    // The catalog may have been down since it was added
-    await resumeStalledOpdsIndexes(dispatch)
+    // Reads only the newest books, unless the catalog has never been read to its end
+    await refreshIndexes(await getServer(serverUuid), dispatch)
   },
   startIndexing: refreshIndexes,
   async afterCreate({ uuid: serverUuid, baseUrl: rootUrl }) {
