@@ -107,6 +107,7 @@ test('an album plays under an audiobook, quieter under the voice, and its songs 
   await find('button', 'Door EVENING, Playlist · 1 song').waitFor()
   await press('Navidrome options')
   await find('menuitem', 'Sign Out').click()
-  await find('textbox', 'Server address').waitFor()
+  await expect.poll(() => find('textbox', 'Server address').inputValue()).toBe(peer.url)
+  expect(await find('textbox', 'User name').inputValue()).toBe(SUBSONIC_ACCOUNT.username)
   expect(await seen(page, 'Tagged').count()).toBe(0)
 })

@@ -3,12 +3,14 @@ import type { MusicSourceAdapter, MusicSourceKind, PlexMusicLibrary } from '#app
 import { findPlexClient } from '#app/services/plex/account/client.ts'
 import { plexMusicSource } from '#app/services/plex/music-source.ts'
 import { SubsonicClient } from '#app/services/subsonic/client.ts'
-import { loadNavidromeCredentials } from '#app/services/subsonic/credentials.ts'
+import { loadNavidromeCredentials, type SubsonicLogin } from '#app/services/subsonic/credentials.ts'
 import { navidromeLabel, navidromeSource } from '#app/services/subsonic/music-source.ts'
 
 export const SOURCE_LABELS: Record<MusicSourceKind, string> = { plex: 'Plex', navidrome: 'Navidrome' }
 
-export type MusicConnection = { adapter: MusicSourceAdapter; label: string }
+/** `account` says where the user signed in, and as whom. */
+export type MusicConnection = { adapter: MusicSourceAdapter; label: string; account?: MusicAccount }
+export type MusicAccount = Pick<SubsonicLogin, 'baseUrl' | 'username'>
 
 /** Returns null while a sign-in or a library is missing. Sends no request. */
 export async function connectSource(
@@ -17,7 +19,13 @@ export async function connectSource(
 ): Promise<MusicConnection | null> {
   if (source === 'navidrome') {
     const login = await loadNavidromeCredentials()
-    return login && { adapter: navidromeSource(new SubsonicClient(login)), label: navidromeLabel(login) }
+    return (
+      login && {
+        adapter: navidromeSource(new SubsonicClient(login)),
+        label: navidromeLabel(login),
+        account: { baseUrl: login.baseUrl, username: login.username },
+      }
+    )
   }
   if (!library?.serverUuid) return null
   const client = await findPlexClient(await findServer(library.serverUuid))

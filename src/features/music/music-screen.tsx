@@ -18,7 +18,7 @@ import { Icon } from '#app/ui/icon.tsx'
 import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
 import type { MenuItem } from '#app/ui/menus/menu-config.ts'
 import { Text } from '#app/ui/text.tsx'
-import { connectSource, SOURCE_LABELS } from './connect.ts'
+import { connectSource, type MusicAccount, SOURCE_LABELS } from './connect.ts'
 import { MusicLevelsCard } from './levels-card.tsx'
 import { MusicLibrary } from './music-library.tsx'
 import { MusicArtwork, MusicError, MusicNote, TwoLines } from './rows.tsx'
@@ -81,9 +81,14 @@ function NowPlaying({ state: { status, queue, index, failure } }: { state: Music
   )
 }
 
-type PaneProps = { source: MusicSourceKind; preferences: GlobalPreferences; onReconnect: () => void }
+type PaneProps = {
+  source: MusicSourceKind
+  preferences: GlobalPreferences
+  formerAccount: MusicAccount | undefined
+  onReconnect: (formerAccount?: MusicAccount) => void
+}
 
-function OwnMusicPane({ source, preferences, onReconnect }: PaneProps) {
+function OwnMusicPane({ source, preferences, formerAccount, onReconnect }: PaneProps) {
   const [update] = useUpdateGlobalPreferenceMutation()
   const state = useSyncExternalStore(musicPlayer.onMusicState, musicPlayer.getMusicState)
   const library = preferences.musicPlexLibrary
@@ -99,8 +104,9 @@ function OwnMusicPane({ source, preferences, onReconnect }: PaneProps) {
     if (action === 'change-library') return setIsChangingLibrary(true)
     musicPlayer.musicSourceStop()
     if (action === 'sign-out')
-      clearNavidromeCredentials().then(onReconnect, (failure: unknown) =>
-        setSignOutError(musicErrorText(failure)),
+      clearNavidromeCredentials().then(
+        () => onReconnect(connection?.account),
+        (failure: unknown) => setSignOutError(musicErrorText(failure)),
       )
   }
 
@@ -111,7 +117,7 @@ function OwnMusicPane({ source, preferences, onReconnect }: PaneProps) {
         {state.queue.length > 0 && <NowPlaying state={state} />}
         <MusicError text={error} />
         {source === 'navidrome' ? (
-          <NavidromeSignIn onSignedIn={onReconnect} />
+          <NavidromeSignIn account={formerAccount} onSignedIn={() => onReconnect()} />
         ) : (
           <PlexLibraryPicker
             selected={library}
@@ -150,7 +156,10 @@ function OwnMusicPane({ source, preferences, onReconnect }: PaneProps) {
 export function MusicScreen() {
   const { data: preferences = defaultPreferences } = useGetGlobalPreferencesQuery()
   const [update] = useUpdateGlobalPreferenceMutation()
-  const [connects, setConnects] = useState(0)
+  const [{ connects, formerAccount }, setConnects] = useState<{
+    connects: number
+    formerAccount?: MusicAccount
+  }>({ connects: 0 })
   const source = preferences.musicSource === 'navidrome' ? 'navidrome' : 'plex'
   return (
     <>
@@ -167,7 +176,8 @@ export function MusicScreen() {
           key={`${source}:${connects}`}
           source={source}
           preferences={preferences}
-          onReconnect={() => setConnects(connects + 1)}
+          formerAccount={formerAccount}
+          onReconnect={(former) => setConnects({ connects: connects + 1, formerAccount: former })}
         />
       ) : (
         <MusicNote>{`${SOURCE_LABELS[source]} music plays on iPhone and iPad.`}</MusicNote>

@@ -6,6 +6,7 @@ import { signInToNavidrome } from '#app/services/subsonic/music-source.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Input, PasswordInput } from '#app/ui/controls/text-input.tsx'
 import { Text } from '#app/ui/text.tsx'
+import type { MusicAccount } from './connect.ts'
 import { MusicError, MusicNavigationRow, MusicNote } from './rows.tsx'
 import { useAnswer } from './use-answer.ts'
 
@@ -41,8 +42,15 @@ export function PlexLibraryPicker({ selected, onSelect }: PickerProps) {
   )
 }
 
-export function NavidromeSignIn({ onSignedIn }: { onSignedIn: () => void }) {
-  const [login, setLogin] = useState({ baseUrl: '', username: '', password: '' })
+/** After signing out, which is also the way to enter a changed password, the form still contains the `account`. */
+export function NavidromeSignIn({
+  account,
+  onSignedIn,
+}: {
+  account: MusicAccount | undefined
+  onSignedIn: () => void
+}) {
+  const [login, setLogin] = useState({ baseUrl: '', username: '', ...account, password: '' })
   const [{ busy = false, error }, setAttempt] = useState<{ busy?: boolean; error?: string }>({})
 
   async function signIn() {
