@@ -157,7 +157,7 @@ test.each([
 
 const linked = { on: 'Shelf', ebook: 'NONE' } as const
 test.each<[SmallBook[], 'files' | 'format' | 'copy', string]>([
-  [[linked, { ebook: 'DOWNLOADED' }], 'copy', 'this version and its files'],
+  [[linked, { ebook: 'DOWNLOADED' }], 'copy', 'this version and its files entirely. The other ebook stays.'],
   [[linked, { ebook: 'DOWNLOADED', audiobook: 'DOWNLOADED' }], 'format', "the ebook's files"],
   [[linked, { ebook: 'DOWNLOADED', audiobook: 'NONE' }], 'copy', 'this version and its files'],
   [[linked, { on: 'Tales', ebook: 'DOWNLOADED', audiobook: 'DOWNLOADED' }], 'files', 'stays on its server'],

@@ -1,6 +1,7 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { removalOf } from '#app/features/library/downloaded-formats.ts'
+import { canProvide, removalOf } from '#app/features/library/downloaded-formats.ts'
+import { pickHolder } from '#app/features/library/format-rows.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 
 type Confirmation = { title: string; message: string; confirmText: string; cancelText?: string }
@@ -84,9 +85,12 @@ export function deletionConfirmation(
   if (sources.length < 2) return deleteBookConfirmation(title)
   const what = removal === 'copy' ? 'this version and its files entirely' : `the ${format}'s files entirely`
   const question = deleteFormatConfirmation(title, format, what)
+  const message = withRecordingWarning(question.message, removalLosesRecording(book, copyUuid, format))
+  const others = sources.filter(({ bookUuid }) => bookUuid !== copyUuid)
+  const next = pickHolder(others, format, book.uuid)
   return {
     ...question,
-    message: withRecordingWarning(question.message, removalLosesRecording(book, copyUuid, format)),
+    message: next && canProvide(next, format) ? `${message} The other ${format} stays.` : message,
   }
 }
 
