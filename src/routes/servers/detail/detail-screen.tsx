@@ -175,7 +175,7 @@ function ServerDetail({ server }: { server: Server }) {
           <Text variant="muted">{STATUS_LOOKS[status].label}</Text>
         </View>
         {!!syncError && (
-          <Text role="alert" numberOfLines={3} className="text-destructive text-sm">
+          <Text role="alert" numberOfLines={5} className="text-destructive text-sm">
             The last sync failed: {syncError}
           </Text>
         )}
