@@ -5,6 +5,7 @@ import { getBookByOpdsEntryId, getBooksByServerBookUuids } from '#app/database/b
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { getEntryBook, type ShownBook } from '#app/database/entries/entry-books.ts'
 import { getBooksByUuids, type LibraryEntry } from '#app/database/entries/library-entries.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { keepNewerPosition, readWithPlaces, setEntryProgression } from '#app/database/positions/positions.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { getStatus, getStatuses, setBookStatuses } from '#app/database/shelves/statuses.ts'
@@ -49,6 +50,15 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
         return copyWithStructuralSharing<ShownBook | null>(before, merged)
       },
       providesTags: ['Book'],
+    }),
+    /** For a copy that has left its server: returns the book that it is linked with. */
+    getRemainingCopy: build.query<string | null, { uuid: string }>({
+      queryFn: ({ uuid }) =>
+        attempt(async () => {
+          const uuids = await entryMemberUuidsOf(uuid)
+          return (await getBooksByUuids(uuids, { reader: 'getRemainingCopy' }))[0]?.uuid ?? null
+        }),
+      providesTags: ['Library'],
     }),
     /** Returns the books in the requested order. */
     getBooksByUuids: build.query<LibraryEntry[], { uuids: readonly string[]; includeHiddenShows?: boolean }>({
@@ -124,6 +134,7 @@ export const {
   useGetBookByOpdsEntryIdQuery,
   useGetBooksByServerBookUuidsQuery,
   useGetBookPositionsQuery,
+  useGetRemainingCopyQuery,
   useListStatusesQuery,
   useUpdateStatusMutation,
 } = bookRecordEndpoints

@@ -11,7 +11,11 @@ import { pickEntryNarrationJob } from '#app/features/book-menu/narration-action.
 import { buildBookDetailsContextMenuConfig } from '#app/features/book-menu/render-menu.tsx'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
 import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
-import { useGetBookPositionsQuery, useGetBookQuery } from '#app/features/library/book-endpoints.ts'
+import {
+  useGetBookPositionsQuery,
+  useGetBookQuery,
+  useGetRemainingCopyQuery,
+} from '#app/features/library/book-endpoints.ts'
 import { getFormatLabel } from '#app/features/library/format-texts.ts'
 import { useListNarrationJobBooksQuery } from '#app/features/library/index-endpoints.ts'
 import { useCreateNarration } from '#app/features/narration/use-create-narration.ts'
@@ -53,29 +57,34 @@ const tabIndexOf = (key: string | undefined) =>
 const NO_SERVERS: Server[] = []
 const MIN_COVER_HEIGHT = 175
 
-/** Shows a linked copy in place of a book that is deleted while its page is open. */
-function useRemainingCopy(uuid: string, book: EntryBook | null | undefined) {
+/**
+ * Shows a linked copy in place of a book that is deleted while its page is open, or that has left its server. Returns
+ * whether there may be one.
+ */
+function useRemainingCopy(uuid: string, book: EntryBook | null | undefined): boolean {
   const others = useRef<string[]>([])
+  const { currentData: linked, isError } = useGetRemainingCopyQuery(book === null ? { uuid } : skipToken)
   // The parameters of the focused page are set, which can be another one
   const focused = useIsFocused()
   useLayoutEffect(() => {
     if (book) others.current = book.sources.flatMap(({ bookUuid }) => (bookUuid === uuid ? [] : bookUuid))
     if (book !== null || !focused) return
-    const next = others.current.shift()
+    const next = others.current.shift() ?? linked
     if (next) router.setParams({ uuid: next })
-  }, [uuid, book, focused])
+  }, [uuid, book, focused, linked])
+  return linked !== null && !isError
 }
 
 export function BookDetailsRoute() {
   const { uuid, tab, copy } = useLocalSearchParams<Params>()
   const { currentData: book, isError, refetch } = useGetBookQuery({ uuid })
-  useRemainingCopy(uuid, book)
+  const mayRemain = useRemainingCopy(uuid, book)
   useAnchorUnderLonePage()
   useNavReadyTiming(book !== undefined)
   // The page itself begins with the title. Setting options draws the frames of all pages below this one, too
   const title = book?.title
   const options = useMemo(() => ({ title, headerTitle: '' }), [title])
-  if (book === null) return <BookNotFoundView onGoBack={() => router.back()} />
+  if (book === null && !mayRemain) return <BookNotFoundView onGoBack={() => router.back()} />
   if (book)
     return (
       <>
