@@ -396,11 +396,12 @@ describe('downloads', () => {
     acquisitionUrl: string,
     opdsEntryId = acquisitionUrl,
     format: OpdsFormat = 'ebook',
+    title = 'Ledger',
   ) {
     const request = {
       serverUuid: catalog.serverUuid,
       opdsEntryId,
-      title: 'Ledger',
+      title,
       author: null,
       coverUrl: null,
       acquisitionUrl,
@@ -519,6 +520,45 @@ describe('downloads', () => {
     await expect.poll(ebookOf(elm), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
     gate.resolve()
     await expect.poll(ebookOf(damson), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+  })
+
+  test('a catalog that was set up anew gives each book its own file and place, even before the next refresh', async () => {
+    const list = (...named: string[]) => {
+      const entries = named.map((title, at) =>
+        bookEntry(title)
+          .replace(`urn:book:${title}`, `${at + 1}`)
+          .replace(`/get/${title}`, `/file/${at + 1}`)
+          .replace('length="1000"', `length="${title.charCodeAt(0)}000"`),
+      )
+      for (const feed of ['titles', 'newest'])
+        peer.route(`GET /opds/${feed}`, () => xml(feedXml('All', entries.join(''))))
+      peer.route('GET /file/:number', (request) =>
+        file(request, bookFile(named[Number(request.params.number) - 1]!)),
+      )
+    }
+    const uuidOf = async (id: string) => (await getBookByOpdsEntryId(catalog.serverUuid, id))!.uuid
+    const textOf = (bookUuid: string) =>
+      files.readText(`${getLocalBookExtractedUrl(bookUuid, 'ebook')}EPUB/one.xhtml`)
+    list('Alder', 'Birch', 'Cedar')
+    await index()
+    const [alder, birch] = [await uuidOf('1'), await uuidOf('2')]
+    list('Cedar', 'Alder', 'Birch')
+    const { downloadBook } = bookDownloadEndpoints.endpoints
+    await dispatch(downloadBook.initiate({ bookUuid: alder, format: 'ebook' })).unwrap()
+    await expect.poll(ebookOf(alder), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    expect(await textOf(alder)).toContain('Here begins Alder.')
+    // Chosen on a page of the catalog, first under another book's number, then under a new one
+    for (const shelf of [
+      ['Birch', 'Alder'],
+      ['Alder', 'Cedar', 'Elm', 'Fir', 'Birch'],
+    ]) {
+      list(...shelf)
+      const number = shelf.indexOf('Birch') + 1
+      const ebook = await download(`${peer.url}/file/${number}`, `${number}`, 'ebook', 'Birch')
+      expect((await ebook())?.bookUuid).toBe(birch)
+      await expect.poll(ebook, patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+      expect(await textOf(birch)).toContain('Here begins Birch.')
+    }
   })
 
   test('books that were indexed can be downloaded from the new address of their server', async () => {

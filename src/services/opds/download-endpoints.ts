@@ -1,4 +1,5 @@
 import { createBook } from '#app/database/books/books.ts'
+import { isIdDoubtful } from '#app/database/books/changed-ids.ts'
 import { takeFormerBooks } from '#app/database/books/returning-books.ts'
 import { db } from '#app/database/handles.ts'
 import { type DownloadTarget, targetKey } from '#app/database/storage/download-budget.ts'
@@ -33,8 +34,11 @@ export function getOpdsAcquisitionUrl(target: DownloadTarget): string | null {
  * Adds an entry of a catalogue to the library, if it isn't there yet. Returns the book's uuid; a loan that is borrowed
  * again gets its former one. Runs in one transaction, so that two requests for an entry create one book.
  */
-async function takeOpdsBook(download: OpdsDownload): Promise<string> {
+async function takeOpdsBook(download: OpdsDownload, dispatch: AppDispatch): Promise<string> {
   const { serverUuid, opdsEntryId, title, author, coverUrl, acquisitionUrl: sourceUrl, format } = download
+  // Otherwise a known book would get a second row, without its place, or its file would go to another book's row
+  if (await isIdDoubtful(serverUuid, 'opdsEntryId', { id: opdsEntryId, title }))
+    await (await import('./indexing/runs.ts')).readOpdsCatalogsAgain(serverUuid, dispatch)
   const former = (await takeFormerBooks(serverUuid, 'opdsEntryId', [opdsEntryId])).get(opdsEntryId)
   return db.transaction().execute(async (transaction) => {
     const known = await transaction
@@ -69,7 +73,7 @@ export const opdsDownloadEndpoints = localApi.injectEndpoints({
       async queryFn(download, { dispatch }) {
         const error = await networkRefusal()
         if (error) return { error }
-        const taken = await queryWithSqliteRetry(() => takeOpdsBook(download))
+        const taken = await queryWithSqliteRetry(() => takeOpdsBook(download, dispatch as AppDispatch))
         if (taken.error) return { error: taken.error }
         const request = { bookUuid: taken.data, format: download.format }
         opdsAcquisitionUrls.set(targetKey(request), download.acquisitionUrl)

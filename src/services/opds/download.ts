@@ -2,6 +2,7 @@ import { isWebAddress } from '#app/core/cover-addresses.ts'
 import { getLocalBookArchiveUrl } from '#app/core/files/storage-layout.ts'
 import { prepareAuthorization } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { isTitleOfAnother } from '#app/database/books/changed-ids.ts'
 import { getBookSourceUrl } from '#app/database/servers/servers.ts'
 import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { deleteArchive, fetchArchive, installArchive } from '#app/features/downloads/runners/archive.ts'
@@ -15,6 +16,7 @@ import { readBasicCredentials } from '#app/features/sources/server-credentials.t
 import { files } from '#app/platform/storage/files.ts'
 import { loginFor } from './addresses.ts'
 import { getOpdsAcquisitionUrl } from './download-endpoints.ts'
+import { readOpdsCatalogsAgain } from './indexing/runs.ts'
 import { type BearerToken, LCP_NOT_YET_MESSAGE, looksLikeLcpLicense, parseBearerToken } from './loans.ts'
 
 type LoanHandoff = { kind: 'bearer'; token: BearerToken } | { kind: 'lcp' }
@@ -47,12 +49,8 @@ async function catalogHeaders({ server, tags }: DownloadJob, url: string): Promi
   return { Authorization: authorization }
 }
 
-async function fetchOpdsBook(job: DownloadJob): Promise<void> {
+async function fetchFrom(url: string, job: DownloadJob): Promise<void> {
   const { bookUuid, format, logPrefix } = job
-  job.stage = 'resolving_acquisition_url'
-  const url = getOpdsAcquisitionUrl(job) ?? (await getBookSourceUrl(bookUuid, format))
-  if (!url || !isWebAddress(url))
-    throw new PermanentDownloadError(`No acquisition URL found for OPDS book ${describeTarget(job)}`)
   job.stage = 'resolving_server'
   const headers = await catalogHeaders(job, url)
   logger.info(`${logPrefix} HTTP GET ${url}`)
@@ -79,6 +77,31 @@ async function fetchOpdsBook(job: DownloadJob): Promise<void> {
     )
   }
   await installArchive(job)
+}
+
+class OtherBookError extends Error {}
+
+async function fetchOpdsBook(job: DownloadJob): Promise<void> {
+  const { bookUuid, format, server, dispatch } = job
+  async function readUrl(chosen: string | null = null): Promise<string> {
+    job.stage = 'resolving_acquisition_url'
+    const url = chosen ?? (await getBookSourceUrl(bookUuid, format))
+    if (url && isWebAddress(url)) return url
+    throw new PermanentDownloadError(`No acquisition URL found for OPDS book ${describeTarget(job)}`)
+  }
+  job.checkTitle = async (title) => {
+    if (await isTitleOfAnother(title, { bookUuid, serverUuid: server.uuid }, 'opdsEntryId'))
+      throw new OtherBookError(`The catalog sent “${title}”.`)
+  }
+  try {
+    await fetchFrom(await readUrl(getOpdsAcquisitionUrl(job)), job)
+  } catch (error) {
+    if (!(error instanceof OtherBookError)) throw error
+    // A catalog that was set up anew gives its addresses to other books. Whatever it names now is the book's file
+    await readOpdsCatalogsAgain(server.uuid, dispatch)
+    job.checkTitle = undefined
+    await fetchFrom(await readUrl(), job)
+  }
 }
 
 export const opdsDownloader: SourceDownloader = {

@@ -26,6 +26,8 @@ export type DownloadJob = DownloadTarget & {
   tags: Record<string, string>
   /** Takes 0 to 100. May be called at any rate. */
   reportProgress: (percent: number) => void
+  /** Called before an ebook is stored. It rejects when the server has sent another book. */
+  checkTitle?: (title: string) => Promise<void>
 }
 
 /**

@@ -16,6 +16,7 @@ import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
+import { parseLocalizedString } from '#app/lib/publication/publication-metadata.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { describeTarget, type DownloadJob, downloadStage, enterStage } from './download-job.ts'
 
@@ -86,6 +87,7 @@ export async function preparePublication(
     enterStage(job, 'opening_publication')
     downloadStage(job, 'opening')
     const publication = await openPublication(key, folder)
+    await job.checkTitle?.(parseLocalizedString(publication.metadata.title))
     const audio = format === 'readaloud' ? await readNarration(job, key, folder, publication.toc) : null
     if (salvaged) await requireFiles(job, [...publication.readingOrder, ...(audio?.readingOrder ?? [])])
     enterStage(job, 'reading_positions')
