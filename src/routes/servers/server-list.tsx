@@ -86,9 +86,10 @@ export function ConnectedServerRow({
   const isStoryteller = provider === 'storyteller_manual'
   const offersLogin = isStoryteller && (needsSignIn || !username)
   const summary = useServerProcessingSummary(isStoryteller && status !== 'disabled' ? uuid : undefined)
-  const libraries = health?.libraryCount
-    ? countOf(health.libraryCount, 'library', 'libraries')
-    : 'No libraries'
+  const libraries =
+    health && (health.libraryCount ? countOf(health.libraryCount, 'library', 'libraries') : 'No libraries')
+  // The space keeps the line's height while neither is known
+  const facts = [libraries, username].filter(Boolean).join(' · ') || '\u00a0'
 
   return (
     <View className={cn(status === 'disabled' && 'opacity-50')}>
@@ -119,7 +120,7 @@ export function ConnectedServerRow({
             </Text>
           ) : (
             <Text variant="muted" numberOfLines={1} className="text-sm">
-              {[libraries, username].filter(Boolean).join(' · ')}
+              {facts}
             </Text>
           )}
           {summary && (
