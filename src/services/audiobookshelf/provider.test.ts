@@ -311,7 +311,7 @@ test('after a move, books and episodes keep the hrefs that saved places name, an
   // A server that refuses isn't looked for elsewhere
   peer.fail('/api/libraries', { reply: { status: 403 } })
   peer.requests.length = 0
-  await browse()
+  expect((await browse()).error).toMatchObject({ error: expect.stringContaining("account can't open") })
   expect(peer.requests).toHaveLength(1)
 })
 
