@@ -180,6 +180,8 @@ type BookTable = {
   asin: string | null
   ebookCoverLocalPath: string | null
   audiobookCoverLocalPath: string | null
+  /** Whether the server has changed a cover since its copy was stored here. A trigger sets it. */
+  coversOutdated: Generated<Flag>
   localContentKey: string | null
   /** The alphabetically first author. Triggers keep it equal to the book's credits. */
   firstAuthor: string | null

@@ -134,5 +134,6 @@ export const migrationNames = [
   '1864500000000_series_keys',
   '1864600000000_matches_by_title',
   '1864700000000_lost_readalouds',
+  '1864800000000_outdated_covers',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]

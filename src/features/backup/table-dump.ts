@@ -64,7 +64,7 @@ export async function columnsOf(table: BackupTable, handle: Kysely<Database> = d
  * again by a trigger or the next sync.
  */
 const NEW_COLUMNS: Partial<Record<BackupTable, readonly string[]>> = {
-  book: ['firstAuthor'],
+  book: ['firstAuthor', 'coversOutdated'],
   bookToStatus: ['setAt'],
   podcastEpisode: ['streamed'],
   readaloud: ['serverStatus'],

@@ -1,6 +1,6 @@
 import { getPreferences } from '#app/database/preferences.ts'
 import { applyCoverCacheLimit } from '#app/database/storage/cover-cache.ts'
-import { migrationsComplete } from '#app/store/actions.ts'
+import { migrationsComplete, sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
@@ -12,6 +12,10 @@ export function startCoverListeners(): void {
     async effect() {
       applyCoverCacheLimit((await getPreferences()).coverCacheLimitMb)
     },
+  })
+  startAppListening({
+    actionCreator: sourceSynced,
+    effect: async ({ payload }) => (await import('./renew-covers.ts')).renewCovers(payload.serverUuid),
   })
   startAppListening({
     matcher: getGlobalPreferences.matchFulfilled,

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { getBookDirUrl } from '#app/core/files/storage-layout.ts'
+import { getBookDirUrl, storedPath } from '#app/core/files/storage-layout.ts'
+import { updateBook } from '#app/database/books/books.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
@@ -25,10 +26,11 @@ import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { sourcesEndpoints } from '#app/features/sources/source-endpoints.ts'
 import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
 import { files as deviceFiles } from '#app/platform/storage/files.ts'
-import { cacheDirectory } from '#app/platform/storage/folders.ts'
+import { cacheDirectory, dataDirectory } from '#app/platform/storage/folders.ts'
 import { store } from '#app/startup/store.ts'
 import { absSyncRequested, serverTokenChanged } from '#app/store/actions.ts'
 import { openLibrary } from '../../../test/library.ts'
+import { png } from '../../../test/media.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
 import { SIGN_IN_PAGE } from '../../../test/servers/base.ts'
@@ -399,6 +401,47 @@ test('a download that breaks off goes on from its byte, though the server gives 
   expect((await readBook()).audiobook?.downloadStatus).toBe('DOWNLOADED')
   const ranges = peer.received('/api/items/tale/file/:ino').map(({ headers }) => headers.range)
   expect(ranges[1]).toMatch(/^bytes=[1-9]\d*-$/)
+})
+
+test('a downloaded book gets the cover that its server has changed, unless the user chose one', async () => {
+  const paint = (shade: number) => {
+    const body = png(8, 8, [shade, 0, 0], [0, shade, 0])
+    peer.route('GET /api/items/:id/cover', () => ({ headers: { 'content-type': 'image/png' }, body }))
+    peer.put({ id: 'tale', hasCover: true })
+    return Buffer.from(body)
+  }
+  const shown = async () => {
+    const { audiobookCoverLocalPath: path } = await readBook()
+    return path && Buffer.from(await deviceFiles.readBytes(dataDirectory + path))
+  }
+  const isRenewed = async () =>
+    (await db.selectFrom('book').select('coversOutdated').where('opdsEntryId', '=', 'tale').execute()).every(
+      (book) => book.coversOutdated === 'false',
+    )
+  const first = paint(50)
+  await sync()
+  const { uuid: bookUuid } = await readBook()
+  await dispatch(
+    bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'audiobook' }),
+  ).unwrap()
+  await expect.poll(shown).toEqual(first)
+
+  const second = paint(100)
+  const allow = peer.fail('/api/items/:id/cover', { reply: { status: 503 } })
+  await sync()
+  await expect.poll(() => peer.received('/api/items/:id/cover').length).toBeGreaterThan(1)
+  expect(await shown()).toEqual(first)
+  allow()
+  await sync()
+  await expect.poll(shown).toEqual(second)
+
+  const chosen = `${getBookDirUrl(bookUuid)}cover-audiobook-1.png`
+  await deviceFiles.writeText(chosen, 'mine')
+  await updateBook(bookUuid, { audiobookCoverLocalPath: storedPath(chosen) })
+  paint(150)
+  await sync()
+  await expect.poll(isRenewed).toBe(true)
+  expect(await shown()).toEqual(Buffer.from('mine'))
 })
 
 test('a cover needs the right to upload, and is sent under a name that the server takes', async () => {

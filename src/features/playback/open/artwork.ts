@@ -2,7 +2,6 @@ import { bookOrbitCoverUrl, COVER_WIDTH_MAX, getCoverUrl, isWebAddress } from '#
 import {
   getLocalAudioBookCoverUrl,
   getLocalBookCoverUrl,
-  isChosenCover,
   storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -21,8 +20,8 @@ import { dataDirectory } from '#app/platform/storage/folders.ts'
 const inDataDirectory = (path: string) => (path.startsWith('file:') ? path : dataDirectory + path)
 
 async function findCover(book: EntryBook, serverCoverUrl: string | null): Promise<string | null> {
-  if (isChosenCover(book.audiobookCoverLocalPath)) return inDataDirectory(book.audiobookCoverLocalPath)
-  for (const uri of [getLocalAudioBookCoverUrl(book.uuid), getLocalBookCoverUrl(book.uuid)])
+  const held = book.audiobookCoverLocalPath ? [inDataDirectory(book.audiobookCoverLocalPath)] : []
+  for (const uri of [...held, getLocalAudioBookCoverUrl(book.uuid), getLocalBookCoverUrl(book.uuid)])
     if (await files.exists(uri).catch(() => false)) return uri
   const stored = book.audiobookCoverLocalPath ?? book.audiobookCoverUrl
   if (stored && !isWebAddress(stored)) return inDataDirectory(stored)
