@@ -59,7 +59,7 @@ export type NewHighlight = {
 export type HighlightChange = { color?: string; note?: string | null; deleted?: true }
 export type UnplacedHighlight = { uuid: string; text: string; note: string | null }
 /** Implemented by sources whose servers store highlights. Edits are queued on the device and sent by `sync`. */
-type HighlightSync = {
+export type HighlightSync = {
   /** Returns false when the book isn't of this source. */
   queueNew: (highlight: NewHighlight) => Promise<boolean>
   /** Returns the book's uuid, or null when the server doesn't know the highlight. */

@@ -105,7 +105,7 @@ export async function openPeopleTest(): Promise<(a: string | null, b: string | n
  * Under this name, two things aren't deleted with their server: highlights that wait to be sent, and which of its files
  * were downloaded. Without the latter, places and highlights in these books could no longer be exchanged with it.
  */
-const removed = (serverUuid: string) => `removed ${serverUuid}`
+export const removed = (serverUuid: string) => `removed ${serverUuid}`
 const renameInOrbitRows = (from: string, to: string): Promise<void> =>
   withoutForeignKeys(async (transaction) => {
     await sql`update or ignore bookorbit_state set server_uuid = ${to}

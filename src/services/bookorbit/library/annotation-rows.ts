@@ -1,4 +1,5 @@
 import { sql } from 'kysely'
+import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { TableRow } from '#app/database/schema.ts'
@@ -9,7 +10,7 @@ import { readOrbitCache } from '#app/services/bookorbit/state-cache.ts'
 import { idOrNull } from '#app/services/bookorbit/validators.ts'
 import type { HighlightChange, NewHighlight, UnplacedHighlight } from '#app/services/providers.ts'
 import { type BookOrbitAnnotation, parseAnnotation, toLocalColor, toServerColor } from './annotations.ts'
-import { findOrbitCopy, type OrbitCopy } from './queries.ts'
+import { findFormerOrbitCopy, findOrbitCopy, type OrbitCopy } from './queries.ts'
 import { orbitReadaloudStream } from './readaloud-stream.ts'
 
 /*
@@ -59,10 +60,10 @@ async function openFileId({ bookUuid, format }: NewHighlight, { serverUuid, remo
   return downloaded ?? (format === 'readaloud' ? orbitReadaloudStream(bookUuid)?.fileId : null)
 }
 
-/** Returns false when the book isn't on a BookOrbit server. */
+/** Returns false when the book neither is nor was on a BookOrbit server. */
 export async function queueOrbitHighlight(highlight: NewHighlight): Promise<boolean> {
   const { bookUuid, highlightId: uuid, color, locator } = highlight
-  const copy = await findOrbitCopy(bookUuid)
+  const copy = (await findOrbitCopy(bookUuid)) ?? (await findFormerOrbitCopy(bookUuid))
   if (!copy) return false
   const bookFileId = await openFileId(highlight, copy)
   const cfi = textOrNull(locator.locations?.bookorbitCfi)
@@ -71,11 +72,14 @@ export async function queueOrbitHighlight(highlight: NewHighlight): Promise<bool
     cfi && text && bookFileId
       ? { pending: JSON.stringify({ create: { cfi, text, color: toServerColor(color), bookFileId } }) }
       : { error: 'This highlight stays on this device because its exact EPUB location is unavailable.' }
-  await db
-    .insertInto('bookorbitAnnotation')
-    .values({ uuid, bookUuid, serverUuid: copy.serverUuid, remoteBookId: copy.remoteId, ...state })
-    .onConflict((conflict) => conflict.doNothing())
-    .execute()
+  // The server may be removed
+  await withoutForeignKeys((transaction) =>
+    transaction
+      .insertInto('bookorbitAnnotation')
+      .values({ uuid, bookUuid, serverUuid: copy.serverUuid, remoteBookId: copy.remoteId, ...state })
+      .onConflict((conflict) => conflict.doNothing())
+      .execute(),
+  )
   return true
 }
 

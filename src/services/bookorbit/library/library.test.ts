@@ -311,14 +311,14 @@ test('signing in again after the session ended syncs the library, and continues 
 
 const cfi = 'epubcfi(/6/2!/4/2,/1:14,/1:18)'
 const otherCfi = 'epubcfi(/6/2!/4/2,/1:4,/1:8)'
+const placeOf = (bookorbitCfi: string) => ({
+  href: 'one.xhtml',
+  type: 'text/html',
+  locations: { bookorbitCfi },
+})
 async function highlight(bookUuid: string, words = 'pier', bookorbitCfi = cfi) {
   const highlightId = `${bookUuid}-${words}`
-  const locator = {
-    href: 'one.xhtml',
-    type: 'text/html',
-    locations: { bookorbitCfi },
-    text: { highlight: words },
-  }
+  const locator = { ...placeOf(bookorbitCfi), text: { highlight: words } }
   await createHighlight({ uuid: highlightId, bookUuid, color: 'magenta', locator: JSON.stringify(locator) })
   await queueOrbitHighlight({ bookUuid, highlightId, color: 'magenta', locator, format: 'ebook' })
   return highlightId
@@ -347,6 +347,30 @@ test('a highlight that waits to be sent outlives the removal of its server, and 
   await syncOrbitAnnotations(bookUuid)
   expect(peer.state.annotations).toMatchObject([{ text: 'pier' }, { text: 'tide' }])
 })
+
+test.each(['its server is removed', 'its server has lost it'])(
+  'a highlight that is made in a downloaded book while %s is sent later',
+  async (way) => {
+    const bookUuid = await download(1, 'ebook')
+    const { books } = peer.state
+    if (way === 'its server is removed') await deleteServerWithDownloads(serverUuid)
+    else {
+      peer.state.books = books.slice(1)
+      await syncBookOrbit(serverUuid)
+    }
+    expect((await getBook(bookUuid))?.serverUuid).toBeNull()
+    const locator = { ...placeOf(cfi), text: { highlight: 'pier' } }
+    const { createHighlight: create } = annotationEndpoints.endpoints
+    const mark = { bookUuid, highlightId: way, color: 'blue', format: 'ebook', locator } as const
+    await store.dispatch(create.initiate(mark)).unwrap()
+    peer.state.books = books
+    if (way === 'its server is removed') ({ serverUuid } = await addBookOrbitServer(peer))
+    await syncBookOrbit(serverUuid)
+    await syncOrbitAnnotations(bookUuid)
+    expect(peer.state.annotations).toMatchObject([{ text: 'pier', color: 'blue' }])
+    expect(await getBookHighlights(bookUuid)).toMatchObject([{ uuid: way }])
+  },
+)
 
 test.each([
   ['downloaded', 'DOWNLOADED'],

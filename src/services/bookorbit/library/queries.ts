@@ -2,7 +2,9 @@ import { sql } from 'kysely'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
+import { formerServerSql } from '#app/database/links/book-keys.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
+import { removed } from '#app/database/servers/server-identity.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { type BookOrbitBook, parseBook } from '#app/services/bookorbit/records.ts'
 
@@ -18,6 +20,29 @@ export async function findOrbitCopy(bookUuid: string): Promise<OrbitCopy | null>
     .where('server.provider', '=', 'bookorbit_manual')
     .executeTakeFirst()
   return row?.opdsEntryId ? { serverUuid: row.serverUuid, remoteId: Number(row.opdsEntryId) } : null
+}
+
+/**
+ * Does the same for a downloaded book that stayed when it left its server, or the server was removed. The returned uuid is
+ * the one under which its highlights wait.
+ */
+export async function findFormerOrbitCopy(bookUuid: string): Promise<OrbitCopy | null> {
+  const book = await db
+    .selectFrom('book')
+    .select(['opdsEntryId', formerServerSql.as('server')])
+    .where('uuid', '=', bookUuid)
+    .where('serverUuid', 'is', null)
+    .executeTakeFirst()
+  if (!book?.server || !book.opdsEntryId) return null
+  const remoteId = Number(book.opdsEntryId)
+  const downloaded = await db
+    .selectFrom('bookorbitState')
+    .select('serverUuid')
+    .where('serverUuid', 'in', [book.server, removed(book.server)])
+    .where('bookId', '=', remoteId)
+    .where('kind', 'like', 'download-file:%')
+    .executeTakeFirst()
+  return downloaded ? { ...downloaded, remoteId } : null
 }
 
 export async function localBookForRemote(serverUuid: string, remoteId: number): Promise<string | null> {
