@@ -14,6 +14,7 @@ import { downloadFailureReason, needsSignIn } from '#app/features/library/downlo
 import { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
 import { openStream } from '#app/features/playback/open/manifests.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
+import { bookOpened, playbackIssueRaised } from '#app/features/playback/playback-slice.ts'
 import { sendUnsentPlaces } from '#app/features/positions/server-sync/sync-engine.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
@@ -423,13 +424,17 @@ test('a server that is no longer shared asks for no sign-in, and works at once w
         { forceRefetch: true },
       ),
     )
+  dispatch(bookOpened({ bookUuid: book.uuid, format: 'audiobook', surface: 'listen', autoPlay: true }))
+  const playback = () => store.getState().playback
+  await expect.poll(() => playback().currentTrack?.bookUuid).toBe(book.uuid)
+
   await shareAgain()
   const restore = peer.fail('GET /api/v2/resources', { reply: json([]) })
   peer.requests.length = 0
   const reason = 'Your Plex account no longer has this server.'
   expect((await browse()).error).toMatchObject({ error: expect.stringContaining(reason) })
   expect(peer.received('/library/sections/1/all')).toHaveLength(1)
-  expect(await openStream({ server, book, format: 'audiobook' }, dispatch)).toMatchObject({
+  expect(await openStream({ server, book: await readBook(), format: 'audiobook' }, dispatch)).toMatchObject({
     message: "Your account can't open this book on your Plex server.",
   })
   await expect(sync()).rejects.toMatchObject({ error: reason })
@@ -439,15 +444,18 @@ test('a server that is no longer shared asks for no sign-in, and works at once w
   expect(downloadFailureReason((await readDownload()).downloadLastError)).toBe(
     "Your account can't open this book",
   )
+  const refused = { bookUuid: book.uuid, message: '', cause: 'player-refused', serverUuid }
+  dispatch(playbackIssueRaised(refused))
+  await expect.poll(() => playback().playbackIssue?.cause).toBe('no-access')
   expect(store.getState().library.serversNeedingReauth).toEqual([])
   restore()
   expect((await browse()).data).toMatchObject({ results: [{ id: 'tale' }] })
   await expect.poll(readDownload, { timeout: 10_000 }).toMatchObject({ downloadStatus: 'DOWNLOADED' })
 
   await shareAgain()
-  expect(await openPlexStream({ server, book, format: 'audiobook' }, dispatch)).toMatchObject({
-    status: 'ready',
-  })
+  const known = { server, book: await readBook(), format: 'audiobook' } as const
+  expect(await openPlexStream(known, dispatch)).toMatchObject({ status: 'ready' })
+  expect(peer.serverTokens.accepts(await readServerToken(serverUuid))).toBe(true)
   await shareAgain()
   expect(await checkHealth(true)).toMatchObject({ status: 'connected' })
 })

@@ -10,7 +10,7 @@ import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
 import { RECHECK_TIMEOUT_MS, type StreamOpening, type StreamRequest } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { findPlexClient, type PlexClient, plexClientOf } from './account/client.ts'
+import { findPlexClient, type PlexClient } from './account/client.ts'
 import type { PlexChapter } from './account/records.ts'
 import { askPlexServer } from './account/session.ts'
 import { PlexAuthenticationError } from './account/transport.ts'
@@ -131,15 +131,16 @@ export async function openPlexStream(
   const trackUri = (href: string) => rehostPlexUrl(href, client.baseUrl) ?? href
   const album = { bookUuid: book.uuid, ratingKey: book.serverBookUuid }
   const stored = book.audiobook?.manifest
-  if (stored?.readingOrder?.length) {
-    const briefly = await plexClientOf(server, AbortSignal.timeout(RECHECK_TIMEOUT_MS))
-    // After a restored backup, the stored addresses can be those of another album
-    await requestAlbum(briefly, album).catch((error: unknown) => {
-      if (failureCodeOf(error) === 'gone') throw error
-    })
-    return { status: 'ready', manifest: stored, trackUri }
-  }
   try {
+    if (stored?.readingOrder?.length) {
+      const limit = AbortSignal.timeout(RECHECK_TIMEOUT_MS)
+      // After a restored backup, the stored addresses can be those of another album. The token may have expired, too
+      const recheck = askPlexServer(server, (current) => requestAlbum(current, album), limit)
+      await dispatch(recheck).catch((error: unknown) => {
+        if (failureCodeOf(error) !== 'unreachable') throw error
+      })
+      return { status: 'ready', manifest: stored, trackUri }
+    }
     const manifest = await dispatch(
       askPlexServer(server, (current) => ensurePlexManifest({ ...album, client: current })),
     )

@@ -135,7 +135,12 @@ export function startStreamRecoveryListeners(): void {
       if (await followNewAddresses(store, bookUuid)) return
       const serverUuid = track.streamAuth?.serverUuid
       if (!serverUuid) return
-      if (cause === 'player-refused') await checkServerNow(serverUuid, store.dispatch)
+      if (cause === 'player-refused') {
+        const { data: health } = await checkServerNow(serverUuid, store.dispatch)
+        const message = 'Your account no longer has this server.'
+        if (health?.status === 'no_access' && streamedTrack(store, bookUuid))
+          store.dispatch(playbackIssueRaised({ bookUuid, message, cause: 'no-access', serverUuid }))
+      }
       if (track.format !== 'audiobook') return
       if (cause === 'player-missing') {
         // Once for each file, in case the new open lists it again
@@ -168,7 +173,8 @@ export function startStreamRecoveryListeners(): void {
       const { tracks, playbackIssue } = store.getState().playback
       if (!tracks.some(({ streamAuth }) => streamAuth?.serverUuid === serverUuid)) return
       await registerAndroidStreamAuth(tracks)
-      if (playbackIssue?.cause === 'player-refused') store.dispatch(playbackIssueCleared())
+      if (['player-refused', 'no-access'].includes(playbackIssue?.cause ?? ''))
+        store.dispatch(playbackIssueCleared())
     },
   })
 }
