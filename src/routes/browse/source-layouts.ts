@@ -117,7 +117,7 @@ const LAYOUTS: Record<ServerProvider | 'local', SourceLayout> = {
         path: 'opds-catalog/{uuid}',
       },
       // The total includes books that are only indexed
-      { ...all, title: 'Downloaded Books', uncounted: true },
+      { ...all, title: 'Downloaded Books', subtitle: 'Books you got from this catalog', uncounted: true },
     ],
   },
   patreon_manual: {
