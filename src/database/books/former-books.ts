@@ -171,7 +171,7 @@ export async function noteChangedIds(
 ): Promise<ChangedId[]> {
   const notes = await db
     .selectFrom('formerBook')
-    .select(['remoteId', 'bookUuid'])
+    .select(['remoteId', 'bookUuid', 'ebookCover', 'audiobookCover'])
     .where('source', '=', serverUuid)
     .where('remoteId', 'not like', '=%')
     .where((where) =>
@@ -182,9 +182,9 @@ export async function noteChangedIds(
     )
     .execute()
   const noted = new Map(notes.map(({ remoteId, bookUuid }) => [remoteId, bookUuid]))
-  const formerIds = new Map(notes.map(({ remoteId, bookUuid }) => [bookUuid, remoteId]))
+  const formerNotes = new Map(notes.map((note) => [note.bookUuid, note]))
   const others = [...uuidById].flatMap(([to, uuid]) =>
-    noted.get(to) === uuid ? [] : { uuid, from: formerIds.get(uuid) ?? to, to },
+    noted.get(to) === uuid ? [] : { uuid, from: formerNotes.get(uuid)?.remoteId ?? to, to },
   )
   const isRenumbered = others.some(({ to }) => isCounted(to) && noted.has(to))
   const changed = isRenumbered ? others : others.filter(({ to }) => !noted.has(to))
@@ -205,7 +205,12 @@ export async function noteChangedIds(
     }
     await replaceNotes(
       transaction,
-      changed.map(({ uuid, to }) => ({ remoteId: to, source: serverUuid, bookUuid: uuid })),
+      changed.map(({ uuid, to }) => ({
+        ...formerNotes.get(uuid),
+        remoteId: to,
+        source: serverUuid,
+        bookUuid: uuid,
+      })),
     )
   })
   return changed

@@ -1,6 +1,7 @@
 import { sql } from 'kysely'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { getBookPreferences, updateBookPreference } from '#app/database/book-preferences.ts'
+import { updateBook } from '#app/database/books/books.ts'
 import { followChangedIds } from '#app/database/books/changed-ids.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { saveMetadataOverride } from '#app/database/books/metadata.ts'
@@ -356,7 +357,7 @@ test.each([
   }
 })
 
-test('a book that comes back under another title is found by its file and its authors', async () => {
+test('a book that comes back under another title is found by its file and authors, and has its own cover', async () => {
   const storm = (remoteId: string, title: string, author = 'Ida Lund') => ({
     remoteId,
     title,
@@ -365,11 +366,13 @@ test('a book that comes back under another title is found by its file and its au
   })
   await upsertServerLibraryBooks('shelf', [storm('li_2', 'The Storm, Part One')])
   const { uuid } = (await getBookByOpdsEntryId('shelf', 'li_2'))!
+  const audiobookCoverLocalPath = 'Books/Storm/cover-audiobook-1.jpg'
+  await updateBook(uuid, { audiobookCoverLocalPath })
   await removeUnlistedBooks('shelf', [uuid])
   const list = [storm('li_3', 'Storm', 'Bo Berg'), storm('li_4', 'Storm 1')]
   await followChangedIds('shelf', 'opdsEntryId', list.map(listedBook))
   await upsertServerLibraryBooks('shelf', list)
-  expect((await getBookByOpdsEntryId('shelf', 'li_4'))?.uuid).toBe(uuid)
+  expect(await getBookByOpdsEntryId('shelf', 'li_4')).toMatchObject({ uuid, audiobookCoverLocalPath })
 })
 
 /** Imports a list as the sources do that read it page by page. */
