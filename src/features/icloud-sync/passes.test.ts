@@ -321,10 +321,7 @@ test('a list can be put in another order where one of its books is missing', asy
   const bookKeys = '["key-a","key-elsewhere","key-b","key-c"]'
   await write('List_ordered', 'List', { name: 'Ordered', manualOrder: 1, bookKeys, updatedAt: 1000 })
   await sync()
-  // The time of a list's row has only whole seconds
-  const second = () => Math.floor(Date.now() / 1000)
-  const pulledAt = second()
-  await vi.waitUntil(() => second() > pulledAt)
+  // Mostly in the same second, and the time of a list's row has only whole ones
   await reorderBooksInList('ordered', ['c', 'a', 'b'])
   await sync()
   expect(await getListBookUuids('ordered', 10)).toEqual(['c', 'a', 'b'])

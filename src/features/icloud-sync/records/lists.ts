@@ -101,13 +101,14 @@ async function readLocalList(
   // A book that isn't on this device can't be removed from a list here, but it may have been removed before it left
   const unseen = (pending.get(uuid) ?? base)?.filter((key) => !wasTakenOff(key))
   if (pending.has(uuid)) pending.set(uuid, unseen!)
-  // A row's time has only whole seconds, and an edit is later than the record on which it is based
-  const editedAt = Math.max(row.rowTime, synced ? synced.recordTime + 1 : 0)
-  return {
-    settings: row.settings,
-    bookKeys: mergePendingKeys(keys, unseen, (key) => uuidByKey.has(key)),
-    updatedAt: synced?.row === row.signature ? synced.recordTime : editedAt,
-  }
+  const bookKeys = mergePendingKeys(keys, unseen, (key) => uuidByKey.has(key))
+  // An edit is later than the record on which it is based. A row's time has only whole seconds, so it can be the same
+  // after the books were changed
+  const updatedAt =
+    synced?.row === row.signature
+      ? synced.recordTime + Number(!isEqual(bookKeys, base))
+      : Math.max(row.rowTime, synced ? synced.recordTime + 1 : 0)
+  return { settings: row.settings, bookKeys, updatedAt }
 }
 
 /**
