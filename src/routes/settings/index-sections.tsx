@@ -26,7 +26,10 @@ function useSyncStatusRows() {
   const serversSyncing = useAppSelector((state) => state.library.serversSyncing)
   const serverSyncErrors = useAppSelector((state) => state.library.serverSyncErrors)
   return useMemo(
-    () => syncStatusRows(servers ?? [], { serversSyncing, serverSyncErrors }, opdsIndexes ?? []),
+    () =>
+      servers && opdsIndexes
+        ? syncStatusRows(servers, { serversSyncing, serverSyncErrors }, opdsIndexes)
+        : [],
     [servers, serversSyncing, serverSyncErrors, opdsIndexes],
   )
 }
