@@ -27,7 +27,12 @@ import { json } from '../../../test/servers/base.ts'
 import { PLEX_MACHINE, PLEX_MEMBER_PIN, plexTrack, startPlex } from '../../../test/servers/plex.ts'
 import { addStreamTranscript } from '../../../test/stream-transcript.ts'
 import { machineTokenKey, upsertPlexResources } from './account/resources.ts'
-import { forgetPlexAccount, restorePlexSessionOnAppLaunch, storeSession } from './account/session.ts'
+import {
+  forgetPlexAccount,
+  restorePlexSessionOnAppLaunch,
+  storeChosenServers,
+  storeSession,
+} from './account/session.ts'
 import {
   discoverServers,
   logout,
@@ -232,6 +237,20 @@ test('each member of a Plex Home has their own places', async () => {
   expect(await libraryOf(() => dispatch(switchPlexUser({ userId: 1, pin: PLEX_MEMBER_PIN })).unwrap())).toBe(
     idas,
   )
+
+  // Tom is chosen by mistake, and then Ida again, while the library is read
+  await expect.poll(() => plexSyncInProgress.size).toBe(0)
+  const answer = Promise.withResolvers<void>()
+  peer.fail('GET /library/sections', { until: answer.promise, times: 1 })
+  const running = sync()
+  await expect.poll(() => plexSyncInProgress.has(serverUuid)).toBe(true)
+  const servers = store.getState().plexAuth.discoveredServers
+  const choices = ['2', '1'].map((accountId) =>
+    storeChosenServers(servers, { username: null, accountId }, dispatch),
+  )
+  answer.resolve()
+  await Promise.all([running, ...choices])
+  expect(accountIdOf(await getServer(serverUuid))).toBe('1')
 })
 
 test('a server at a new address is found, also if there was no network at launch', async () => {

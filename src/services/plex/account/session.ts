@@ -10,6 +10,7 @@ import {
   saveCredential,
 } from '#app/features/sources/server-credentials.ts'
 import { retryRefusedDownloads } from '#app/features/sources/source-sign-in.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import {
   adoptPlexTokens,
@@ -95,15 +96,12 @@ export const plexAccountToken = (): Thunk<string | null> => async (dispatch, get
   return getState().plexAuth.accessToken
 }
 
-/**
- * Updates the addresses and tokens of these machines' libraries, so that a new sign-in replaces expired ones. With
- * `isChosen`, the libraries of another member of the Plex Home become those of this account.
- */
-export async function storeDiscoveredServers(
+/** Updates the addresses and tokens of these machines' libraries, so that a new sign-in replaces expired ones. */
+async function storeServers(
   servers: readonly PlexDevice[],
   account: PlexAccount | null,
   dispatch: AppDispatch,
-  { isChosen = false } = {},
+  isChosen = false,
 ) {
   try {
     await upsertPlexResources(servers)
@@ -122,6 +120,17 @@ export async function storeDiscoveredServers(
   }
 }
 
+const inTurn = createSerializer()
+/**
+ * Stores the servers of an account that the user has chosen: the libraries of another member of the Plex Home become
+ * those of this account. That waits for running syncs, during which the user may choose the former member again.
+ */
+export const storeChosenServers = (
+  servers: readonly PlexDevice[],
+  account: PlexAccount | null,
+  dispatch: AppDispatch,
+): Promise<void> => inTurn('', () => storeServers(servers, account, dispatch, true))
+
 /** Asks the account for the present addresses and tokens of its servers. Returns null without an answer. */
 const refreshPlexServers =
   (serverUuid: string): Thunk<PlexDevice[] | null> =>
@@ -130,7 +139,7 @@ const refreshPlexServers =
       const token = (await dispatch(plexAccountToken())) ?? (await readServerToken(serverUuid))
       if (!token) return null
       const servers = await listAccountServers(token)
-      await storeDiscoveredServers(servers, selectPlexAccount(getState()), dispatch)
+      await storeServers(servers, selectPlexAccount(getState()), dispatch)
       return servers
     } catch (error) {
       logger.warn('[PlexAuth] Plex re-discovery failed', error)
