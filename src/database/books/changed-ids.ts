@@ -289,16 +289,17 @@ export async function followChangedIds(
     return successor ? [{ uuid, from: id!, to: successor.id }] : []
   })
   // A folder that is moved is often renamed, too, and some servers take the title from it. Two editions share one
-  const isMoved = (id: string) => moves.some(({ from, to }) => from === id || to === id)
+  const isFound = (id: string) => moves.some(({ from }) => from === id)
+  const isTaken = (id: string) => moves.some(({ to }) => to === id)
   for (const handlesOf of [(book: ListedBook) => [fileSizeOf(book)], formatNamesOf]) {
     const unknown = keyByHandles(
-      list.filter(({ id }) => !held.has(id) && !isMoved(id)),
+      list.filter(({ id }) => (!held.has(id) || lost.has(id)) && !isTaken(id)),
       handlesOf,
     )
-    const missing = [...lost].flatMap(([id, book]) => (listed.has(id) || isMoved(id) ? [] : { ...book, id }))
+    const missing = [...lost].flatMap(([id, book]) => (isFound(id) ? [] : { ...book, id }))
     for (const [handle, { book }] of keyByHandles(missing, handlesOf)) {
       const successor = unknown.get(handle)?.book
-      if (!successor || isMoved(book.id) || isMoved(successor.id)) continue
+      if (!successor || isFound(book.id) || isTaken(successor.id)) continue
       successors.delete(nameOf(successor))
       moves.push({ uuid: book.uuid, from: book.id, to: successor.id })
     }

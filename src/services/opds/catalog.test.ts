@@ -160,7 +160,7 @@ describe('indexing', () => {
       const entries = named.map((title, at) =>
         bookEntry(title)
           .replace(`urn:book:${title}`, `http://catalog.example/book/${at + 1}`)
-          .replace('length="1000"', `length="${title.charCodeAt(0)}000"`),
+          .replace('length="1000"', `length="${title.charCodeAt(0)}00000"`),
       )
       for (const feed of ['titles', 'newest'])
         peer.route(`GET /opds/${feed}`, () => xml(feedXml('All', entries.join(''))))
@@ -175,7 +175,12 @@ describe('indexing', () => {
     const { Alder, Birch, Cedar } = await uuids()
     list('Cedar', 'Alder', 'Fir')
     await index()
-    expect(await uuids()).toEqual({ Alder, Cedar, Fir: expect.not.stringMatching(`${Birch}|${Cedar}`) })
+    const Fir = expect.not.stringMatching(`${Birch}|${Cedar}`)
+    expect(await uuids()).toEqual({ Alder, Cedar, Fir })
+    // With other titles for the same files
+    list('Alnus', 'Fir', 'Cedrus')
+    await index()
+    expect(await uuids()).toEqual({ Alnus: Alder, Cedrus: Cedar, Fir })
   })
 
   test('a personal catalog whose ids are addresses keeps its books, and its key out of their ids', async () => {
