@@ -20,7 +20,11 @@ export function diagnoseFailure({
   if (serverStatus === 'auth_failed')
     return { cause: 'auth-failed', message: `Sign in to ${serverName} again`, tappable: true }
   if (serverStatus === 'no_access')
-    return { cause: 'no-access', message: `Your account no longer has access to ${serverName}`, tappable: true }
+    return {
+      cause: 'no-access',
+      message: `Your account no longer has access to ${serverName}`,
+      tappable: true,
+    }
   if (serverStatus !== 'unreachable')
     return { cause: 'unknown', message: 'Something went wrong playing this book', tappable: true }
   return others.length && others.every((status) => status === 'unreachable')
