@@ -1,5 +1,5 @@
 import { type RawBuilder, sql } from 'kysely'
-import { ofEntry, seriesDonor } from '#app/database/entries/copies.ts'
+import { ofEntryList, seriesDonor } from '#app/database/entries/copies.ts'
 import { all, columns, one, record } from '#app/database/json-records.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
 import type { Bit, Database, TableRow } from '#app/database/schema.ts'
@@ -14,7 +14,7 @@ export function creditedPeople(role: 'aut' | 'nrt', merged: boolean) {
   return sql`(select min(creator.uuid) as uuid, ${merged ? sql`coalesce(${own}, min(creator.name))` : name} as name,
       min(creator.file_as) as file_as, min(creator.created_at) as created_at
     from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
-    where ${merged ? ofEntry('credit.bookUuid') : sql`credit.book_uuid = book.uuid`} and credit.role = ${sql.lit(role)}
+    where ${merged ? ofEntryList('credit.bookUuid', role === 'aut' ? 'authors' : 'narrators') : sql`credit.book_uuid = book.uuid`} and credit.role = ${sql.lit(role)}
     group by ${merged ? personKeyOf(name) : name} order by ${merged ? personKeyOf(name) : name}) creator`
 }
 export const credits = (role: 'aut' | 'nrt', merged: boolean) =>
@@ -45,7 +45,7 @@ export function taggedWith(merged: boolean) {
   return merged
     ? sql`(select ${own(sql`tag.uuid`)} as uuid, ${own(sql`tag.name`)} as name, min(tag.created_at) as created_at
         from book_to_tag link join tag on tag.uuid = link.tag_uuid
-        where ${ofEntry('link.bookUuid')} group by ${tagKeyOf(sql`tag.name`)} order by ${tagKeyOf(sql`tag.name`)}) tag`
+        where ${ofEntryList('link.bookUuid', 'tags')} group by ${tagKeyOf(sql`tag.name`)} order by ${tagKeyOf(sql`tag.name`)}) tag`
     : // beside min() the other columns come from the row that has it
       sql`(select tag.uuid, tag.name, min(tag.created_at) as created_at
         from book_to_tag link join tag on tag.uuid = link.tag_uuid

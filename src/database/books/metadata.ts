@@ -1,6 +1,6 @@
 import { pickBy } from 'es-toolkit/object'
 import { isEmptyObject, isEqual } from 'es-toolkit/predicate'
-import { type Kysely, sql } from 'kysely'
+import { type Kysely, type SqlBool, sql } from 'kysely'
 import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
@@ -161,9 +161,10 @@ export async function noteServerMetadata(bookUuid: string, values: BookMetadata)
   if (stored) await renewBase(db, stored, values)
 }
 
+/** Whether there are earlier details to which undoing an edit returns. */
 export async function hasMetadataOverride(bookUuids: string | readonly string[]): Promise<boolean> {
-  const asked = [bookUuids].flat()
-  return asked.length > 0 && (await overrides(db, asked).limit(1).executeTakeFirst()) !== undefined
+  const undoable = overrides(db, [bookUuids].flat()).where(sql<SqlBool>`base <> '{}'`)
+  return (await undoable.limit(1).executeTakeFirst()) !== undefined
 }
 
 export async function getBookIdentifiers(

@@ -65,6 +65,15 @@ export const ofEntry = (column: string): RawBuilder<SqlBool> =>
     ? sql`${sql.ref(column)} in (select book.uuid union all select copy.uuid from ${linkedCopies})`
     : sql`${sql.ref(column)} = book.uuid`
 
+/** The same for people or tags. Those that the user has corrected replace the ones of copies that were linked later. */
+export function ofEntryList(column: string, list: 'authors' | 'narrators' | 'tags'): RawBuilder<SqlBool> {
+  const corrected = sql`(select book_uuid from book_metadata_override where fields -> ${sql.lit(`$.${list}`)} is not null)`
+  return linkingEnabled()
+    ? sql`(${ofEntry(column)} and (${sql.ref(column)} in ${corrected} or not (
+        book.uuid in ${corrected} or exists (select 1 from ${linkedCopies} and copy.uuid in ${corrected}))))`
+    : ofEntry(column)
+}
+
 /** The uuids of the entry's other copies. */
 export const linkedCopyUuids = (): RawBuilder<string[]> =>
   linkingEnabled() ? sql`(select json_group_array(copy.uuid) from ${linkedCopies})` : sql`'[]'`

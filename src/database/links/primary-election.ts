@@ -12,6 +12,9 @@ import { valueList } from '#app/database/value-list.ts'
  * changes with what the copies offer and with the servers that are switched on.
  */
 
+/** Details that its reader has corrected name the entry, also if copies with other details are linked later. */
+const isCorrected = sql<SqlBool>`exists (select 1 from book_metadata_override
+  where book_uuid = book.uuid and json_remove(fields, '$.isbn13', '$.asin') <> '{}')`
 const isOffered = sql<SqlBool>`(${isUsable('book')} and ${bookOrbitLibraryVisible('book')})`
 /** The copy that comes first in the group that a query reads. */
 const elected = sql<string | null>`(
@@ -23,6 +26,7 @@ const elected = sql<string | null>`(
   where link.group_uuid = book_group.uuid
   order by book.uuid is book_group.pinned_primary_book_uuid and ${isOffered} desc,
     ${isOffered} desc,
+    ${isCorrected} desc,
     case when readaloud.uuid is not null then 0
       when ebook.uuid is not null and audiobook.uuid is not null then 1
       when ebook.uuid is not null then 2

@@ -1,3 +1,4 @@
+import { isChosenCover } from '#app/core/files/storage-layout.ts'
 import type { BookRow } from '#app/database/books/book-query.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -79,22 +80,27 @@ export function entryFormats(entry: CoverBook): EntryFormats {
   }
 }
 
-const hasCover = (source: EntrySource | null | undefined, side: 'ebook' | 'audiobook') =>
-  !!source &&
+const hasCover = (source: EntrySource, side: 'ebook' | 'audiobook') =>
   !!(
     source[`${side}CoverUrl`] ||
     source[`${side}CoverLocalPath`] ||
     (source.serverBookUuid && speaksStoryteller(source.serverProvider))
   )
 
-/** Returns the entry with the cover of the copy that provides a format, or of another if that one has none. */
+/**
+ * Returns the entry with the cover of the copy that provides a format, or of another if that one has none. A cover that
+ * the user chose comes first: the copy may have been linked later, or been away.
+ */
 function coverBookFor<Book extends CoverBook>(
   book: Book,
   holder: EntrySource | null,
   side: 'ebook' | 'audiobook',
 ): Book {
-  const other = hasCover(holder, side) ? null : book.sources?.find((source) => hasCover(source, side))
-  const source = other ?? holder
+  const copies = holder ? [holder, ...(book.sources ?? [])] : (book.sources ?? [])
+  const source =
+    copies.find((copy) => isChosenCover(copy[`${side}CoverLocalPath`])) ??
+    copies.find((copy) => hasCover(copy, side)) ??
+    holder
   if (!source || source.bookUuid === book.uuid) return book
   const cover = Object.fromEntries(coverFields.map((field) => [field, source[field] ?? null]))
   return { ...book, uuid: source.bookUuid, ...cover }

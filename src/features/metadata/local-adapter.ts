@@ -5,17 +5,16 @@ import { updateBook } from '#app/database/books/books.ts'
 import { forgetFormerCovers } from '#app/database/books/former-books.ts'
 import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import {
-  type BookMetadataUpdate,
   clearMetadataOverride,
   getBookIdentifiers,
   hasMetadataOverride,
   saveMetadataOverride,
-  writeBookMetadata,
 } from '#app/database/books/metadata.ts'
 import { type EntryBook, type EntrySource, getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { bookKeyOf } from '#app/database/links/book-keys.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -60,9 +59,6 @@ async function hasServerKey(bookUuid: string): Promise<boolean> {
   const fields = await getBookKeyFields(bookUuid)
   return !!fields && bookKeyOf(fields) !== null
 }
-
-const saveLocalBookMetadata = (bookUuid: string, update: BookMetadataUpdate): Promise<void> =>
-  db.transaction().execute((transaction) => writeBookMetadata(transaction, bookUuid, update))
 
 async function getBookStorageDir(bookUuid: string): Promise<string | null> {
   const row = await db.selectFrom('book').select('storageDir').where('uuid', '=', bookUuid).executeTakeFirst()
@@ -174,6 +170,7 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
     // They are found by the overrides
     const covers = await chosenCovers(copies)
     for (const uuid of copies) await clearMetadataOverride(uuid)
+    await reelectGroupOfBook(book.uuid)
     await removeCovers(covers)
     await forgetFormerCovers(copies, ['ebook', 'audiobook'])
   }
@@ -217,12 +214,12 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
       if (!writes.length) return 'nothing'
       for (const { bookUuid, update } of writes) {
         const copy = await getBook(bookUuid)
-        // An override from the time when the copy was linked would undo a plain edit, and so would its former server
-        if (copy && isOnlyRecord && !(await hasMetadataOverride(bookUuid)) && !(await hasServerKey(bookUuid)))
-          await saveLocalBookMetadata(bookUuid, update)
+        // A book that never had other copies has nothing to go back to
+        const isFinal =
+          isOnlyRecord && !(await hasMetadataOverride(bookUuid)) && !(await hasServerKey(bookUuid))
         // Undoing must restore each copy's own values, not those of the copy in the form. One that is away brings them
-        else
-          await saveMetadataOverride(bookUuid, update, copy ? buildUndoUpdate(copy, update) : { columns: {} })
+        const previous = copy && !isFinal ? buildUndoUpdate(copy, update) : { columns: {} }
+        await saveMetadataOverride(bookUuid, update, previous)
       }
       return 'saved'
     },
