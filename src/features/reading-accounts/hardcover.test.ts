@@ -324,6 +324,16 @@ test("progress goes only when wanted, and moves Hardcover's place back only when
   delete state.catalog[0]!.audio_seconds
 })
 
+test('a book that Hardcover knows only by its rating is being read there once it has progress', async () => {
+  const bookUuid = await addBook()
+  await enqueueRatingPush(bookUuid, 4)
+  await drainOutbox()
+  await enqueueProgressPush(bookUuid, { progression: 0.4, seconds: null, medium: 'text' }, { force: true })
+  await drainOutbox()
+  expect(state.entries).toMatchObject([{ rating: 4, status_id: 2 }])
+  expect(state.reads).toMatchObject([{ progress_pages: 80 }])
+})
+
 test("Hardcover's place is offered, and taken only when the user agrees", async () => {
   const book = await addBook({ asin: ASIN, audiobook: 'NONE', progress: 0.1 })
   await matchBook(book)

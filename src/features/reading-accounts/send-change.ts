@@ -98,13 +98,14 @@ async function sendProgress(target: Target, payload: Payload): Promise<RateLimit
     return basis.rateLimit
   }
   const today = localDateString(Date.now())
-  const entry =
-    target.entry ??
-    (await saveEntry(target, {
-      statusId: HARDCOVER_STATUS.reading,
-      editionId,
-      firstStartedReadingDate: today,
-    }))
+  // A rating that was sent first creates an entry without a status
+  const entry = target.entry?.statusId
+    ? target.entry
+    : await saveEntry(target, {
+        statusId: HARDCOVER_STATUS.reading,
+        editionId,
+        firstStartedReadingDate: today,
+      })
   const { read, rateLimit } = await latestUserBookRead(token, entry.id)
   const fields = { ...place, editionId }
   // Hardcover ends the reading when a book becomes "Read". Its end isn't the start of another one
