@@ -167,8 +167,9 @@ test('the page of a source has what comes from it', async () => {
   expect(all.counts.total).toBe(6)
   expect(uuids(all.feeds)).toBe('serial')
 
-  // What was marked as unread has a place at its beginning
-  await addBooks({ begun: { on: 'on', progress: 0.3 }, unread: { on: 'on', progress: 0 } })
+  // What was marked as unread has a place at its beginning. The other was read in its copy on this device
+  await addBooks({ begun: { on: 'on' }, imported: { progress: 0.3 }, unread: { on: 'on', progress: 0 } })
+  await linkBooks('begun', 'imported')
   const { continueBooks, counts } = await getSourceShelves({ serverUuid: 'on' })
   expect([uuids(continueBooks), counts.reading]).toEqual(['begun', 1])
 })

@@ -51,7 +51,7 @@ function rowInScope({ serverUuid, localOnly }: SourceShelfScope): RawBuilder<Sql
   return serverUuid ? sql`book.uuid in (select uuid from book where ${isShownOf(serverUuid)})` : sql`true`
 }
 const isCompleted = sql<SqlBool>`(book.uuid in ${finishedWithCopies})`
-const isBeingRead = sql<SqlBool>`(${entryHasPosition()} and not ${isCompleted} and ${entryIsBegun()})`
+const isBeingRead = () => sql<SqlBool>`(${entryHasPosition()} and not ${isCompleted} and ${entryIsBegun()})`
 
 /** The first of the entries that match, newest `by` first. */
 async function choose(
@@ -207,7 +207,7 @@ export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Pro
     readingCount,
     finishedCount,
   ] = await Promise.all([
-    choose(books, isBeingRead, entryPositionTimestamp(), limit),
+    choose(books, isBeingRead(), entryPositionTimestamp(), limit),
     choose(books, sql`true`, entryAddedAt(), limit),
     choose(books, isCompleted, entryCompletedAt(), limit),
     choose(all, bookIsSerialOrShow(), entryPositionTimestamp(), limit),
@@ -220,7 +220,7 @@ export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Pro
     sourceStorage(scope),
     getLibraryBookCount(books),
     getLibraryBookCount({ ...books, download: 'downloaded', downloadScope: 'server' }),
-    getLibraryBookCount(books, isBeingRead),
+    getLibraryBookCount(books, isBeingRead()),
     getLibraryBookCount({ ...books, status: 'finished' }),
   ])
 
