@@ -25,9 +25,21 @@ function drawBlurred(canvas: HTMLCanvasElement, image: HTMLImageElement, blurRad
   const context = canvas.getContext('2d')
   if (!context) return
   context.imageSmoothingQuality = 'high'
+  const hasFilters = 'filter' in context
   // The wider the blur, the more it mixes the colours, which makes them dull
-  context.filter = `blur(${(blurRadius * scale) / enlarged}px) saturate(${1 + blurRadius / 250})`
+  if (hasFilters)
+    context.filter = `blur(${(blurRadius * scale) / enlarged}px) saturate(${1 + blurRadius / 250})`
   context.drawImage(image, 0, 0, canvas.width, canvas.height)
+  if (!hasFilters) blurByShifting(context)
+}
+
+/** For Safari, whose canvas has no filters. Mixes each pixel with those around it, about `CANVAS_BLUR` wide. */
+function blurByShifting(context: CanvasRenderingContext2D) {
+  context.globalAlpha = 0.5
+  for (const by of [1, -1, 2, -2, 3, -3]) {
+    context.drawImage(context.canvas, by, 0)
+    context.drawImage(context.canvas, 0, by)
+  }
 }
 
 /**
