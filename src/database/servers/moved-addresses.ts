@@ -1,5 +1,7 @@
 import { type Kysely, sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
 import type { Database } from '#app/database/schema.ts'
+import { listServerConnections } from './connections.ts'
 
 /* Catalogs name their files and pictures by whole addresses, which are stored with the books. */
 
@@ -29,6 +31,24 @@ export function movedPrefix(from: string, to: string): { before: string; after: 
   return isWithin || before === after ? undefined : { before, after }
 }
 
+/** By server, the addresses that it has had in this run. Pages that are still open name things by them. */
+const formerAddresses = new Map<string, Set<string>>()
+
+/** Returns an address that a page of the catalog has named, as it is where the server is now. */
+export async function atPresentAddress(url: string, serverUuid: string): Promise<string> {
+  const server = await db
+    .selectFrom('server')
+    .select('baseUrl')
+    .where('uuid', '=', serverUuid)
+    .executeTakeFirst()
+  const others = (await listServerConnections(serverUuid)).map((connection) => connection.url)
+  for (const address of [...others, ...(formerAddresses.get(serverUuid) ?? [])]) {
+    const moved = server && movedPrefix(address, server.baseUrl)
+    if (moved && url.startsWith(moved.before)) return moved.after + url.slice(moved.before.length)
+  }
+  return url
+}
+
 /** Lets downloads and covers follow a server to its new address, in the transaction that stores it. */
 export async function moveAddresses(
   handle: Kysely<Database>,
@@ -42,6 +62,7 @@ export async function moveAddresses(
     .executeTakeFirst()
   const moved = server && movedPrefix(server.baseUrl, baseUrl)
   if (!moved) return
+  formerAddresses.set(serverUuid, new Set([...(formerAddresses.get(serverUuid) ?? []), server.baseUrl]))
   const { before, after } = moved
   for (const [table, name, owner] of ADDRESS_COLUMNS) {
     const column = sql.ref(name)

@@ -590,6 +590,13 @@ describe('downloads', () => {
       bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'ebook' }),
     ).unwrap()
     await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    // Pages of the catalog that are still open have links to the former address
+    const { serverUuid } = catalog
+    const feedUrl = `${peer.url}/opds/titles`
+    const section = dispatch(opdsFeedEndpoints.endpoints.getOpdsFeed.initiate({ serverUuid, feedUrl }))
+    expect((await section).data).toHaveProperty('entries.0.title', 'Elm')
+    const loan = await download(`${peer.url}/get/Ledger`)
+    await expect.poll(loan, patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
     await moved.stop()
   })
 

@@ -2,6 +2,7 @@ import { createBook } from '#app/database/books/books.ts'
 import { isIdDoubtful } from '#app/database/books/changed-ids.ts'
 import { takeFormerBooks } from '#app/database/books/returning-books.ts'
 import { db } from '#app/database/handles.ts'
+import { atPresentAddress } from '#app/database/servers/moved-addresses.ts'
 import { type DownloadTarget, targetKey } from '#app/database/storage/download-budget.ts'
 import { networkRefusal } from '#app/features/downloads/download-request.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -70,9 +71,15 @@ async function takeOpdsBook(download: OpdsDownload, dispatch: AppDispatch): Prom
 export const opdsDownloadEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     downloadOpdsBook: build.mutation<{ bookUuid: string }, OpdsDownload>({
-      async queryFn(download, { dispatch }) {
+      async queryFn(chosen, { dispatch }) {
         const error = await networkRefusal()
         if (error) return { error }
+        const { serverUuid, acquisitionUrl, coverUrl } = chosen
+        const download = {
+          ...chosen,
+          acquisitionUrl: await atPresentAddress(acquisitionUrl, serverUuid),
+          coverUrl: coverUrl && (await atPresentAddress(coverUrl, serverUuid)),
+        }
         const taken = await queryWithSqliteRetry(() => takeOpdsBook(download, dispatch as AppDispatch))
         if (taken.error) return { error: taken.error }
         const request = { bookUuid: taken.data, format: download.format }

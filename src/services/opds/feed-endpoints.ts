@@ -1,6 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { listServerConnections } from '#app/database/servers/connections.ts'
-import { movedPrefix } from '#app/database/servers/moved-addresses.ts'
+import { atPresentAddress } from '#app/database/servers/moved-addresses.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { reportSourceFailure, syncFailureText } from '#app/features/sources/source-failures.ts'
@@ -20,21 +19,12 @@ export const FEED_NEEDS_LOGIN = 'needs-login'
 
 const CODES: Partial<Record<number, string>> = { 401: FEED_NEEDS_LOGIN, 404: FEED_NOT_FOUND }
 
-/** A page's links name the address at which it was read, but the server may be at another of its addresses by now. */
-async function atPresentAddress(url: string, { uuid, baseUrl }: Server): Promise<string> {
-  for (const known of await listServerConnections(uuid)) {
-    const moved = movedPrefix(known.url, baseUrl)
-    if (moved && url.startsWith(moved.before)) return moved.after + url.slice(moved.before.length)
-  }
-  return url
-}
-
 export const opdsFeedEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getOpdsFeed: build.query<OpdsFeedResult, { serverUuid: string; feedUrl: string }>({
       async queryFn({ serverUuid, feedUrl }, { dispatch }) {
         async function read(server: Server) {
-          const url = await atPresentAddress(feedUrl, server)
+          const url = await atPresentAddress(feedUrl, serverUuid)
           const basicAuth = await getServerBasicAuth(serverUuid, url)
           return fetchOpdsFeed({ url, catalogUrl: server.baseUrl, basicAuth })
         }
@@ -55,9 +45,13 @@ export const opdsFeedEndpoints = localApi.injectEndpoints({
     /** Sent with the login, because a catalog with a password protects its search description too. */
     getOpdsSearchTemplate: build.query<string, { serverUuid: string; url: string }>({
       queryFn: ({ serverUuid, url }) =>
-        attempt(async () =>
-          fetchOpenSearchTemplate({ url, basicAuth: await getServerBasicAuth(serverUuid, url) }),
-        ),
+        attempt(async () => {
+          const present = await atPresentAddress(url, serverUuid)
+          return fetchOpenSearchTemplate({
+            url: present,
+            basicAuth: await getServerBasicAuth(serverUuid, present),
+          })
+        }),
       providesTags: (_template, _error, { serverUuid, url }) => [
         { type: 'OpdsFeed', id: `${serverUuid}:${url}` },
       ],
