@@ -7,6 +7,7 @@ import {
   decideServerSync,
   entryPlaceFromRows,
   type Stay,
+  shouldPush,
   stayWhenAsked,
 } from './server-sync/server-rules.ts'
 import { syncNowMessage } from './server-sync/sync-messages.ts'
@@ -177,6 +178,19 @@ test('a press on Play hides no further place that a server tells late, but readi
     1000,
     2 * asked + minute,
   ])
+})
+
+test.each([
+  ['the place that it had', { fraction: 0.6, at: 1000 }, true],
+  ['an earlier one from another device', { fraction: 0.4, at: 30 * 60_000 }, false],
+  ['a further one from another device', { fraction: 0.8, at: 30 * 60_000 }, false],
+  ['none', null, true],
+])('after a brief listen during an outage, a server gets the place if it has %s', (_, server, isSent) => {
+  const asked = 60 * 60_000
+  const stay = stayWhenAsked({ fraction: 0.6, at: 1000 }, undefined, asked)
+  const place = { fraction: 0.7, at: asked + 60_000 }
+  for (const lastPushed of [null, { fraction: 0.6, at: 1000 }])
+    expect(shouldPush(place, server, stay, { lastPushed, now: 2 * asked })).toBe(isSent)
 })
 
 const NOW = 10_000_000

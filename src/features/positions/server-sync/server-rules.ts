@@ -14,6 +14,7 @@ const MISDATED_LEAD = 0.02
 export const MIN_LEAD_MS = 60_000
 export const MAX_FUTURE_SKEW_MS = 300_000
 const NEWER_BUT_BEHIND = 'server is newer but behind; never move back silently'
+const RESET_THERE = 'reset on the server'
 const NEVER_BACK = 'never move a server back on its own'
 /** A position beyond this in a finished book doesn't belong to the beginning of a new reading. */
 const NEW_READING_MAX = 0.5
@@ -81,7 +82,7 @@ export function decideServerSync(
     targetFractionOf(serverPlace) < NEW_READING_MAX &&
     leads(serverPlace)
   if (!server) {
-    if (beganAgainThere) return none('reset on the server')
+    if (beganAgainThere) return none(RESET_THERE)
     if (device.fraction <= start) return none('nothing to send')
     const sent = lastPushed && lastPushed.at >= device.at && isSameSpot(lastPushed.fraction, device.fraction)
     return sent ? none('already sent') : push('server has no place')
@@ -146,6 +147,22 @@ export function asBeforeGoingOn<Place extends SyncPlace | null>(place: Place, st
   // A finished book that was opened in between hasn't been read again
   const since = (place.since ?? 0) > stay.at ? null : place.since
   return { ...place, at: stay.at, since }
+}
+
+/**
+ * Returns whether a server gets the device's place. It keeps its own if that is from after the user had reached this one
+ * on purpose, since the user hasn't been told of it yet.
+ */
+export function shouldPush(
+  device: SyncPlace,
+  server: SyncPlace | null,
+  stay: Stay | undefined,
+  options?: Options,
+): boolean {
+  const before = asBeforeGoingOn(device, stay)
+  const { action, reason } = decideServerSync(before, server, options)
+  if (action !== 'none' || reason === NEWER_BUT_BEHIND || reason === RESET_THERE) return action === 'push'
+  return decideServerSync({ ...before, at: device.at }, server, options).action === 'push'
 }
 
 type Remote = { remote: SyncPlace | null }

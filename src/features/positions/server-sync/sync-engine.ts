@@ -33,6 +33,7 @@ import {
   pickPull,
   type SyncPlace,
   targetFractionOf,
+  shouldPush,
   type Stay,
   stayWhenAsked,
   asBeforeGoingOn,
@@ -242,21 +243,20 @@ const wasSentByPlayer = (device: SyncPlace, remote: SyncPlace | null) =>
   isSameSpot(targetFractionOf(remote), device.fraction) &&
   Math.abs(remote.at - device.at) < MIN_LEAD_MS
 
-/** Returns the labels whose write failed. A server keeps a further place that the user hasn't been told of yet. */
+/** Returns the labels whose write failed. */
 async function pushTo(
   candidates: SyncCandidate[],
   device: SyncPlace,
   stay: Stay | undefined,
 ): Promise<string[]> {
   const failedLabels: string[] = []
-  const compared = asBeforeGoingOn(device, stay)
   for (const { copy, connection, remote, failed } of candidates) {
     if (failed) continue
     try {
-      const { action } = decideServerSync(compared, remote, { lastPushed: copy.lastPushed })
       if (
         wasSentByPlayer(device, remote) ||
-        (action === 'push' && (await limitTime(connection, () => connection.write(device))))
+        (shouldPush(device, remote, stay, { lastPushed: copy.lastPushed }) &&
+          (await limitTime(connection, () => connection.write(device))))
       )
         notePushed(copy, { fraction: device.fraction, at: device.at, sentAt: Date.now() })
       knownPlaces.set(recordOf(copy), device.at)
