@@ -159,7 +159,10 @@ function ServerDetail({ server }: { server: Server }) {
   const [refreshing, setRefreshing] = useState(false)
   // The page's own sync is shown by the refresh spinner
   const syncing = useAppSelector(({ library }) => library.serversSyncing.includes(uuid)) && !refreshing
-  const syncError = useAppSelector(({ library }) => library.serverSyncErrors[uuid]?.message)
+  const isOn = server.enabled === 'true'
+  const syncError = useAppSelector(({ library }) =>
+    isOn ? library.serverSyncErrors[uuid]?.message : undefined,
+  )
   async function sync(force: boolean) {
     setRefreshing(true)
     await syncServerByProvider(dispatch, provider, uuid, force)
@@ -171,8 +174,8 @@ function ServerDetail({ server }: { server: Server }) {
       <View className="mx-5 mb-4 gap-1">
         <View className="flex-row items-center gap-2">
           <Text variant="muted">{PROVIDER_FACTS[provider].name} ·</Text>
-          <StatusDot status={status} />
-          <Text variant="muted">{STATUS_LOOKS[status].label}</Text>
+          <StatusDot status={isOn ? status : 'disabled'} />
+          <Text variant="muted">{isOn ? STATUS_LOOKS[status].label : 'Disabled'}</Text>
         </View>
         {!!syncError && (
           <Text role="alert" numberOfLines={5} className="text-destructive text-sm">
