@@ -164,10 +164,11 @@ test('a new book is claimed once, also by racing callers', async () => {
 })
 
 test.each([
-  ['ma', 'm', ['b']],
-  ['ab', 'a', []],
-  ['', 'b', ['a']],
-])('with %s matching and %s as primary, %j leave', (pair, primaryUuid, leaving) => {
+  ['ma', 'm', '', ['b']],
+  ['ab', 'a', '', []],
+  ['', 'b', '', ['a']],
+  ['ab', 'a', 'ma', ['a', 'b']],
+])('with %s matching, %s as primary and "%s" kept apart, %j leave', (pair, primaryUuid, apart, leaving) => {
   const members = ['m', 'a', 'b'].map((uuid) => ({ uuid }))
   expect(
     planAutoGroupSplit({
@@ -175,6 +176,7 @@ test.each([
       autoUuids: new Set('ab'),
       primaryUuid,
       links: (x, y) => x.uuid + y.uuid === pair,
+      keptApart: (x, y) => [x.uuid + y.uuid, y.uuid + x.uuid].includes(apart),
     }),
   ).toEqual(leaving)
 })

@@ -110,8 +110,13 @@ export function planAutoGroupSplit<Member extends { uuid: string }>(request: {
     members.map(({ uuid }) => uuid),
     (_, at) => rootOf(at),
   )
+  const linkedByPerson = members.filter(({ uuid }) => !isAuto(uuid))
+  // Those that a person linked never leave, so the others must
+  const mustLeave = (part: string[]) =>
+    part.every(isAuto) &&
+    members.some((a) => part.includes(a.uuid) && linkedByPerson.some((b) => keptApart(a, b)))
   const weight = (part: string[]) =>
-    (part.some((uuid) => uuid === primaryUuid) ? 2 : 0) + (part.every(isAuto) ? 0 : 1)
+    mustLeave(part) ? -1 : (part.some((uuid) => uuid === primaryUuid) ? 2 : 0) + (part.every(isAuto) ? 0 : 1)
   const smallest = (part: string[]) => part.reduce((a, b) => (a < b ? a : b))
   return [...parts.values()]
     .toSorted((a, b) => weight(b) - weight(a) || b.length - a.length || (smallest(a) < smallest(b) ? -1 : 1))
