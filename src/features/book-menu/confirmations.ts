@@ -66,8 +66,13 @@ export const deleteBookConfirmation = (title: string): Confirmation => ({
   confirmText: 'Delete',
 })
 
+const WHOLE_COPY = 'this version and its files entirely'
 /** The question for a format that no server has, of a linked copy. The other copies stay. */
-const deleteFormatConfirmation = (title: string, format: BookFormat, what: string): Confirmation => ({
+export const deleteFormatConfirmation = (
+  title: string,
+  format: BookFormat,
+  what = WHOLE_COPY,
+): Confirmation => ({
   title: `Delete ${format}`,
   message: `This ${format} of "${title}" is only on this device. There's no server to restore it from. Deleting it removes ${what}.`,
   confirmText: 'Delete',
@@ -83,7 +88,7 @@ export function deletionConfirmation(
   const removal = removalOf(book, copyUuid, format)
   if (removal === 'files') return null
   if (sources.length < 2) return deleteBookConfirmation(title)
-  const what = removal === 'copy' ? 'this version and its files entirely' : `the ${format}'s files entirely`
+  const what = removal === 'copy' ? WHOLE_COPY : `the ${format}'s files entirely`
   const question = deleteFormatConfirmation(title, format, what)
   const message = withRecordingWarning(question.message, removalLosesRecording(book, copyUuid, format))
   const others = sources.filter(({ bookUuid }) => bookUuid !== copyUuid)

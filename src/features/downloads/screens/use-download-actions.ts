@@ -4,6 +4,7 @@ import {
   alertRemoveDownloadFailed,
   confirmDestructive,
   deleteBookConfirmation,
+  deleteFormatConfirmation,
   withRecordingWarning,
 } from '#app/features/book-menu/confirmations.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
@@ -44,9 +45,11 @@ async function removeRows(dispatch: AppDispatch, rows: readonly DownloadListRow[
   return new Set(failed)
 }
 
+const deletionOf = ({ title, format, book }: DownloadListRow) =>
+  book && book.sources.length > 1 ? deleteFormatConfirmation(title, format) : deleteBookConfirmation(title)
 const confirmOne = (row: DownloadListRow) =>
   isImportedDownload(row)
-    ? confirmDestructive(deleteBookConfirmation(row.title))
+    ? confirmDestructive(deletionOf(row))
     : showConfirmation(
         'Remove download',
         withRecordingWarning(
