@@ -6,6 +6,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import { hasStatus } from '#app/services/bookorbit/errors.ts'
+import { discoverBookOrbitLibraries } from '#app/services/bookorbit/library/discovery.ts'
 import { localBookForRemote } from '#app/services/bookorbit/library/queries.ts'
 import {
   decideRequest,
@@ -149,8 +150,10 @@ export function BookOrbitRequestsScreen() {
       Promise.all([
         listMyRequests(client, { includeHidden }),
         approver ? listAwaitingApproval(client).catch(() => []) : [],
+        // The rights may have changed since the last sync
+        discoverBookOrbitLibraries(serverUuid).catch(() => {}),
       ]),
-    [includeHidden, approver],
+    [includeHidden, approver, serverUuid],
   )
   const { data: [requests, awaiting = []] = [], error, reload } = useFocusedLoad(serverUuid, read)
   const openSearch = () => router.push(`/bookorbit-request-search/${serverUuid}`)
