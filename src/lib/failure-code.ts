@@ -7,8 +7,9 @@ import { recordOf } from './loose-json.ts'
  * - "gone": what the request is about doesn't exist there.
  * - "noRoom": no space left, here or on the server.
  * - "refused": the server answered, and won't accept this request.
+ * - "broken": this app made a mistake, such as with an answer of an unexpected form.
  */
-const CODES = ['unreachable', 'signInNeeded', 'gone', 'noRoom', 'refused'] as const
+const CODES = ['unreachable', 'signInNeeded', 'gone', 'noRoom', 'refused', 'broken'] as const
 export type FailureCode = (typeof CODES)[number]
 
 /** Thrown when the server lacks what was asked for, however it says so. */
@@ -29,6 +30,12 @@ const BY_STATUS: Record<number, FailureCode> = {
   507: 'noRoom',
 }
 
+/** A request that gets no answer fails with a `TypeError`, too, but that has a cause. */
+const isMistake = (error: unknown) =>
+  (error instanceof TypeError && !error.cause) ||
+  error instanceof ReferenceError ||
+  error instanceof RangeError
+
 /**
  * Returns the `failureCode` that a client gave its error or the error's cause, else one for the HTTP status. Errors of
  * endpoints have a status too, which is no number without an answer.
@@ -37,6 +44,7 @@ export function failureCodeOf(error: unknown): FailureCode {
   const { failureCode, cause, statusCode, status = statusCode } = recordOf(error)
   const given = CODES.find((code) => code === failureCode)
   if (given) return given
+  if (isMistake(error)) return 'broken'
   if (typeof status !== 'number' || status === 0) return cause ? failureCodeOf(cause) : 'unreachable'
   return BY_STATUS[status] ?? (status >= 500 ? 'unreachable' : 'refused')
 }

@@ -123,7 +123,7 @@ export async function openAbsStream({ server, book }: StreamRequest): Promise<St
     return { status: 'ready', manifest, updated, trackUri }
   } catch (error) {
     if (absStatusOf(error) === 401) return SIGNED_OUT
-    if (fallback && failureCodeOf(error) === 'unreachable')
+    if (fallback && ['unreachable', 'broken'].includes(failureCodeOf(error)))
       return { status: 'ready', manifest: fallback, trackUri }
     throw error
   }
