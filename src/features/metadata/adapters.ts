@@ -62,22 +62,29 @@ async function findAdapter(
     throw Object.assign(new Error(text, { cause }), { status: 401 })
   }
   let opened = { adapter, baseUrl: server.baseUrl }
-  /** Asks at the server's new address if it has moved, even while the form is open. */
-  const ask = <Answer>(request: (current: MetadataEditAdapter) => Promise<Answer>): Promise<Answer> =>
-    askServerWhereItIs(
-      server.uuid,
-      async (current) => {
-        if (current.baseUrl !== opened.baseUrl) {
-          const moved = await open(current)
-          if ('error' in moved) throw new Error(moved.error)
-          // Some save by what they have loaded
-          await moved.load()
-          opened = { adapter: moved, baseUrl: current.baseUrl }
-        }
-        return request(opened.adapter)
-      },
-      dispatch,
-    ).catch(sayRefusal)
+  async function reopen(current: Server): Promise<void> {
+    const renewed = await open(current)
+    if ('error' in renewed) throw new Error(renewed.error)
+    // Some save by what they have loaded
+    await renewed.load()
+    opened = { adapter: renewed, baseUrl: current.baseUrl }
+  }
+  /** Follows a server to its new address, and renews an expired token, even while the form is open. */
+  async function ask<Answer>(request: (current: MetadataEditAdapter) => Promise<Answer>): Promise<Answer> {
+    const send = async (current: Server) => {
+      if (current.baseUrl !== opened.baseUrl) await reopen(current)
+      return request(opened.adapter)
+    }
+    try {
+      return await askServerWhereItIs(server.uuid, send, dispatch)
+    } catch (error) {
+      const isRefused = provider?.needsSignIn?.(error)
+      if (!isRefused || (await provider?.askAccount?.(server.uuid, dispatch)) !== 'renewed')
+        return sayRefusal(error)
+      await reopen(await getServer(server.uuid))
+      return request(opened.adapter)
+    }
+  }
   return {
     ...adapter,
     load: () => ask((current) => current.load()),

@@ -46,7 +46,7 @@ function startSessionListeners(): void {
     actionCreator: discoverServers.fulfilled,
     async effect({ payload }, api) {
       const account = selectPlexAccount(api.getState())
-      await (await session()).storeChosenServers(payload, account, api.dispatch)
+      await (await session()).storeDiscoveredServers(payload, account, api.dispatch, { isChosen: true })
     },
   })
   // Removing the last Plex server deletes all Plex tokens on the device

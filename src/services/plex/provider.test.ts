@@ -12,6 +12,7 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { downloadFailureReason, needsSignIn } from '#app/features/library/download-status.ts'
 import { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
+import { metadataEditAdapterFor } from '#app/features/metadata/adapters.ts'
 import { openStream } from '#app/features/playback/open/manifests.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { bookOpened, playbackIssueRaised } from '#app/features/playback/playback-slice.ts'
@@ -30,7 +31,7 @@ import { machineTokenKey, upsertPlexResources } from './account/resources.ts'
 import {
   forgetPlexAccount,
   restorePlexSessionOnAppLaunch,
-  storeChosenServers,
+  storeDiscoveredServers,
   storeSession,
 } from './account/session.ts'
 import {
@@ -246,7 +247,7 @@ test('each member of a Plex Home has their own places', async () => {
   await expect.poll(() => plexSyncInProgress.has(serverUuid)).toBe(true)
   const servers = store.getState().plexAuth.discoveredServers
   const choices = ['2', '1'].map((accountId) =>
-    storeChosenServers(servers, { username: null, accountId }, dispatch),
+    storeDiscoveredServers(servers, { username: null, accountId }, dispatch, { isChosen: true }),
   )
   answer.resolve()
   await Promise.all([running, ...choices])
@@ -475,6 +476,11 @@ test('a server that is no longer shared asks for no sign-in, and works at once w
   const known = { server, book: await readBook(), format: 'audiobook' } as const
   expect(await openPlexStream(known, dispatch)).toMatchObject({ status: 'ready' })
   expect(peer.serverTokens.accepts(await readServerToken(serverUuid))).toBe(true)
+  await shareAgain()
+  const adapter = await metadataEditAdapterFor(await readBook(), dispatch)
+  if ('error' in adapter) throw new Error(adapter.error)
+  expect(await adapter.load()).toMatchObject({ original: { title: 'tale' } })
+
   await shareAgain()
   expect(await checkHealth(true)).toMatchObject({ status: 'connected' })
 })

@@ -96,17 +96,26 @@ export const plexAccountToken = (): Thunk<string | null> => async (dispatch, get
   return getState().plexAuth.accessToken
 }
 
-/** Updates the addresses and tokens of these machines' libraries, so that a new sign-in replaces expired ones. */
-async function storeServers(
+const inTurn = createSerializer()
+
+/**
+ * Updates the addresses and tokens of these machines' libraries, so that a new sign-in replaces expired ones. With
+ * `isChosen`, the libraries of another member of the Plex Home become those of this account. That waits for running
+ * syncs, during which the user may choose the former member again.
+ */
+export async function storeDiscoveredServers(
   servers: readonly PlexDevice[],
   account: PlexAccount | null,
   dispatch: AppDispatch,
-  isChosen = false,
+  { isChosen = false } = {},
 ) {
-  try {
+  async function store() {
     await upsertPlexResources(servers)
     await storePlexServerNames(servers)
-    const renewed = await adoptPlexTokens(servers, account, isChosen)
+    return adoptPlexTokens(servers, account, isChosen)
+  }
+  try {
+    const renewed = await (isChosen ? inTurn('', store) : store())
     for (const { uuid: serverUuid, enabled } of renewed) {
       invalidateServerToken(serverUuid, dispatch)
       dispatch(clearServerReauth(serverUuid))
@@ -120,17 +129,6 @@ async function storeServers(
   }
 }
 
-const inTurn = createSerializer()
-/**
- * Stores the servers of an account that the user has chosen: the libraries of another member of the Plex Home become
- * those of this account. That waits for running syncs, during which the user may choose the former member again.
- */
-export const storeChosenServers = (
-  servers: readonly PlexDevice[],
-  account: PlexAccount | null,
-  dispatch: AppDispatch,
-): Promise<void> => inTurn('', () => storeServers(servers, account, dispatch, true))
-
 /** Asks the account for the present addresses and tokens of its servers. Returns null without an answer. */
 const refreshPlexServers =
   (serverUuid: string): Thunk<PlexDevice[] | null> =>
@@ -139,7 +137,7 @@ const refreshPlexServers =
       const token = (await dispatch(plexAccountToken())) ?? (await readServerToken(serverUuid))
       if (!token) return null
       const servers = await listAccountServers(token)
-      await storeServers(servers, selectPlexAccount(getState()), dispatch)
+      await storeDiscoveredServers(servers, selectPlexAccount(getState()), dispatch)
       return servers
     } catch (error) {
       logger.warn('[PlexAuth] Plex re-discovery failed', error)
