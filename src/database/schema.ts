@@ -1,4 +1,5 @@
 import type { ColumnType, Generated, Insertable, Selectable, Updateable } from 'kysely'
+import type { HeardPage } from '#app/lib/publication/heard-page.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest, Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
 
@@ -385,6 +386,8 @@ type PositionTable = {
   startedAt: number | null
   /** The book was read or heard on since its servers last had its place. */
   unsent: Generated<Bit>
+  /** Only of a recording. */
+  heardPage: NullableJson<HeardPage>
 }
 
 type PositionSeedTable = {

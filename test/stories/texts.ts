@@ -2,8 +2,8 @@ import { range } from 'es-toolkit/math'
 import { epub, type Epub } from '../epub.ts'
 import { CHAPTERS, type Copy, type Entry, SENTENCE_SECONDS, sentencesOf, trackFile } from './books.ts'
 
-const LETTERS = 7000
-const POCKET_LETTERS = 4500
+const LETTERS = 9000
+const POCKET_LETTERS = 6500
 
 /** The text of a copy, with its narration if it is a readaloud. Its chapters are equally long, unlike those of the recording. */
 export function textOf({ formats, isPocketEdition }: Copy, entry: Entry): Epub {
@@ -11,11 +11,13 @@ export function textOf({ formats, isPocketEdition }: Copy, entry: Entry): Epub {
   const numbersOf = (chapter: number) => range(sentencesOf(entry, chapter))
   const bodyOf = (chapter: number) => {
     const numbers = numbersOf(chapter)
-    const letters = Math.floor((isPocketEdition ? POCKET_LETTERS : LETTERS) / numbers.length)
+    const length = Math.floor((isPocketEdition ? POCKET_LETTERS : LETTERS) / numbers.length)
     return numbers
       .map((number) => {
+        const [before, after] = [`<p><span id="s${number}">`, '.</span></p>']
+        const letters = length - before.length - after.length
         const text = `Sentence ${number} tells of a harbour, a tide, a letter and a lamp that nobody had lit`
-        return `<p><span id="s${number}">${text.slice(0, letters - 1).padEnd(letters - 1, ' and so on')}.</span></p>`
+        return before + text.slice(0, letters).padEnd(letters, ' and so on') + after
       })
       .join('')
   }

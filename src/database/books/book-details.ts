@@ -165,4 +165,7 @@ export const narrationJob = () =>
   )
 /** The book's own live place. */
 export const position = () =>
-  one(record(columns('position', ['uuid', 'locator', 'timestamp', 'createdAt'])), ofBook('position'))
+  one(
+    record(columns('position', ['uuid', 'locator', 'timestamp', 'createdAt', 'heardPage'])),
+    ofBook('position'),
+  )

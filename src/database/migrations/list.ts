@@ -167,6 +167,7 @@ import { seriesKeysUp } from './steps/1864500000000_series_keys.ts'
 import { matchesByTitleUp } from './steps/1864600000000_matches_by_title.ts'
 import { lostReadaloudsUp } from './steps/1864700000000_lost_readalouds.ts'
 import { outdatedCoversDown, outdatedCoversUp } from './steps/1864800000000_outdated_covers.ts'
+import { heardPageDown, heardPageUp } from './steps/1864900000000_heard_page.ts'
 
 // Migrations that no longer do anything, but are recorded by name in existing libraries
 const nothing: Migration = { up: async () => {}, down: async () => {} }
@@ -331,5 +332,6 @@ export const migrations: Record<MigrationName, Migration> = {
   '1864600000000_matches_by_title': { up: matchesByTitleUp },
   '1864700000000_lost_readalouds': { up: lostReadaloudsUp },
   '1864800000000_outdated_covers': { up: outdatedCoversUp, down: outdatedCoversDown },
+  '1864900000000_heard_page': { up: heardPageUp, down: heardPageDown },
   '1757893743063_init': init,
 }

@@ -135,5 +135,6 @@ export const migrationNames = [
   '1864600000000_matches_by_title',
   '1864700000000_lost_readalouds',
   '1864800000000_outdated_covers',
+  '1864900000000_heard_page',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]

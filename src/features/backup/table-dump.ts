@@ -67,6 +67,7 @@ const NEW_COLUMNS: Partial<Record<BackupTable, readonly string[]>> = {
   book: ['firstAuthor', 'coversOutdated'],
   bookToStatus: ['setAt'],
   podcastEpisode: ['streamed'],
+  position: ['heardPage'],
   readaloud: ['serverStatus'],
 }
 

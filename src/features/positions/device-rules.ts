@@ -18,6 +18,8 @@ export type SyncedPosition = {
   deviceName: string
   /** When this reading began. Missing for the first. */
   startedAt?: number
+  /** JSON text. Only of a recording. */
+  heardPage?: string
 }
 export type PositionDecision =
   | { action: 'keep-local'; reason: string }
@@ -74,12 +76,11 @@ export function resolveDevicePositions(
   const read = fresh.find(wasRead)
   if (read) return { action: 'take-remote', reason: 'read there, carried over here', remote: read }
   const furthest = maxBy(fresh, ({ progression }) => progression)
-  const remote = furthest ? { ...furthest, startedAt: beganAt } : null
-  // With its earlier time, the page would seem older than what was heard beside it there, and be replaced by a guess
-  const isLater = local && remote?.progression === local.progression && remote.timestamp > local.timestamp
-  if (isCarried && isLater)
-    return { action: 'take-remote', reason: 'carried to the same place later', remote }
-  return resolvePosition(local && isCurrent(local) ? local : null, remote, thisDeviceId)
+  return resolvePosition(
+    local && isCurrent(local) ? local : null,
+    furthest ? { ...furthest, startedAt: beganAt } : null,
+    thisDeviceId,
+  )
 }
 
 /** Which places this device knows once it has shared `local`; `shared` is the one that it shared before. */
@@ -122,6 +123,7 @@ export function positionToShare(
         locator: JSON.stringify(locator),
         timestamp,
         ...(row.startedAt && { startedAt: row.startedAt }),
+        ...(row.heardPage && { heardPage: JSON.stringify(row.heardPage) }),
       }
     : null
 }

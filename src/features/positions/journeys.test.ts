@@ -302,19 +302,20 @@ test('beside a recording in one piece, an ebook opens at the sentence that was h
   await copiesSettled('script')
   await seedLinkedEbookBeforeOpen(dispatch, 'script')
   expect((await stored('script')).locator).toEqual(page(0.9))
+  // Nor after a moment more of the recording
+  await hearTo('tape', 0.301)
+  await placesSettled()
+  await seedLinkedEbookBeforeOpen(dispatch, 'script')
+  expect((await stored('script')).locator).toEqual(page(0.9))
 
-  // Another computer, where they were aligned, shares both places
-  const now = Date.now()
-  for (const [bookUuid, locator, later] of [
-    ['tape', moment(0.35), 0],
-    ['script', page(0.95), 1],
-  ] as const)
-    await takePlaces({
-      entries: [{ bookUuid, locator }],
-      at: now + later,
-      source: 'Desk',
-      guard: { bookUuids: [bookUuid], holds: () => true },
-    })
+  // Another computer, where they were aligned, shares the page together with the second
+  const heardPage = JSON.stringify({ page: page(0.95), share: 0.35 })
+  await takePlaces({
+    entries: [{ bookUuid: 'tape', locator: moment(0.35), heardPage }],
+    at: Date.now(),
+    source: 'Desk',
+    guard: { bookUuids: ['tape'], holds: () => true },
+  })
   await seedLinkedEbookBeforeOpen(dispatch, 'script')
   expect((await stored('script')).locator).toEqual(page(0.95))
 })

@@ -24,7 +24,7 @@ export type PlaceRow = Pick<
   PositionRow,
   'bookUuid' | 'locator' | 'timestamp' | 'settledLocator' | 'settledAt'
 > &
-  Partial<Pick<PositionRow, 'startedAt' | 'unsent'>>
+  Partial<Pick<PositionRow, 'startedAt' | 'unsent' | 'heardPage'>>
 
 /**
  * Returns whether the book was merely opened: a place at its very start means nothing else, unless the book was

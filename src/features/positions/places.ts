@@ -4,6 +4,7 @@ import {
   adoptLinkedPosition,
   getBookPosition,
   markBookPositionSettled,
+  noteHeardPage,
   type PositionEntry,
   type PositionRow,
   refinePlace,
@@ -11,6 +12,7 @@ import {
 } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { positionStored } from '#app/store/actions.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
@@ -152,6 +154,9 @@ export async function followPlace(
   { from, bookUuid, locator }: Followed,
   by: 'text' | 'audio',
 ): Promise<void> {
+  const heard = isAudioLocator(locator) ? null : (await getBookPosition(from.bookUuid))?.locator
+  const share = isAudioLocator(heard) ? locatorFraction(heard) : null
+  if (share !== null) await noteHeardPage(from.bookUuid, { page: locator, share })
   if (from.bookUuid === bookUuid) await refinePlace(bookUuid, locator, from.at)
   else {
     const settledAt = from.at + 1

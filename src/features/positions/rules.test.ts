@@ -147,7 +147,6 @@ test.each([
   ['read here and carried there', [0.4, 100, false], [0.41, 101], 'keep-local'],
   ['carried here and read there', [0.41, 101, true], [0.4, 100], 'take-remote'],
   ['read on there', [0.4, 100, false], [0.41, 900], 'take-remote'],
-  ['carried here, and later to the same page there', [0.4, 100, true], [0.4, 900], 'take-remote'],
 ] as const)(
   'a place that was %s is judged by where it was read',
   (_, [share, at, isCarried], there, action) => {

@@ -27,6 +27,7 @@ import {
   playerPositionSeeked,
   playerTotalPositionSeeked,
   playerTrackChanged,
+  positionStored,
   prevTrackPressed,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -85,6 +86,8 @@ async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
       },
       'text',
     )
+    // Other devices need the page as well
+    dispatch(positionStored({ bookUuid: audio, urgent: true }))
     logger.debug('[linkedFollowWrite] wrote', { bookUuid, event })
   } catch (error) {
     memory.writtenKey = null

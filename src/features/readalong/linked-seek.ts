@@ -5,6 +5,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { isPausedSince, nativePlayer } from '#app/core/native/native-player.ts'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
 import { recordSpot } from '#app/database/positions/position-history.ts'
+import { noteHeardPage } from '#app/database/positions/positions.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { getBookDuration, getTracks } from '#app/features/playback/selectors.ts'
 import type { Store } from '#app/features/positions/places.ts'
@@ -96,6 +97,18 @@ export async function linkedSeekTarget(
 ): Promise<SeekTarget | null> {
   const found = await findSpoken(...request)
   return found === 'unrecorded' ? null : found
+}
+
+/** Call this when the player goes to the second at which a page is spoken. */
+export async function noteSpoken(
+  { getState }: Pick<Store, 'getState'>,
+  audioBookUuid: string,
+  page: Locator,
+  { relativeUri, seconds }: SeekTarget,
+): Promise<void> {
+  const tracks = tracksOf(getTracks(getState()), audioBookUuid)
+  const share = locatorFraction(audioLocatorAtTrackTime(tracks, relativeUri, seconds))
+  if (share !== null) await noteHeardPage(audioBookUuid, { page, share })
 }
 
 export async function readPlayerPlace(bookUuid: string): Promise<SeekTarget | null> {

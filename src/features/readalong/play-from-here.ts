@@ -14,7 +14,7 @@ import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { noteHeard } from './follow-write.ts'
 import { choosePlayFromHere } from './linked-seek-rules.ts'
-import { playAt, seekTargetNear } from './linked-seek.ts'
+import { noteSpoken, playAt, seekTargetNear } from './linked-seek.ts'
 import { findChosen } from './reader-follow.ts'
 
 /* Plays or speaks a book from a sentence that was selected in its text. */
@@ -86,6 +86,7 @@ export function startPlayFromHereListeners(): void {
           if (!target) return
           if (isLate) await nativePlayer.seekTo(target.relativeUri, target.seconds)
           else await playAt(target, pausesBefore)
+          await noteSpoken(store, choice.bookUuid, spot.locator, target)
           await noteHeard(store, { audio: choice.bookUuid, ebook: bookUuid }, spot.locator)
         } finally {
           await nativePlayer.notePlaceLeft(false)

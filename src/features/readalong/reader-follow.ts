@@ -34,6 +34,7 @@ import {
   keepSpotBeforeMove,
   findSpoken,
   linkedSeekTarget,
+  noteSpoken,
   playAt,
   readPlayerBookSeconds,
   readPlayerPlace,
@@ -200,6 +201,7 @@ export function startReaderFollowListeners(): void {
         if (play && isLate) {
           // The audio already plays near there, unless the listener has paused it
           await nativePlayer.seekTo(target.relativeUri, target.seconds)
+          await noteSpoken(store, audioBookUuid, locator, target)
           return await noteHeard(store, pair, locator)
         }
         const tracks = tracksOf(getTracks(store.getState()), audioBookUuid)
@@ -215,6 +217,7 @@ export function startReaderFollowListeners(): void {
           if (Math.abs(audioSeconds - pageSeconds) > KEEP_SPOT_BEFORE_MOVE_SECONDS)
             await store.pause(keepSpotBeforeMove(audioBookUuid, tracks))
         }
+        await noteSpoken(store, audioBookUuid, locator, target)
         if (play) {
           await playAt(target, pausesBefore)
           return await noteHeard(store, pair, locator)

@@ -79,6 +79,7 @@ function positionFromRecord(record: Record<string, unknown> | null | undefined):
     deviceId: textOrNull(record.deviceId) ?? '',
     deviceName: textOrNull(record.deviceName) ?? 'another device',
     ...(numberOf(record.startedAt) && { startedAt: numberOf(record.startedAt) }),
+    ...(decodeJsonObject(record.heardPage) && { heardPage: String(record.heardPage) }),
   }
 }
 
@@ -211,7 +212,10 @@ function prepareShare(stored: SyncedPosition, record: CloudFields | null | undef
   const { deviceId } = stored
   const shared = sharedPositions(record)
   const own = shared.get(deviceId)
-  const isShared = own?.timestamp === stored.timestamp && own.locator === stored.locator
+  const isShared =
+    own?.timestamp === stored.timestamp &&
+    own.locator === stored.locator &&
+    own.heardPage === stored.heardPage
   const readElsewhere = lastReadings(shared).filter((place) => place.deviceId !== deviceId)
   const met = meetPlaces(stored, own, readElsewhere, own?.met ?? {})
   const startedAt = beginningToShare(inSharedReading(stored, own), [...shared.values()], met)
@@ -269,18 +273,15 @@ const pushOwnProgress = (bookUuid: string, taken?: SyncedPosition): Promise<stri
 const indexPositions = (keys: readonly string[]): Promise<void> => inTurn(() => ensurePositionsIndexed(keys))
 
 /**
- * Shares this device's position. That of a book without a key, such as an imported one, is shared as that of its linked
- * copies. Returns true when the cloud then has it. Never rejects.
+ * Shares this device's position, and those of the linked copies, which have moved along: an older one could be further
+ * on, and would win. Returns true when the cloud then has it. Never rejects.
  */
-export async function pushProgressForBook(bookUuid: string, taken?: SyncedPosition): Promise<boolean> {
+export async function pushProgressForBook(bookUuid: string): Promise<boolean> {
   try {
-    const pushed = [await pushOwnProgress(bookUuid, taken)]
-    if (!pushed[0]) {
-      if (!(await isCloudSyncOn()) || (await readBook(bookUuid)).key) return false
-      // Only then do they have it
-      await placesSettled()
-      for (const copy of await siblingsOf(bookUuid)) pushed.push(await pushOwnProgress(copy))
-    }
+    if (!(await isCloudSyncOn())) return false
+    await placesSettled()
+    const pushed = []
+    for (const copy of [bookUuid, ...(await siblingsOf(bookUuid))]) pushed.push(await pushOwnProgress(copy))
     const keys = pushed.flatMap((key) => key ?? [])
     await indexPositions(keys)
     return keys.length > 0
@@ -321,7 +322,7 @@ async function withTrack(bookUuid: string, place: Locator, progression: number):
 
 /** Stores the position with its remote time, unless this device now has one that wins. */
 export async function applyRemotePosition(bookUuid: string, remote: SyncedPosition): Promise<boolean> {
-  const { locator, deviceName, progression, startedAt } = remote
+  const { locator, deviceName, progression, startedAt, heardPage } = remote
   const at = timeHere(remote.timestamp)
   const place = parseLocator(locator)
   if (!place) return false
@@ -333,7 +334,7 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
   let taken
   try {
     taken = await takePlaces({
-      entries: [{ bookUuid, locator: await withTrack(bookUuid, place, progression) }],
+      entries: [{ bookUuid, locator: await withTrack(bookUuid, place, progression), heardPage }],
       at,
       ...(startedAt && { startedAt }),
       // This device can get back its own place, as after a book returns
@@ -361,7 +362,7 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
     )
   // If the user goes back from here, the position must not be applied again. It isn't taken if this copy has already
   // followed a linked one there
-  await pushProgressForBook(bookUuid, { ...remote, timestamp: at })
+  await pushOwnProgress(bookUuid, { ...remote, timestamp: at })
   return taken
 }
 

@@ -19,6 +19,7 @@ import {
   KEEP_SPOT_BEFORE_MOVE_SECONDS,
   findSpoken,
   keepSpotBeforeMove,
+  noteSpoken,
   playAt,
   readPlayerBookSeconds,
   type SeekTarget,
@@ -116,7 +117,9 @@ async function findLastSecond(
   if (page && ebookUuid)
     for (const searchMs of maySearch ? [0, SEARCH_BEFORE_PLAY_MS] : [0]) {
       found = await findSpoken(store, ebookUuid, bookUuid, page, searchMs)
-      if (found && found !== 'unrecorded') return found
+      if (!found || found === 'unrecorded') continue
+      await noteSpoken(store, bookUuid, page, found)
+      return found
     }
   // The reader has just moved there, or a slow computer hasn't found the sentence in time. Then near it is better than
   // the old position
