@@ -4,7 +4,7 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
-import { playerQueued } from '#app/features/playback/playback-slice.ts'
+import { isPlayingChanged, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { ebookDownloadFinished } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -70,9 +70,13 @@ export function startTranscriptListeners(): void {
   // It may be that of the audiobook in the player, which no ebook follows yet
   const bringsEbook = (action: Action, { linkedReadalong }: RootState) =>
     ebookDownloadFinished.match(action) && linkedReadalong.status === 'idle'
+  let hasBegun = false
+  // After a reload, the player goes on without queueing its tracks again
+  const playsOn = (action: Action) => !hasBegun && isPlayingChanged.match(action) && action.payload.isPlaying
   startAppListening({
     predicate: (action, state) =>
       playerQueued.match(action) ||
+      playsOn(action) ||
       linksChanged(action) ||
       removesFollowedEbook(action, state) ||
       losesEbook(action, state) ||
@@ -81,6 +85,7 @@ export function startTranscriptListeners(): void {
       // The store's own list is empty for a moment after a removal
       const tracks = playerQueued.match(action) ? action.payload.tracks : await nativePlayer.getTracks()
       if (!playerQueued.match(action) && !tracks.length) return
+      hasBegun = true
       api.cancelActiveListeners()
       await (
         await api.pause(import('#app/features/readalong/live-alignment.ts'))
