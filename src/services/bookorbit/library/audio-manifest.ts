@@ -1,4 +1,5 @@
 import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
+import { GoneError } from '#app/lib/failure-code.ts'
 import { getAudioMimeType, isAudioExtension } from '#app/lib/file-extensions.ts'
 import { createAudiobookManifest } from '#app/lib/publication/audiobook-profile.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
@@ -16,6 +17,7 @@ import {
 } from '#app/services/bookorbit/validators.ts'
 
 const SCHEMA = 'bookorbit.audiobook-manifest'
+const NO_CLEAR_ORDER = 'BookOrbit returned an empty or ambiguous audio manifest.'
 
 const timing = (value: unknown) =>
   isMeasure(value) ? value : fail('BookOrbit returned invalid media timing.')
@@ -52,8 +54,9 @@ function parseAssets(value: unknown): Asset[] {
       sizeBytes: optionalTiming(asset.sizeBytes),
     })
   }
-  if (!assets.length || new Set(assets.map(({ sequence }) => sequence)).size < assets.length)
-    fail('BookOrbit returned an empty or ambiguous audio manifest.')
+  // The book's number may belong to an ebook now
+  if (!assets.length) throw new GoneError(NO_CLEAR_ORDER)
+  if (new Set(assets.map(({ sequence }) => sequence)).size < assets.length) fail(NO_CLEAR_ORDER)
   return assets.toSorted((a, b) => a.sequence - b.sequence)
 }
 

@@ -258,6 +258,17 @@ test('an audiobook that was deleted on the server says so when it is played, and
   await expect.poll(() => getBook(bookUuid)).toBeNull()
 })
 
+test('an audiobook whose number belongs to an ebook now is found when it is played', async () => {
+  const request = await audioRequest(await uuidOf(2))
+  const [harbour, waves] = peer.state.books
+  const addedAt = '2026-09-01'
+  peer.state.books = [
+    { ...harbour!, id: 2, addedAt },
+    { ...waves!, id: 1, addedAt },
+  ]
+  expect(await openStream(request, store.dispatch)).toMatchObject({ status: 'ready' })
+})
+
 test.each<[string, () => unknown, string]>([
   [
     'the account lacks the right',
