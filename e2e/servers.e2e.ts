@@ -166,6 +166,15 @@ test('an expired sign-in is shown and renewed, and a second address is added and
   await page.getByRole('button', { name: 'Remove', exact: true }).last().click()
   await answer('Remove')
   await seen(page, 'Unreachable').waitFor({ state: 'detached' })
+
+  // Comes from another device
+  const offered = `insert into server_connection (uuid, server_uuid, url, enabled, is_active, priority)
+    select 'offered', server_uuid, '${peer.url.replace('127.0.0.1', 'localhost')}', 'false', 'false', 1 from server_connection`
+  using library = host.openDatabase()
+  library.exec(offered)
+  await page.reload()
+  await press('Use')
+  await seen(page, 'Another of your devices uses this address.').waitFor({ state: 'detached' })
 })
 
 test('a finished book is deleted by itself, and removing the server keeps only what is downloaded', async () => {

@@ -47,11 +47,14 @@ function toView(connection: ServerConnection): ServerConnectionView {
 const addressOrNull = (typed: string | null | undefined) => typed && normalizeSourceUrl(typed)
 
 /** Validates a typed address: a malformed one would make every health check of its server fail. */
-async function validateAddress(typed: string, serverUuid: string, ownUuid?: string): Promise<string> {
+async function takeTypedAddress(typed: string, serverUuid: string, ownUuid?: string): Promise<string> {
   const url = normalizeSourceUrl(typed)
   if (!isServerAddress(url)) throw new Error('Enter a valid address.')
-  if ((await listServerConnections(serverUuid)).some((row) => row.url === url && row.uuid !== ownUuid))
-    throw new Error('This server already has that address.')
+  const rows = await listServerConnections(serverUuid)
+  const same = rows.find((row) => row.url === url && row.uuid !== ownUuid)
+  if (same?.enabled === 'true') throw new Error('This server already has that address.')
+  // Another device uses it, which only offered it here
+  if (same) await deleteServerConnection(same.uuid)
   return url
 }
 
@@ -95,7 +98,7 @@ export const connectionEndpoints = localApi.injectEndpoints({
         attempt(async () => {
           const connection = await createServerConnection({
             serverUuid,
-            url: await validateAddress(url, serverUuid),
+            url: await takeTypedAddress(url, serverUuid),
             priority: (await listServerConnections(serverUuid)).length,
             healthCheckUrl: addressOrNull(healthCheckUrl),
             label,
@@ -111,7 +114,7 @@ export const connectionEndpoints = localApi.injectEndpoints({
       queryFn: ({ serverUuid, connectionUuid, url, enabled, healthCheckUrl, label }) =>
         attempt(async () => {
           const row = await updateServerConnection(connectionUuid, {
-            url: url === undefined ? undefined : await validateAddress(url, serverUuid, connectionUuid),
+            url: url === undefined ? undefined : await takeTypedAddress(url, serverUuid, connectionUuid),
             enabled: enabled === undefined ? undefined : `${enabled}`,
             healthCheckUrl: addressOrNull(healthCheckUrl),
             label,

@@ -1,9 +1,12 @@
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
-import { createServerConnection } from '#app/database/servers/connections.ts'
+import { createServerConnection, listServerConnections } from '#app/database/servers/connections.ts'
 import { getServer } from '#app/database/servers/servers.ts'
+import { readLoginScope } from '#app/features/sources/server-credentials.ts'
+import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addSignedInServer } from '../../../../test/servers/add-server.ts'
 import { startStoryteller } from '../../../../test/servers/storyteller.ts'
+import { connectionEndpoints } from './connection-endpoints.ts'
 import { checkServerConnectionsHealth } from './health-check.ts'
 import {
   applyHysteresis,
@@ -13,6 +16,7 @@ import {
 } from './health-rules.ts'
 import { probeConnection } from './probe.ts'
 
+type Offered = { serverUuid: string; offered: string; former: string }
 beforeAll(openLibrary)
 async function startPeer() {
   const peer = await startStoryteller()
@@ -89,4 +93,30 @@ test('a server moves to the address that answers', async () => {
     libraryCount: 1,
   })
   expect((await getServer(serverUuid)).baseUrl).toBe(outside.url)
+})
+
+test('an address that another device uses waits until the user switches it on or types it', async () => {
+  const peer = await startPeer()
+  const { addServerConnection, updateServerConnection } = connectionEndpoints.endpoints
+  const { dispatch } = store
+  const choices: ((ids: Offered) => Promise<unknown>)[] = [
+    ({ serverUuid, offered: connectionUuid }) =>
+      dispatch(updateServerConnection.initiate({ serverUuid, connectionUuid, enabled: true })).unwrap(),
+    ({ serverUuid }) => dispatch(addServerConnection.initiate({ serverUuid, url: peer.url })).unwrap(),
+    ({ serverUuid, former: connectionUuid }) =>
+      dispatch(updateServerConnection.initiate({ serverUuid, connectionUuid, url: peer.url })).unwrap(),
+  ]
+  for (const choose of choices) {
+    const { uuid: serverUuid } = await addSignedInServer(peer, { baseUrl: 'http://127.0.0.1:2' })
+    const [former] = await listServerConnections(serverUuid)
+    // The user has signed in where the server was then
+    await readLoginScope(serverUuid)
+    const offered = await createServerConnection({ serverUuid, url: peer.url, enabled: 'false', priority: 1 })
+    await checkServerConnectionsHealth({ serverUuid, forceActive: true })
+    expect((await getServer(serverUuid)).baseUrl).toBe('http://127.0.0.1:2')
+
+    await choose({ serverUuid, offered: offered.uuid, former: former!.uuid })
+    await checkServerConnectionsHealth({ serverUuid, forceActive: true })
+    expect((await getServer(serverUuid)).baseUrl).toBe(peer.url)
+  }
 })

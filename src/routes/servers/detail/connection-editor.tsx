@@ -42,6 +42,18 @@ export const InsecureLabel = () => (
   <Text className="text-xs text-orange-700 dark:text-orange-400">Insecure</Text>
 )
 
+/** Returns a function that switches on an address that another device uses. */
+export function useOfferedConnection({ uuid: serverUuid, provider, enabled }: Server) {
+  const [update] = useUpdateServerConnectionMutation()
+  const [checkHealth] = useCheckServerConnectionsHealthMutation()
+  const dispatch = useAppDispatch()
+  return async ({ uuid: connectionUuid }: ServerConnectionView) => {
+    await update({ serverUuid, connectionUuid, enabled: true }).unwrap()
+    await checkHealth({ serverUuid, forceActive: true })
+    if (enabled === 'true') await syncServerByProvider(dispatch, provider, serverUuid)
+  }
+}
+
 /** Mounted again each time its sheet opens. If the address is refused, the sheet stays open and shows the reason. */
 function ConnectionForm({
   server,

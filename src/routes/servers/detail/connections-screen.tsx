@@ -9,12 +9,19 @@ import {
 } from '#app/features/sources/health/connection-endpoints.ts'
 import { parseHealthStatus } from '#app/features/sources/health/health-rules.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
+import { alertFailure } from '#app/platform/display/dialogs.ts'
 import { lastCheckedText, STATUS_LOOKS } from '#app/routes/servers/status-texts.ts'
 import { useRouteServer } from '#app/routes/servers/use-route-server.ts'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
-import { InsecureLabel, RemovableConnection, SmallButton, useConnectionEditor } from './connection-editor.tsx'
+import {
+  InsecureLabel,
+  RemovableConnection,
+  SmallButton,
+  useConnectionEditor,
+  useOfferedConnection,
+} from './connection-editor.tsx'
 import { ServerNotFound } from './server-not-found.tsx'
 
 const Detail = ({ children }: { children: ReactNode }) => (
@@ -30,16 +37,19 @@ const Problem = ({ children }: { children: string }) => (
 
 function ConnectionBlock({
   connection,
+  onUse,
   onEdit,
   removeButton,
 }: {
   connection: ServerConnectionView
+  onUse: () => void
   onEdit: () => void
   removeButton: ReactNode
 }) {
   const [test, { isLoading: isTesting }] = useTestServerConnectionMutation()
   const { serverUuid, uuid, label, url, lastLatencyMs, lastHttpStatus, lastError } = connection
   const status = parseHealthStatus(connection.lastStatus) ?? 'pending'
+  const isOffered = connection.enabled !== 'true'
   const isServerError = status === 'degraded' && (lastHttpStatus ?? 0) >= 500
   return (
     <View className="gap-1.5 px-5 py-3">
@@ -66,13 +76,18 @@ function ConnectionBlock({
       {connection.identityVerified === 0 && (
         <Problem>Answered by a different server, check for a captive portal or a stale address.</Problem>
       )}
+      {isOffered && <Detail>Another of your devices uses this address.</Detail>}
       <View className="flex-row gap-2 pt-1">
         <SmallButton
           label={isTesting ? 'Testing…' : 'Test'}
           disabled={isTesting}
           onPress={() => void test({ serverUuid, connectionUuid: uuid })}
         />
-        <SmallButton label="Edit" variant="ghost" onPress={onEdit} />
+        {isOffered ? (
+          <SmallButton label="Use" onPress={onUse} />
+        ) : (
+          <SmallButton label="Edit" variant="ghost" onPress={onEdit} />
+        )}
         {removeButton}
       </View>
     </View>
@@ -84,6 +99,7 @@ function Connections({ server }: { server: Server }) {
   const { data: connections = [] } = useListServerConnectionsQuery({ serverUuid })
   const [checkHealth, { isLoading: isTesting }] = useCheckServerConnectionsHealthMutation()
   const { edit, sheet } = useConnectionEditor(server)
+  const use = useOfferedConnection(server)
   return (
     <ServersPageLayout>
       <ListSection
@@ -100,6 +116,7 @@ function Connections({ server }: { server: Server }) {
             {(removeButton) => (
               <ConnectionBlock
                 connection={connection}
+                onUse={() => void use(connection).catch(alertFailure("Couldn't use this address"))}
                 onEdit={() => edit(connection)}
                 removeButton={removeButton}
               />

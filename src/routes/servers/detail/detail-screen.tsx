@@ -54,6 +54,7 @@ function useConnections(serverUuid: string) {
   }, [needsCheck, checkHealth, serverUuid])
   return {
     count: connections.length,
+    hasOffered: connections.some(({ enabled }) => enabled !== 'true'),
     connection: connections.find(({ isActive }) => isActive === 'true') ?? connections[0],
   }
 }
@@ -152,7 +153,7 @@ function ServerDetail({ server }: { server: Server }) {
   const { uuid, provider } = server
   const dispatch = useAppDispatch()
   const { tabPush } = useTabRouter()
-  const { connection, count } = useConnections(uuid)
+  const { connection, count, hasOffered } = useConnections(uuid)
   const status = parseHealthStatus(connection?.lastStatus) ?? 'pending'
   const Body = PROVIDER_BODIES[provider]
 
@@ -180,6 +181,11 @@ function ServerDetail({ server }: { server: Server }) {
         {!!syncError && (
           <Text role="alert" numberOfLines={5} className="text-destructive text-sm">
             The last sync failed: {syncError}
+          </Text>
+        )}
+        {isOn && status === 'unreachable' && hasOffered && (
+          <Text className="text-sm">
+            Another of your devices uses a new address. You can use it here, too, under Connections.
           </Text>
         )}
       </View>
