@@ -193,7 +193,7 @@ function OpenSheet({
   const reached = useRef<Element>(undefined)
   const rises: object = {
     onFocus({ target }: { target: Element }) {
-      if (index === last || !target.matches(':focus-visible')) return
+      if (index === CLOSING || index === last || !target.matches(':focus-visible')) return
       const topIn = (element: Element) =>
         element.getBoundingClientRect().top - panel.current!.getBoundingClientRect().top
       const scroller = scrollerOf(target)
