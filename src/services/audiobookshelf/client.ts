@@ -1,4 +1,5 @@
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { UNREADABLE_ANSWER } from '#app/lib/answer-json.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { GoneError } from '#app/lib/failure-code.ts'
 import { noteServerClock } from '#app/lib/server-clocks.ts'
@@ -80,6 +81,18 @@ async function send(
   noteServerClock(baseUrl, response)
   if (!response.ok) throw httpError(response, url)
   return { response, url }
+}
+
+/** A proxy that asks for a sign-in answers with its page, as if the request had succeeded. */
+function refuseWebPage(response: Response, url: string): void {
+  if (response.headers.get('content-type')?.startsWith('text/html'))
+    throw new AbsFetchError(UNREADABLE_ANSWER, null, url, new SyntaxError(UNREADABLE_ANSWER))
+}
+
+/** For requests whose answer says nothing but that they succeeded. */
+async function write(call: Call, path: string, options: Options): Promise<void> {
+  const { response, url } = await send(call, path, options)
+  refuseWebPage(response, url)
 }
 
 async function requestOnce<Answer>(call: Call, path: string, options: Options): Promise<Answer> {
@@ -182,16 +195,15 @@ export const absGetProgress = (call: OfItem): Promise<AbsProgress | null> =>
     throw error
   })
 
-export async function absUpdateProgress(call: OfItem & { progress: AbsProgress }): Promise<void> {
-  await send(call, progressPath(call.itemId), { method: 'PATCH', body: call.progress })
-}
+export const absUpdateProgress = (call: OfItem & { progress: AbsProgress }): Promise<void> =>
+  write(call, progressPath(call.itemId), { method: 'PATCH', body: call.progress })
 
 const lacksRight = (right: string, url: string) =>
   new AbsFetchError(`Your account can't ${right} on this server.`, 403, url)
 
 export async function absUpdateMedia(call: OfItem & { payload: object }): Promise<void> {
   const path = `${itemPath(call.itemId)}/media`
-  await send(call, path, { method: 'PATCH', body: call.payload }).catch((error: unknown) => {
+  await write(call, path, { method: 'PATCH', body: call.payload }).catch((error: unknown) => {
     throw absStatusOf(error) === 403 ? lacksRight('edit items', path) : error
   })
 }
@@ -217,4 +229,5 @@ export async function absUploadCover({
   const response = await deviceFetch(url, { method: 'POST', ...content })
   if (response.status === 403) throw lacksRight('upload covers', url)
   if (!response.ok) throw httpError(response, url)
+  refuseWebPage(response, url)
 }

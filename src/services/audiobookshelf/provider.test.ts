@@ -259,6 +259,11 @@ test('a place written to a finished item is kept', async () => {
   expect(await connection.read()).toEqual({ fraction: 0.4, at: 2, finished: false })
   expect(peer.progress.get('tale')).toMatchObject({ currentTime: 40, progress: 0.4 })
 
+  // What only a proxy has answered isn't sent
+  const passProxy = peer.fail('PATCH /api/me/*rest', { reply: SIGN_IN_PAGE })
+  await expect(connection.write({ fraction: 0.5, at: 3 })).rejects.toThrow('could not be read')
+  passProxy()
+
   // The server's clock is ten minutes behind
   peer.fail('/api/me/*rest', { clockAheadMs: -600_000 })
   const now = Date.now()
@@ -461,6 +466,8 @@ test('a cover needs the right to upload, and is sent under a name that the serve
   peer.permissions.upload = true
   await save()
   expect(peer.items.get('tale')?.hasCover).toBe(true)
+  peer.fail('POST /api/items/tale/cover', { reply: SIGN_IN_PAGE })
+  await expect(save()).rejects.toThrow('could not be read')
 })
 
 test('a sign-in keeps a token that the server accepts, and an account without the right downloads nothing', async () => {
