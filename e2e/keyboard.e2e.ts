@@ -65,7 +65,8 @@ test('the controls of the player are inside an enlarged window, and beside each 
   await home()
   await importBook(page, sampleFile('tale.m4b'))
   await button(/^(Start Listening|Listen)/).press('Enter')
-  await button('Next track').waitFor()
+  // The player closes at the end of the book, which lasts a few seconds
+  await button('Pause').press('Enter')
   for (const size of [{ width: 683, height: 325 }, enlarged]) {
     await page.setViewportSize(size)
     for (const name of [
