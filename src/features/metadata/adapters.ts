@@ -4,6 +4,7 @@ import { confirmLinks } from '#app/database/links/link-groups.ts'
 import { getServerDisplayName, PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
+import { askForBook } from '#app/features/sources/moved-book.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { allAdapter, type EditTargetEntry } from './all-adapter.ts'
@@ -52,8 +53,9 @@ async function findAdapter(
   if (!book.serverUuid || onDevice) return localAdapter(book)
   const server = await getServer(book.serverUuid)
   const provider = await loadProvider(server.provider)
+  let edited = book
   const open = async (current: Server): Promise<MetadataEditAdapter | Refusal> =>
-    (await provider?.metadata?.adapter(current, book)) ?? { error: 'This server does not support editing.' }
+    (await provider?.metadata?.adapter(current, edited)) ?? { error: 'This server does not support editing.' }
   const adapter = await open(server)
   if ('error' in adapter) return adapter
   const sayRefusal = (cause: unknown): never => {
@@ -87,7 +89,18 @@ async function findAdapter(
   }
   return {
     ...adapter,
-    load: () => ask((current) => current.load()),
+    load: () =>
+      askForBook(
+        { book, server },
+        async (found) => {
+          if (found !== edited) {
+            edited = found
+            await reopen(await getServer(server.uuid))
+          }
+          return ask((current) => current.load())
+        },
+        dispatch,
+      ),
     save: (...edit) => ask((current) => current.save(...edit)),
     saveCover: (...edit) => ask((current) => current.saveCover(...edit)),
   }

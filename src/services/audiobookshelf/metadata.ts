@@ -27,7 +27,7 @@ import type { MetadataSource } from '#app/services/providers.ts'
 import { absSyncRequested } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { findAbsAuth, refreshAbsPermissions } from './auth.ts'
-import { type AbsAuth, absGetItem, absUpdateMedia, absUploadCover } from './client.ts'
+import { type AbsAuth, absGetItem, absUpdateMedia, absUploadCover, requireFiles } from './client.ts'
 
 type AbsUpdate = { metadata?: Record<string, unknown>; tags?: string[] }
 
@@ -96,7 +96,7 @@ function absAdapter(
     datePlaceholder: '2024 or 2024-05-17',
     dateShape: YEAR_OR_DATE,
     load: async () => ({
-      original: draftFromAbsItem(await absGetItem(item)),
+      original: draftFromAbsItem(requireFiles(await absGetItem(item))),
       fileIdentifiers: [],
       hasAudio,
       coverFormats: [coverFormat],

@@ -12,6 +12,7 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
+import { metadataEditAdapterFor } from '#app/features/metadata/adapters.ts'
 import { requestEpisodeDownloads } from '#app/features/podcasts/endpoints.ts'
 import { getPodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
 import { sendUnsentPlaces } from '#app/features/positions/server-sync/sync-engine.ts'
@@ -447,6 +448,19 @@ test('a downloaded book gets the cover that its server has changed, unless the u
   await sync()
   await expect.poll(isRenewed).toBe(true)
   expect(await shown()).toEqual(Buffer.from('mine'))
+})
+
+test('details are edited where the book is now, though its folder was moved since the last sync', async () => {
+  peer.permissions.update = true
+  await sync()
+  const book = await readBook()
+  peer.put({ ...peer.items.get('tale')!, id: 'moved' })
+  peer.put({ id: 'tale', isMissing: true })
+  const adapter = await metadataEditAdapterFor(book, dispatch)
+  if ('error' in adapter) throw new Error(adapter.error)
+  const { original } = await adapter.load()
+  await adapter.save(original, { ...original, title: 'Mended' }, dispatch)
+  expect(peer.items.get('moved')?.title).toBe('Mended')
 })
 
 test('a cover needs the right to upload, and is sent under a name that the server takes', async () => {
