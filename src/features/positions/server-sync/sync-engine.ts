@@ -80,6 +80,12 @@ function notePushed(copy: ServerBook, place: LastPushed): void {
 /** By record, the time of the entry's last position that its server has, or has refused in favour of a better one. */
 const knownPlaces = new Map<string, number>()
 const knows = (copy: ServerBook, { at }: SyncPlace) => (knownPlaces.get(recordOf(copy)) ?? 0) >= at
+/** For books whose records were deleted and made anew on the server, but with their former ids. */
+export function forgetPushed(bookUuids: readonly string[]): void {
+  for (const places of [lastPushed, knownPlaces])
+    for (const record of places.keys()) if (bookUuids.includes(record.split(' ')[0]!)) places.delete(record)
+  writeTabValue(PUSHED_KEY, [...lastPushed])
+}
 /** By book, the time of its server's place if that is in the future, and when this was first noticed. */
 const misdated = new Map<string, { at: number; seenAt: number }>()
 /**

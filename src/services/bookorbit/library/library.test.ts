@@ -142,6 +142,22 @@ test.each([
   ])
 })
 
+test.each([{}, { title: 'The Harbour' }])(
+  'a book that was scanned anew and got its former number keeps its highlights %o',
+  async (changes) => {
+    const bookUuid = await download(1, 'ebook')
+    await highlight(bookUuid)
+    await syncOrbitAnnotations(bookUuid)
+    peer.state.annotations = []
+    Object.assign(peer.state.books[0]!, { addedAt: '2026-09-01T10:00:00.000Z', ...changes })
+    await syncBookOrbit(serverUuid)
+    await syncOrbitAnnotations(bookUuid)
+    expect(await getBookHighlights(bookUuid)).toHaveLength(1)
+    expect(peer.state.annotations).toMatchObject([{ bookId: 1, text: 'pier' }])
+    expect(await getBook(bookUuid)).toMatchObject({ ebook: { downloadStatus: 'DOWNLOADED' } })
+  },
+)
+
 test('an id that a restored server has given to another book is not used until a sync has found the book', async () => {
   const harbour = await uuidOf(1)
   await highlight(harbour)

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
-import { syncServerProgress } from '#app/features/positions/server-sync/sync-engine.ts'
+import { sendUnsentPlaces, syncServerProgress } from '#app/features/positions/server-sync/sync-engine.ts'
 import { epub } from '../../../../test/epub.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { wav } from '../../../../test/media.ts'
@@ -67,4 +67,11 @@ test('a place gets through with changed audio, with one format failing, and from
   const row = await getBookPosition(bookUuid)
   expect(row?.locator.locations?.totalProgression).toBeCloseTo(0.8)
   expect(row!.timestamp - Date.now()).toBeLessThan(10_000)
+
+  // Set up anew, with the book under its former number
+  for (const places of [peer.state.textProgress, peer.state.playback]) places.clear()
+  peer.state.books[0]!.addedAt = '2026-09-01T10:00:00.000Z'
+  await syncBookOrbit(serverUuid)
+  await sendUnsentPlaces()
+  expect(there().map((percentage) => Math.round(Number(percentage)))).toEqual([80, 80])
 })

@@ -55,6 +55,19 @@ export async function localBookForRemote(serverUuid: string, remoteId: number): 
   return book?.uuid ?? null
 }
 
+/** Returns the ids of the books that the server has scanned anew since their records were cached. */
+export async function rescannedIds(
+  serverUuid: string,
+  books: readonly BookOrbitBook[],
+): Promise<Set<string>> {
+  const { rows } = await sql<{
+    id: string
+  }>`select value ->> 'id' as id from json_each(${JSON.stringify(books)})
+    join bookorbit_book on server_uuid = ${serverUuid} and remote_id = value ->> 'id'
+    where data ->> 'addedAt' <> value ->> 'addedAt'`.execute(db)
+  return new Set(rows.map(({ id }) => String(id)))
+}
+
 /** Caches the server's records in one statement. Writes nothing when the server has been deleted. */
 export async function rememberBookOrbitBooks(
   serverUuid: string,

@@ -1,4 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { notePlacesMissing } from '#app/database/positions/positions.ts'
 import { listServerLibraries } from '#app/database/servers/libraries.ts'
 import { getServer, setServerLastSyncedAt } from '#app/database/servers/servers.ts'
 import {
@@ -7,9 +8,11 @@ import {
   serverSyncFinished,
   serverSyncStarted,
 } from '#app/features/library/slice.ts'
+import { forgetPushed } from '#app/features/positions/server-sync/sync-engine.ts'
 import {
   filterKnownServerBookIds,
   type ImportReport,
+  type RemoteBook,
   upsertServerLibraryBooks,
 } from '#app/features/sources/catalog-import.ts'
 import { findUnlistedBooks, trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
@@ -31,7 +34,13 @@ import { warmBookOrbitCovers } from './covers.ts'
 import { accessDiffers, discoverBookOrbitLibraries, requireServer } from './discovery.ts'
 import { mapBook } from './mapping.ts'
 import { moveBookOrbitState } from './moved-state.ts'
-import { leaveFormatsToCopies, rememberBookOrbitBooks, unlistedIdsToKeep } from './queries.ts'
+import {
+  leaveFormatsToCopies,
+  localBookForRemote,
+  rememberBookOrbitBooks,
+  rescannedIds,
+  unlistedIdsToKeep,
+} from './queries.ts'
 
 /** How many books to write at once. Each write searches all of the server's books, so this is several pages. */
 const BOOKS_PER_WRITE = 500
@@ -70,6 +79,23 @@ async function writeWhileListing(
   }
 }
 
+/**
+ * For books that got their former ids when a server was set up anew, or scanned its folders anew: it has no highlights and
+ * places of theirs.
+ */
+async function sendStateAgain(serverUuid: string, ids: readonly string[]): Promise<void> {
+  const bookUuids = []
+  for (const id of ids) {
+    const uuid = await localBookForRemote(serverUuid, Number(id))
+    if (!uuid) continue
+    await moveBookOrbitState(serverUuid, { uuid, from: id, to: id })
+    bookUuids.push(uuid)
+  }
+  if (!bookUuids.length) return
+  forgetPushed(bookUuids)
+  await notePlacesMissing(bookUuids)
+}
+
 async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSyncResult> {
   const server = await getServer(serverUuid)
   const client = await bookOrbitClient(serverUuid)
@@ -82,6 +108,15 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
   const missing = new Set<string>()
   const report: ImportReport = { created: [], updated: [] }
   const namesakes = holdBackNamesakes(serverUuid)
+  const rescanned = new Set<string>()
+  const importBooks = async (books: readonly RemoteBook[]) => {
+    const ids = books.map(({ remoteId }) => remoteId)
+    await sendStateAgain(
+      serverUuid,
+      ids.filter((id) => rescanned.delete(id)),
+    )
+    await upsertServerLibraryBooks(serverUuid, books, report)
+  }
 
   for (const { key } of libraries)
     await writeWhileListing(client.books(Number(key)), async (books) => {
@@ -90,11 +125,12 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
       const heldWithoutFiles = await filterKnownServerBookIds(serverUuid, withoutFiles)
       for (const id of withoutFiles) missing.add(id)
       for (const { id } of books) keep.add(String(id))
+      for (const id of await rescannedIds(serverUuid, books)) rescanned.add(id)
       await rememberBookOrbitBooks(serverUuid, books)
       const records = books
         .filter(({ id, isMissing }) => !isMissing || heldWithoutFiles.has(String(id)))
         .map((book) => mapBook(server.baseUrl, book, force))
-      await upsertServerLibraryBooks(serverUuid, await namesakes.sift(records), report)
+      await importBooks(await namesakes.sift(records))
     })
 
   const { hidden, annotated } = await unlistedIdsToKeep(serverUuid)
@@ -102,8 +138,11 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
   const { books, changed } = await namesakes.release(
     await findUnlistedBooks(serverUuid, keep.difference(missing)),
   )
-  for (const book of changed) await moveBookOrbitState(serverUuid, book)
-  await upsertServerLibraryBooks(serverUuid, books, report)
+  for (const book of changed) {
+    await moveBookOrbitState(serverUuid, book)
+    rescanned.delete(book.to)
+  }
+  await importBooks(books)
   const unlisted = await findUnlistedBooks(serverUuid, keep)
   for (const remoteId of annotated) keep.add(remoteId)
   const removed = await trimServerLibraryBooks(serverUuid, keep)
