@@ -72,11 +72,11 @@ export async function findUnknownBooks(
   numbered: ReadonlyMap<string, string>,
 ): Promise<string[]> {
   const tables = Object.entries(dump) as [BackupTable, Row[] | null][]
-  const uuids = new Set([
-    ...bookKeys.keys(),
-    ...textsOf(dump.book, 'uuid'),
-    ...tables.flatMap(([table, rows]) => (isBookScopedTable(table) ? textsOf(rows, 'bookUuid') : [])),
-  ])
+  // With the books, what the backup also has of one that its server lacked then can't replace the book
+  const named = dump.book
+    ? textsOf(dump.book, 'uuid')
+    : tables.flatMap(([table, rows]) => (isBookScopedTable(table) ? textsOf(rows, 'bookUuid') : []))
+  const uuids = new Set([...bookKeys.keys(), ...named])
   const keys = new Set([...uuids].flatMap((uuid) => travellingKeys.get(uuid) ?? []))
   for (const [key, uuid] of numbered) if (keys.has(key)) uuids.add(uuid)
   return (await selectBooks(handle)).flatMap(({ uuid, key }) =>
