@@ -145,7 +145,9 @@ test('an expired sign-in is shown and renewed, and a second address is added and
   await openServerPage()
   await seen(page, 'The saved sign-in stopped working').waitFor()
   await press('Login')
-  await signInInWindow()
+  const window = await emptySignInForm()
+  await soon(() => window.evaluate(`document.querySelector('[name=username]').value`)).toBe(peer.username)
+  await window.submit({ password: peer.password })
   await seen(page, '1 library · reader').waitFor()
   await page.getByRole('img', { name: 'Connected' }).waitFor()
 

@@ -8,18 +8,19 @@ export type WebSignInResult =
 
 /**
  * Opens a sign-in page in a browser window. Ends, and closes the window, when the page is sent to an address that
- * begins with `returnUrl`; that address is never requested. Never rejects.
+ * begins with `returnUrl`; that address is never requested. `script` runs in each page. Never rejects.
  */
 export function openWebSignIn(
   url: string,
   returnUrl: string | null,
-  signal?: AbortSignal,
+  { signal, script }: { signal?: AbortSignal; script?: string } = {},
 ): Promise<WebSignInResult> {
   if (signal?.aborted) return Promise.resolve({ type: 'dismiss' })
   const { promise, resolve } = Promise.withResolvers<WebSignInResult>()
   let hasShownPage = false
   const view = openWebView({
     url,
+    script,
     shouldLoad(address) {
       const hasReturned = returnUrl !== null && address.startsWith(returnUrl)
       if (hasReturned) resolve({ type: 'success', url: address })

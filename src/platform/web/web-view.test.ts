@@ -64,7 +64,7 @@ describe('web sign-in', () => {
     await (await webViewWindow(folders.root, 'closing')).close()
     expect(await closed).toEqual({ type: 'cancel' })
     const caller = new AbortController()
-    const dismissed = openWebSignIn(via('link', 'x'), null, caller.signal)
+    const dismissed = openWebSignIn(via('link', 'x'), null, { signal: caller.signal })
     caller.abort()
     expect(await dismissed).toEqual({ type: 'dismiss' })
     expect(await openWebSignIn('http://127.0.0.1:2', null)).toEqual({

@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
-import type { Server } from '#app/database/servers/servers.ts'
+import { findServer, type Server } from '#app/database/servers/servers.ts'
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { findKnownServer, hasBooksOf, signInToKnownServer } from '#app/features/sources/known-servers.ts'
@@ -34,8 +34,20 @@ function subjectOf(token: string): string | null {
   return typeof subject === 'string' ? subject : null
 }
 
-async function askBrowserForToken(signInUrl: string): Promise<string> {
-  const result = await openWebSignIn(signInUrl, REDIRECT_URL)
+/** Returns a script for the server's own sign-in page, so that only the password must be typed. */
+const fillInUserName = (username: string, signInUrl: string) => `
+  const field = location.origin === ${JSON.stringify(new URL(signInUrl).origin)}
+    && document.querySelector('[name="username"], [name="usernameOrEmail"]');
+  if (field && !field.value) {
+    // Otherwise React wouldn't notice
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(field, ${JSON.stringify(username)});
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    document.querySelector('[type="password"]')?.focus();
+  }`
+
+async function askBrowserForToken(signInUrl: string, knownUser?: string | null): Promise<string> {
+  const script = knownUser ? fillInUserName(knownUser, signInUrl) : undefined
+  const result = await openWebSignIn(signInUrl, REDIRECT_URL, { script })
   if (result.type !== 'success') {
     logger.error(`LoginButton: Auth session failed - ${result.type}`)
     const reason = result.type === 'error' ? `. ${result.message}` : ''
@@ -154,7 +166,8 @@ export async function signInToStoryteller(
     return false
   }
   try {
-    const token = await askBrowserForToken(signInUrl)
+    const known = serverUuid ? await findServer(serverUuid) : undefined
+    const token = await askBrowserForToken(signInUrl, known?.username)
     const username = subjectOf(token)
     if (!username) {
       logger.error('Failed to log in: Auth token is missing username')

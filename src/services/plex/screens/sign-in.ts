@@ -44,12 +44,14 @@ export async function signInToPlex(
   let pageError: string | undefined
   signal.addEventListener('abort', () => poll.abort())
   onPolling()
-  void openWebSignIn(`${plexSignInUrl()}#?${query}`, forwardUrl, page.signal).then(async (ending) => {
-    if (ending.type === 'error') pageError = ending.message
-    else if (ending.type === 'cancel') await delay(cancelDelayMs)
-    else return
-    poll.abort()
-  })
+  void openWebSignIn(`${plexSignInUrl()}#?${query}`, forwardUrl, { signal: page.signal }).then(
+    async (ending) => {
+      if (ending.type === 'error') pageError = ending.message
+      else if (ending.type === 'cancel') await delay(cancelDelayMs)
+      else return
+      poll.abort()
+    },
+  )
 
   const outcome = await poll
   page.abort()
