@@ -6,6 +6,7 @@ import { type SignInForm, type SourceSignIn, WrongLoginError } from '#app/featur
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
 import type { BookOrbitClient } from './client.ts'
 import { hasStatus } from './errors.ts'
+import { doubtAnnotations } from './library/annotation-rows.ts'
 import { discoverBookOrbitLibraries } from './library/discovery.ts'
 import type { BookOrbitUser } from './records.ts'
 import { bookOrbitClient, bookOrbitSessionStore, pendingBookOrbit } from './session.ts'
@@ -67,6 +68,7 @@ export const bookOrbitSignIn: SourceSignIn = {
   async signInAgain({ uuid: serverUuid }, form) {
     // Stores the session at once, as it refuses another account
     const client = await bookOrbitClient(serverUuid)
+    await doubtAnnotations(serverUuid)
     const user = await signIn(client, form)
     const info = user && (await client.discover().catch(() => null))
     return (

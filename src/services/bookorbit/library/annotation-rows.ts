@@ -53,6 +53,43 @@ export async function booksWithPendingAnnotations(serverUuid: string): Promise<s
   return rows.map(({ bookUuid }) => bookUuid)
 }
 
+/** An edit that changes nothing: the server has to confirm that it still has the annotation. */
+const UNCONFIRMED = '{}'
+/**
+ * Call it before a new sign-in. A server that was restored from a backup has forgotten the session, and with it the latest
+ * annotations, which must not look as if the user had deleted them there.
+ */
+export async function doubtAnnotations(serverUuid: string): Promise<void> {
+  await db
+    .updateTable('bookorbitAnnotation')
+    .set({ pending: UNCONFIRMED })
+    .where('serverUuid', '=', serverUuid)
+    .where('remoteId', 'is not', null)
+    .where('pending', 'is', null)
+    .execute()
+}
+
+/** Passes on the unconfirmed annotations that are newer than all that the server has, and confirms the rest. */
+export async function settleDoubts(
+  bookUuid: string,
+  listed: readonly { id: number }[],
+  sendAgain: (lost: AnnotationRow[]) => Promise<void>,
+): Promise<void> {
+  const newest = Math.max(0, ...listed.map(({ id }) => id))
+  const unconfirmed = await selectRows()
+    .where('bookUuid', '=', bookUuid)
+    .where('pending', '=', sql.lit(UNCONFIRMED))
+    .execute()
+  if (!unconfirmed.length) return
+  await sendAgain(unconfirmed.filter(({ remoteId }) => remoteId! > newest))
+  await db
+    .updateTable('bookorbitAnnotation')
+    .set({ pending: null })
+    .where('bookUuid', '=', bookUuid)
+    .where('pending', '=', UNCONFIRMED)
+    .execute()
+}
+
 /** Returns the server's id of the file in which the highlight was made: the downloaded or the streamed one. */
 async function openFileId({ bookUuid, format }: NewHighlight, { serverUuid, remoteId }: OrbitCopy) {
   if (!format) return null

@@ -19,6 +19,7 @@ import {
   recordPulled,
   recordPushed,
   recordPushFailure,
+  settleDoubts,
 } from './annotation-rows.ts'
 import {
   annotationSpine,
@@ -28,6 +29,7 @@ import {
   parseAnnotation,
   toLocalColor,
 } from './annotations.ts'
+import { sendHighlightsAgain } from './moved-state.ts'
 import { requestOrbitBook } from './present-book.ts'
 import { findOrbitCopy } from './queries.ts'
 import { orbitReadaloudStream } from './readaloud-stream.ts'
@@ -122,10 +124,11 @@ async function syncBook(bookUuid: string): Promise<void> {
   const copy = await findOrbitCopy(bookUuid)
   if (!copy) return
   const client = await bookOrbitClient(copy.serverUuid)
-  let [listed] = await Promise.all([
+  let [listed, book] = await Promise.all([
     listAnnotations(client, copy.remoteId),
     requestOrbitBook(client, copy.serverUuid, copy.remoteId),
   ])
+  await settleDoubts(bookUuid, listed, (lost) => sendHighlightsAgain(lost, book))
   const edited = (await annotationRows(bookUuid)).filter(({ pending }) => pending)
   for (const row of edited)
     await pushRow(client, row, listed).catch((error: unknown) =>

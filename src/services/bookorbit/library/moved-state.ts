@@ -2,19 +2,20 @@ import type { ChangedId } from '#app/database/books/former-books.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookOrbitBook } from '#app/services/bookorbit/records.ts'
 import { writeOrbitCache } from '#app/services/bookorbit/state-cache.ts'
-import { annotationRows, type OrbitAnnotationEdit } from './annotation-rows.ts'
+import { type AnnotationRow, annotationRows, type OrbitAnnotationEdit } from './annotation-rows.ts'
 import { parseAnnotation } from './annotations.ts'
 import { fileFor, fileKind } from './mapping.ts'
 import { cachedBookOrbitBook } from './queries.ts'
 
 const textFormats = ['readaloud', 'ebook'] as const
 
-/**
- * Makes the highlights be sent again. The server has none under the new id, so the next sync would delete them here.
- */
-async function sendHighlightsAgain(bookUuid: string, book: BookOrbitBook): Promise<void> {
+/** Makes highlights be sent again that the server has lost. Otherwise the next sync would delete them here. */
+export async function sendHighlightsAgain(
+  rows: readonly AnnotationRow[],
+  book: BookOrbitBook,
+): Promise<void> {
   const format = textFormats.find((each) => book.files.some((file) => fileKind(file) === each))
-  for (const { uuid, remoteJson, pending, version } of await annotationRows(bookUuid)) {
+  for (const { uuid, remoteJson, pending, version } of rows) {
     const known = remoteJson ? parseAnnotation(remoteJson) : null
     const { cfi, text, color } = known ?? pending?.create ?? {}
     const row = db.updateTable('bookorbitAnnotation').where('uuid', '=', uuid)
@@ -71,5 +72,5 @@ export async function moveBookOrbitState(serverUuid: string, { uuid, to }: Chang
   const book = await cachedBookOrbitBook(serverUuid, Number(to))
   if (!book) return
   await keepDownloadedFile(serverUuid, uuid, book)
-  await sendHighlightsAgain(uuid, book)
+  await sendHighlightsAgain(await annotationRows(uuid), book)
 }
