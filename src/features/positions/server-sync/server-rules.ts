@@ -26,6 +26,8 @@ export type SyncPlace = {
   finished?: boolean
   /** Only from a side that knows the exact place in this copy. */
   locator?: Locator
+  /** The copy that was read. Only set for the device's own place. */
+  bookUuid?: string
   /** When this reading began. Only the device knows, and only of a second reading. */
   since?: number | null
   /** Whether its servers have this place. Only set for the device's own place. */
@@ -168,19 +170,24 @@ export function shouldPush(
 type Remote = { remote: SyncPlace | null }
 type PickOptions<Candidate> = Omit<Options, 'lastPushed'> & {
   lastPushedFor?: (candidate: Candidate) => LastPushed | null
+  /** The device's place in the candidate's copy, if that isn't the one that was read. */
+  placeFor?: (candidate: Candidate) => SyncPlace | null
 }
 
 function withDecision<Candidate extends Remote>(
   candidates: readonly Candidate[],
   device: SyncPlace | null,
-  { lastPushedFor, ...options }: PickOptions<Candidate>,
+  { lastPushedFor, placeFor = () => device, ...options }: PickOptions<Candidate>,
   fits: (decision: SyncDecision) => boolean,
 ) {
   return candidates.filter(
     (candidate): candidate is Candidate & { remote: SyncPlace } =>
       candidate.remote !== null &&
       fits(
-        decideServerSync(device, candidate.remote, { ...options, lastPushed: lastPushedFor?.(candidate) }),
+        decideServerSync(placeFor(candidate), candidate.remote, {
+          ...options,
+          lastPushed: lastPushedFor?.(candidate),
+        }),
       ),
   )
 }
@@ -231,6 +238,7 @@ export function entryPlaceFromRows(
     fraction,
     at: last.settledAt,
     locator: last.locator,
+    bookUuid: last.bookUuid,
     ...(since && { since }),
     ...(isSent && { isSent }),
   }
