@@ -6,6 +6,7 @@ import { musicPlayer } from '#app/platform/music-player.ts'
 import type { MusicPlayerState } from '#app/platform/player/music-player.ts'
 import { HAS_MUSIC } from '#app/platform/system.ts'
 import { clearNavidromeCredentials } from '#app/services/subsonic/credentials.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
 import {
   useGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
@@ -89,6 +90,7 @@ type PaneProps = {
 }
 
 function OwnMusicPane({ source, preferences, formerAccount, onReconnect }: PaneProps) {
+  const dispatch = useAppDispatch()
   const [update] = useUpdateGlobalPreferenceMutation()
   const state = useSyncExternalStore(musicPlayer.onMusicState, musicPlayer.getMusicState)
   const library = preferences.musicPlexLibrary
@@ -96,7 +98,7 @@ function OwnMusicPane({ source, preferences, formerAccount, onReconnect }: PaneP
     data: connection,
     busy,
     error,
-  } = useAnswer(useCallback(() => connectSource(source, library), [source, library]))
+  } = useAnswer(useCallback(() => connectSource(source, library, dispatch), [source, library, dispatch]))
   const [isChangingLibrary, setIsChangingLibrary] = useState(false)
   const [signOutError, setSignOutError] = useState<string>()
 
