@@ -77,21 +77,24 @@ const readPushed = once(async () => {
   const kept = await keyValues.get(PUSHED_KEY).catch(() => null)
   return new Map(JSON.parse(kept ?? '[]') as [string, LastPushed][])
 })
+const keepPushed = (pushed: ReadonlyMap<string, LastPushed>) =>
+  keyValues.set(PUSHED_KEY, JSON.stringify([...pushed].slice(-MOST_PUSHED))).catch(noop)
 async function notePushed(copy: ServerBook, place: LastPushed): Promise<void> {
   const pushed = await readPushed()
   // The latest ones come last
   pushed.delete(recordOf(copy))
   pushed.set(recordOf(copy), place)
-  await keyValues.set(PUSHED_KEY, JSON.stringify([...pushed].slice(-MOST_PUSHED))).catch(noop)
+  await keepPushed(pushed)
 }
 /** By record, the time of the entry's last position that its server has, or has refused in favour of a better one. */
 const knownPlaces = new Map<string, number>()
 const knows = (copy: ServerBook, { at }: SyncPlace) => (knownPlaces.get(recordOf(copy)) ?? 0) >= at
 /** For books whose records were deleted and made anew on the server, but with their former ids. */
-export function forgetPushed(bookUuids: readonly string[]): void {
-  for (const places of [lastPushed, knownPlaces])
+export async function forgetPushed(bookUuids: readonly string[]): Promise<void> {
+  const pushed = await readPushed()
+  for (const places of [pushed, knownPlaces])
     for (const record of places.keys()) if (bookUuids.includes(record.split(' ')[0]!)) places.delete(record)
-  writeTabValue(PUSHED_KEY, [...lastPushed])
+  await keepPushed(pushed)
 }
 /** By book, the time of its server's place if that is in the future, and when this was first noticed. */
 const misdated = new Map<string, { at: number; seenAt: number }>()

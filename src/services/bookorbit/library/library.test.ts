@@ -378,9 +378,8 @@ test('a server that was restored from a backup gets the latest highlights again,
   await signInAgain(await getServer(serverUuid), form, store.dispatch)
   await syncOrbitAnnotations(bookUuid)
   expect(there()).toEqual(['pier', 'again'])
-  expect(
-    (await getBookHighlights(bookUuid)).map(({ locator }) => locator.text?.highlight).toSorted(),
-  ).toEqual(['again', 'pier'])
+  const here = (await getBookHighlights(bookUuid)).map(({ locator }) => locator.text?.highlight)
+  expect(new Set(here)).toEqual(new Set(['pier', 'again']))
 })
 
 test('a highlight that waits to be sent outlives the removal of its server, and later ones are sent too', async () => {

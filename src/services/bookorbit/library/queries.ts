@@ -60,10 +60,8 @@ export async function rescannedIds(
   serverUuid: string,
   books: readonly BookOrbitBook[],
 ): Promise<Set<string>> {
-  const { rows } = await sql<{
-    id: string
-  }>`select value ->> 'id' as id from json_each(${JSON.stringify(books)})
-    join bookorbit_book on server_uuid = ${serverUuid} and remote_id = value ->> 'id'
+  const { rows } = await sql<{ id: number }>`select remote_id as id
+    from json_each(${JSON.stringify(books)}) join bookorbit_book on server_uuid = ${serverUuid} and remote_id = value ->> 'id'
     where data ->> 'addedAt' <> value ->> 'addedAt'`.execute(db)
   return new Set(rows.map(({ id }) => String(id)))
 }

@@ -92,7 +92,7 @@ async function sendStateAgain(serverUuid: string, ids: readonly string[]): Promi
     bookUuids.push(uuid)
   }
   if (!bookUuids.length) return
-  forgetPushed(bookUuids)
+  await forgetPushed(bookUuids)
   await notePlacesMissing(bookUuids)
 }
 
