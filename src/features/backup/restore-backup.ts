@@ -4,6 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { isNumber } from '#app/database/links/book-keys.ts'
 import { updatePreference } from '#app/database/preferences.ts'
+import { endDownloadsLostBy } from '#app/features/downloads/unfinished.ts'
 import { readBeforeRestore } from '#app/features/icloud-sync/records/after-restore.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { archives } from '#app/platform/storage/archives.ts'
@@ -128,10 +129,8 @@ export const restoreBackup = (
     await finishRestore()
     await bindLoginsToAddresses(dump.server ?? [])
     if (secrets) secrets = await scopeEarlierLogins(secrets, dump.server ?? [], confirmAddresses)
-    const deferred = await restoreTables(
-      dump,
-      { bookKeys, travellingKeys },
-      (transaction, waiting, renamed) =>
+    const deferred = await endDownloadsLostBy(() =>
+      restoreTables(dump, { bookKeys, travellingKeys }, (transaction, waiting, renamed) =>
         noteRestore(transaction, {
           dump,
           renamed,
@@ -141,6 +140,7 @@ export const restoreBackup = (
           bookKeys: travellingKeys,
           secrets,
         }),
+      ),
     ).catch(async (error: unknown) => {
       await finishRestore().catch(noop)
       throw error

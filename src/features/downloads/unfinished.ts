@@ -1,4 +1,5 @@
 import { type RawBuilder, sql } from 'kysely'
+import { logger } from '#app/core/logging/logger.ts'
 import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
@@ -7,12 +8,12 @@ import { getBookNamespaces } from '#app/database/links/travelling-keys.ts'
 import { deleteBooksFromServer } from '#app/database/servers/detach-books.ts'
 import { noteFormerServer } from '#app/database/servers/server-identity.ts'
 import { type DeletedServer, deleteServer } from '#app/database/servers/servers.ts'
-import { deleteDownloadedFiles } from '#app/database/storage/book-files.ts'
+import { deleteDownloadedFiles, deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { removeUnaskedEpisodes } from '#app/features/podcasts/episode-files.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { stopDownload } from './claims.ts'
-import { fromEveryFormat } from './queries.ts'
+import { fromEveryFormat, getDownloadsWithStatus, getDownloadStatus } from './queries.ts'
 
 /**
  * Runs `removal`, which deletes those of the books that have no finished download. First ends their downloads and
@@ -30,6 +31,23 @@ export async function endDownloadsFor<Result>(
   // Only now: the end of a download starts the next one, which could be another of these
   for (const { bookUuid, format } of rows) await stopDownload(bookUuid, format)
   for (const bookUuid of new Set(rows.map((row) => row.bookUuid))) await deleteDownloadedFiles(bookUuid)
+  return result
+}
+
+/**
+ * Runs a restore, which replaces the state of all downloads. Afterwards ends the unfinished ones that the backup doesn't
+ * want, and deletes their partial files.
+ */
+export async function endDownloadsLostBy<Result>(restore: () => Promise<Result>): Promise<Result> {
+  const unfinished = await getDownloadsWithStatus('DOWNLOADING', 'QUEUED', 'PAUSED', 'ERROR')
+  const result = await restore()
+  for (const target of unfinished) {
+    if (((await getDownloadStatus(target)) ?? 'NONE') !== 'NONE') continue
+    await stopDownload(target.bookUuid, target.format)
+    await deleteLocalBookFiles(target.bookUuid, target.format).catch((error: unknown) =>
+      logger.warn('[downloads] could not delete the files of an ended download', error),
+    )
+  }
   return result
 }
 
