@@ -5,6 +5,7 @@ import { readLoginScope } from '#app/features/sources/server-credentials.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addSignedInServer } from '../../../../test/servers/add-server.ts'
+import { SIGN_IN_PAGE } from '../../../../test/servers/base.ts'
 import { startStoryteller } from '../../../../test/servers/storyteller.ts'
 import { connectionEndpoints } from './connection-endpoints.ts'
 import { checkServerConnectionsHealth } from './health-check.ts'
@@ -65,6 +66,12 @@ test('a probe tells a refused sign-in, a wrong server and silence apart', async 
   expect(
     await probeConnection({ ...request, provider: 'plex_manual', expectedIdentity: 'mine' }),
   ).toMatchObject({ status: 'unreachable', identityVerified: false })
+  const leave = peer.fail('/*path', { reply: SIGN_IN_PAGE })
+  expect(await probeConnection({ ...request, accessToken: peer.tokens.issue() })).toMatchObject({
+    status: 'unreachable',
+    error: 'Answered by a web page, not by the server',
+  })
+  leave()
   peer.fail('/*path', { until: new Promise(() => {}) })
   expect(await probeConnection({ ...request, timeoutMs: 50 })).toMatchObject({
     status: 'unreachable',

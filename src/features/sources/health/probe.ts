@@ -119,6 +119,7 @@ async function runAttempt({ url, auth, method }: ProbeAttempt, request: ProbeReq
       httpStatus: response.status,
       error,
       body,
+      isWebPage: response.ok && !!response.headers.get('content-type')?.startsWith('text/html'),
     }
   } catch (error) {
     return {
@@ -129,6 +130,7 @@ async function runAttempt({ url, auth, method }: ProbeAttempt, request: ProbeReq
       httpStatus: null,
       error: syncErrorMessage(error),
       body: null,
+      isWebPage: false,
     }
   }
 }
@@ -189,6 +191,10 @@ export async function probeConnection(request: ProbeRequest): Promise<Connection
     return signedOut ? { ...refused, error: 'Not signed in on this device' } : result
   }
   if (!verifyCredential || !plan.credential) return result
-  const { authRequired, httpStatus, error } = await runAttempt(plan.credential, request)
-  return authRequired ? { ...refused, httpStatus, error, checkedUrl: plan.credential.url } : result
+  const { authRequired, httpStatus, error, isWebPage } = await runAttempt(plan.credential, request)
+  const answer = { httpStatus, error, checkedUrl: plan.credential.url }
+  // Such as the sign-in page of a proxy or a hotel's network. Another address may lead to the server
+  if (isWebPage && plan.needsSignIn)
+    return { ...result, ...answer, status: 'unreachable', error: 'Answered by a web page, not by the server' }
+  return authRequired ? { ...refused, ...answer } : result
 }
