@@ -12,9 +12,10 @@ import { db } from '#app/database/handles.ts'
 import { linkBooks } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { updatePreference } from '#app/database/preferences.ts'
-import { deleteServer } from '#app/database/servers/servers.ts'
+import { deleteServer, getServer, updateServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
+import { allowLoginAt } from '#app/features/sources/server-credentials.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { store } from '#app/startup/store.ts'
@@ -22,6 +23,7 @@ import { narrated, novel } from '../../../test/books.ts'
 import { installNotifications } from '../../../test/browser-notifications.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
+import { startRelay } from '../../../test/servers/relay.ts'
 import { addAlignment } from '../../../test/servers/storyteller-alignment.ts'
 import { startStoryteller, type StorytellerServer } from '../../../test/servers/storyteller.ts'
 import { addBooks } from '../../../test/small-library.ts'
@@ -305,7 +307,7 @@ test('a file whose last bytes a proxy answers with 404 counts as sent, and the o
   expect(aligner.uploads.map(({ metadata }) => metadata.filename)).toEqual(['1.mp3', '2.mp3'])
 })
 
-test('an upload survives a dropped connection, and never resumes into another book', async () => {
+test('an upload survives a dropped connection and a move of its server, and never resumes into another book', async () => {
   const file = { uri: getLocalBookArchiveUrl(bookUuid, 'ebook'), name: '' }
   const upload = { kind: 'epub', file, chunkSizeBytes: 1000 } as const
   const stop = new AbortController()
@@ -320,9 +322,16 @@ test('an upload survives a dropped connection, and never resumes into another bo
   ).rejects.toThrow('Upload canceled')
   peer.fail('PATCH /api/v2/books/upload/:id', { cutAfter: 0, times: 1 })
   await uploadWithSessionRenewal(dispatch, serverUuid, { ...upload, bookUuid: 'second' })
-  expect(aligner.uploads).toEqual([
-    { metadata: { bookUuid: 'second', filename: 'book.epub' }, bytes: Buffer.from(ebookBytes) },
-  ])
+  await updateServer(serverUuid, { baseUrl: (await startRelay(peer.url)).url })
+  await allowLoginAt(serverUuid, [(await getServer(serverUuid)).baseUrl])
+  await uploadWithSessionRenewal(dispatch, serverUuid, { ...upload, bookUuid: 'first' })
+  expect(aligner.uploads).toEqual(
+    ['second', 'first'].map((of) => ({
+      metadata: { bookUuid: of, filename: 'book.epub' },
+      bytes: Buffer.from(ebookBytes),
+    })),
+  )
+  expect(peer.received('POST /api/v2/books/upload')).toHaveLength(2)
 })
 
 test.each([

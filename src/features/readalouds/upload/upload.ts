@@ -1,7 +1,8 @@
 import { type HttpRequest, Upload } from 'tus-js-client'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
-import { getServer } from '#app/database/servers/servers.ts'
+import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { isLecternCloudServer } from '#app/database/servers/sources.ts'
+import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { lecternCloudTokenAfterRejection } from '#app/services/lectern-cloud/connection.ts'
@@ -45,16 +46,22 @@ async function sizeOf({ uri, size }: UploadFile): Promise<number> {
   throw new Error('Unable to determine file size for upload')
 }
 
+/** The server may have moved since it named the address of an unfinished upload. */
+function atPresentAddress(uploadUrl: string, endpoint: string): string {
+  const { pathname, search } = new URL(uploadUrl, endpoint)
+  return new URL(pathname + search, endpoint).href
+}
+
 /**
  * Uploads one file in chunks. After a cancellation, a failure or a restart it continues where it stopped. Resolves also
  * when only the server can tell whether it has the whole file.
  */
 async function uploadFileToBookHost(
   { kind, file, bookUuid, chunkSizeBytes, totalFiles = 1, signal, onProgress, onRequestLatency }: BookUpload,
-  serverBaseUrl: string,
+  server: Server,
   accessToken: string | null,
 ): Promise<void> {
-  const endpoint = new URL('/api/v2/books/upload', serverBaseUrl).href
+  const endpoint = new URL('/api/v2/books/upload', server.baseUrl).href
   const filename = ensureUploadFilename(file, kind)
   const size = await sizeOf(file)
   const started = new WeakMap<HttpRequest, number>()
@@ -72,7 +79,7 @@ async function uploadFileToBookHost(
     },
     headers: accessToken ? { Authorization: `Bearer ${accessToken}` } : {},
     // A resumed upload belongs to the book for which it was created, so the book is part of the key
-    fingerprint: async () => [endpoint, bookUuid, filename, size].join('|'),
+    fingerprint: async () => [server.uuid, bookUuid, filename, size].join('|'),
     fileReader: { openFile: async () => createFileSource(file.uri, size) },
     httpStack: fetchHttpStack,
     urlStorage: keyValueUrlStorage,
@@ -103,7 +110,7 @@ async function uploadFileToBookHost(
         return resolve()
       }
       logger.error(`[tus-upload] error: file=${filename}`)
-      reject(error)
+      reject(Object.assign(error, { status: getUploadErrorStatus(error) }))
     },
     onSuccess() {
       logger.warn(`[tus-upload] success: file=${filename}`)
@@ -113,7 +120,11 @@ async function uploadFileToBookHost(
 
   const [previous] = await upload.findPreviousUploads()
   if (signal?.aborted) throw new Error('Upload canceled')
-  if (previous) upload.resumeFromPreviousUpload(previous)
+  if (previous?.uploadUrl)
+    upload.resumeFromPreviousUpload({
+      ...previous,
+      uploadUrl: atPresentAddress(previous.uploadUrl, endpoint),
+    })
   const cancel = () => {
     void upload.abort()
     reject(new Error('Upload canceled'))
@@ -133,16 +144,23 @@ export async function uploadWithSessionRenewal(
   serverUuid: string,
   upload: BookUpload,
 ): Promise<void> {
-  const server = await getServer(serverUuid)
-  const token = await readServerToken(serverUuid)
+  let token: string | null = null
+  const send = () =>
+    askServerWhereItIs(
+      serverUuid,
+      async (server) => {
+        token = await readServerToken(serverUuid)
+        await uploadFileToBookHost(upload, server, token)
+      },
+      dispatch,
+    )
   try {
-    await uploadFileToBookHost(upload, server.baseUrl, token)
+    await send()
   } catch (error) {
-    const renewable = isLecternCloudServer(server) && isSessionRejectedUploadError(error)
+    const renewable = isSessionRejectedUploadError(error) && isLecternCloudServer(await getServer(serverUuid))
     const renewed = renewable && (await lecternCloudTokenAfterRejection(dispatch, token).catch(() => null))
     if (!renewed) throw error
     logger.info('[tus-upload] Lectern Cloud session renewed, retrying')
-    // The renewal may have changed the address of the hosted server
-    await uploadFileToBookHost(upload, (await getServer(serverUuid)).baseUrl, renewed)
+    await send()
   }
 }
