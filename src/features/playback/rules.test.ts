@@ -19,7 +19,7 @@ import {
 import { diagnoseFailure } from './diagnose-failure.ts'
 import { EBOOK_FAILED_MESSAGE, EBOOK_SLOW_MESSAGE, fetchEbookForOpen } from './open/ebook-fetch.ts'
 import { bookOpened, ebookOpenedBeside, miniPlayerWidgetSwiped } from './playback-slice.ts'
-import { getBooksInUse } from './selectors.ts'
+import { getBooksInUse, getOpenBookUuid } from './selectors.ts'
 import {
   applySleepTimerPlayback,
   armSleepTimer,
@@ -154,6 +154,15 @@ test.each([
 ])('the books whose files are in use when %s', (_, actions, inUse) => {
   const state = actions.reduce<RootState | undefined>(reducer, undefined)!
   expect(getBooksInUse(state)).toEqual(inUse)
+})
+
+test.each([
+  ['an ebook', openBook('book', 'ebook', 'read'), null],
+  ['an audiobook, which stays in the player', openBook('book', 'audiobook', 'listen'), 'book'],
+])('the open book after leaving %s', (_, opened, left) => {
+  const before = reducer(undefined, opened)
+  expect(getOpenBookUuid(before)).toBe('book')
+  expect(getOpenBookUuid(reducer(before, mediaSessionExited({ bookUuid: 'book' })))).toBe(left)
 })
 
 test('a time timer counts only while audio plays', () => {

@@ -18,6 +18,9 @@ import { listenRemainingLabel } from './time-labels.ts'
 
 export const getCurrentlyPlayingBookUuid = ({ playback }: RootState) => playback.currentlyPlayingBookUuid
 export const getCurrentlyPlayingFormat = ({ playback }: RootState) => playback.currentlyPlayingFormat
+/** The book in the player, or in the reader: an ebook isn't open any more once its reader was left. */
+export const getOpenBookUuid = ({ playback }: RootState) =>
+  playback.currentlyPlayingFormat === 'ebook' ? playback.openText : playback.currentlyPlayingBookUuid
 /** The book in the reader. An ebook beside its audiobook isn't the open book: that is the audiobook. */
 export const getOpenText = ({ playback }: RootState) => playback.openText
 export const getIsAudioLoading = ({ playback }: RootState) => playback.isAudioLoading
