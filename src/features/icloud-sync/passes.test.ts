@@ -289,6 +289,11 @@ test('a list shows the last added first on both devices, also after either has a
   await write(`List_${list}`, 'List', added)
   await sync()
   expect(await shown(list)).toEqual(['b', 'a', 'c'])
+  // Both devices had added a book before they synced
+  const merged = { bookKeys: '["key-c","key-b","key-a"]', updatedAt: Date.now() + 120_000 }
+  await write(`List_${list}`, 'List', merged)
+  await sync()
+  expect(await shown(list)).toEqual(['a', 'b', 'c'])
 
   const index = JSON.parse(String((await read('ListIndex'))!.listUuids))
   await write('ListIndex', 'ListIndex', { listUuids: JSON.stringify([...index, 'theirs']) })

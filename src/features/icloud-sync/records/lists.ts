@@ -63,10 +63,10 @@ const selectMemberships = (listUuid: string, handle = db) =>
     .innerJoin('list', 'list.uuid', 'member.listUuid')
     .select(['member.bookUuid', 'member.position', 'member.createdAt'])
     .where('member.listUuid', '=', listUuid)
-    .orderBy('member.position')
+    .orderBy(sql`iif(list.manual_order = 1, member.position, member.created_at)`)
     // A book that was added since the reader arranged the list is shown first
     .orderBy(sql`iif(list.manual_order = 1, member.created_at, null)`, 'desc')
-    .orderBy('member.createdAt')
+    .orderBy('member.position')
     .execute()
 
 /**
@@ -133,7 +133,7 @@ async function attachPendingKeys(
     .flatMap((key) => (missed.has(key) && uuidByKey.get(key)) || [])
     .filter((uuid) => !members.has(uuid))
   if (!bookUuids.length) return 0
-  const next = (memberships.at(-1)?.position ?? -1) + 1
+  const next = Math.max(-1, ...memberships.map(({ position }) => position)) + 1
   const times = arrivalTimes(bookUuids.length)
   await insertRows(
     db,
@@ -180,7 +180,10 @@ async function applyList(
     const positions = new Map(order.map((key, position) => [key, position]))
     const before = synced.map(({ bookUuid }) => bookUuid)
     const addedAt = new Map(synced.map(({ bookUuid, createdAt }) => [keyByUuid.get(bookUuid), createdAt]))
-    const times = arrivalTimes(wanted.length)
+    const arrivedAt = arrivalTimes(wanted.length)
+    const times = wanted.map((key, index) => addedAt.get(key) ?? arrivedAt[index]!)
+    // Without a manual order, the times are the order, which is the same on all devices
+    if (!settings.manualOrder) times.sort()
     await transaction
       .deleteFrom('bookToList')
       .where('listUuid', '=', listUuid)
@@ -198,7 +201,7 @@ async function applyList(
             listUuid,
             bookUuid: uuidByKey.get(key)!,
             position: positions.get(key)!,
-            createdAt: addedAt.get(key) ?? times[index],
+            createdAt: times[index],
           }
         : [],
     )
