@@ -13,6 +13,12 @@ import {
   setEntryProgression,
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
+import {
+  createServerConnection,
+  deleteServerConnection,
+  setActiveServerConnection,
+} from '#app/database/servers/connections.ts'
+import { updateServer } from '#app/database/servers/servers.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { noteJump, settlePlace } from '#app/features/positions/places.ts'
 import {
@@ -20,11 +26,12 @@ import {
   syncServerProgress,
   syncServerProgressNow,
 } from '#app/features/positions/server-sync/sync-engine.ts'
-import { saveCredential, serverTokenKey } from '#app/features/sources/server-credentials.ts'
+import { allowLoginAt, saveCredential, serverTokenKey } from '#app/features/sources/server-credentials.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { epub } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
+import { startRelay } from '../../../test/servers/relay.ts'
 import { startStoryteller, type StorytellerServer } from '../../../test/servers/storyteller.ts'
 import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
 
@@ -104,6 +111,20 @@ test('what was read while the server was away is sent once it is back, and only 
   const { length } = peer.requests
   expect(await sendUnsentPlaces()).toBe(true)
   expect(peer.requests).toHaveLength(length)
+})
+
+test('a place is taken though the server answers only at its other address now', async () => {
+  await addBook('Rowan')
+  const home = await startRelay(peer.url)
+  await allowLoginAt(serverUuid, [home.url])
+  const { uuid: connectionUuid } = await createServerConnection({ serverUuid, url: home.url, priority: 1 })
+  onTestFinished(() => deleteServerConnection(connectionUuid))
+  await setActiveServerConnection({ serverUuid, connectionUuid })
+  await updateServer(serverUuid, { baseUrl: home.url })
+  home.setUp(false)
+  peer.positions.set('Rowan', { locator: text(0.6), timestamp: Date.now() })
+  await syncServerProgress('Rowan')
+  expect(await fractionHere('Rowan')).toBe(0.6)
 })
 
 test('what was read in a download while its server was removed is sent once the server is back', async () => {

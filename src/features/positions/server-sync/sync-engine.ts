@@ -155,12 +155,14 @@ export async function serverProgressSources(bookUuid: string): Promise<string[]>
 
 const messageOf = (error: unknown) => (error instanceof TimeoutError ? 'timed out' : syncErrorMessage(error))
 
+const connect = async (copy: ServerCopy) => (await loadProvider(copy.server.provider))?.progress?.(copy)
+
 async function connectCopies({ uuids, bookRow }: Entry, books: ServerBook[]): Promise<Connected[]> {
   if (!books.length) return []
   const [live, pushed] = await Promise.all([readLivePlaces(uuids), readPushed()])
   const connected: Connected[] = []
   for (const serverBook of books) {
-    const { bookUuid, server } = serverBook
+    const { bookUuid } = serverBook
     const book = async () => {
       const row = await bookRow(bookUuid)
       if (!row) throw new Error('the book is gone')
@@ -173,7 +175,7 @@ async function connectCopies({ uuids, bookRow }: Entry, books: ServerBook[]): Pr
       lastPushed: pushed.get(recordOf(serverBook)) ?? null,
     }
     try {
-      const connection = await (await loadProvider(server.provider))?.progress?.(copy)
+      const connection = await connect(copy)
       if (connection) connected.push({ copy, connection })
     } catch (error) {
       // The login is damaged, but the other servers still get the position
@@ -203,7 +205,14 @@ async function readCandidate({ copy, connection }: Connected): Promise<SyncCandi
     return { copy, connection, remote, failed: false }
   } catch (error) {
     logger.info(`[server-progress] ${copy.label} read skipped: ${messageOf(error)}`)
-    return { copy, connection, remote: null, failed: true }
+    // The user may have left home since the server was last asked
+    const { findAtOtherAddress } = await import('#app/features/sources/health/health-check.ts')
+    const server = await findAtOtherAddress(copy.server).catch(() => null)
+    const there = server && { ...copy, server }
+    const other = there && (await connect(there).catch(() => null))
+    return other
+      ? readCandidate({ copy: there, connection: other })
+      : { copy, connection, remote: null, failed: true }
   }
 }
 

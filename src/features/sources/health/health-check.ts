@@ -116,6 +116,15 @@ export async function checkServerConnectionsHealth({
   return summarize(server, connections, await listServerLibraries(serverUuid))
 }
 
+/** Switches a server that doesn't answer to another of its addresses. Returns null when it isn't there either. */
+export async function findAtOtherAddress({ uuid: serverUuid, baseUrl }: Server): Promise<Server | null> {
+  const usable = (await listServerConnections(serverUuid)).filter(({ enabled }) => enabled === 'true')
+  if (usable.length < 2) return null
+  await checkServerConnectionsHealth({ serverUuid, forceActive: true })
+  const server = await getServer(serverUuid)
+  return server.baseUrl === baseUrl ? null : server
+}
+
 /** Probes one address and stores the answer. Doesn't switch the server to it. */
 export async function testServerConnection({
   serverUuid,
