@@ -80,11 +80,12 @@ async function findAdapter(
     try {
       return await askServerWhereItIs(server.uuid, send, dispatch)
     } catch (error) {
-      const isRefused = provider?.needsSignIn?.(error)
-      if (!isRefused || (await provider?.askAccount?.(server.uuid, dispatch)) !== 'renewed')
-        return sayRefusal(error)
-      await reopen(await getServer(server.uuid))
-      return request(opened.adapter)
+      if (!provider?.askAccount || !provider.needsSignIn?.(error)) return sayRefusal(error)
+      // Also without news from the account: a sign-in may have stored a new token since the form was opened
+      await provider.askAccount(server.uuid, dispatch)
+      return reopen(await getServer(server.uuid))
+        .then(() => request(opened.adapter))
+        .catch(sayRefusal)
     }
   }
   return {

@@ -30,6 +30,7 @@ import { addStreamTranscript } from '../../../test/stream-transcript.ts'
 import { machineTokenKey, upsertPlexResources } from './account/resources.ts'
 import {
   forgetPlexAccount,
+  renewPlexAccess,
   restorePlexSessionOnAppLaunch,
   storeDiscoveredServers,
   storeSession,
@@ -479,6 +480,10 @@ test('a server that is no longer shared asks for no sign-in, and works at once w
   await shareAgain()
   const adapter = await metadataEditAdapterFor(await readBook(), dispatch)
   if ('error' in adapter) throw new Error(adapter.error)
+  expect(await adapter.load()).toMatchObject({ original: { title: 'tale' } })
+  // The new token was stored while the form was open
+  await shareAgain()
+  await dispatch(renewPlexAccess(serverUuid))
   expect(await adapter.load()).toMatchObject({ original: { title: 'tale' } })
 
   await shareAgain()
