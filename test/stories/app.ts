@@ -18,6 +18,7 @@ import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-ind
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { getProgressionLocator } from '#app/features/library/progression-locator.ts'
+import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import {
   playFromHereRequested,
   speakPauseRequested,
@@ -297,6 +298,14 @@ export const app = {
     const { uuid: statusUuid } = await getStatusByName(as)
     const place = { locator, timestamp: Date.now() }
     await dispatch(updateStatus.initiate({ bookUuid, statusUuid, place }, { track: false }))
+  },
+
+  /** Takes the copies of a book apart, or joins them again. */
+  async setLinked(entry: Entry, isLinked: boolean): Promise<void> {
+    const { linkBooks: link, unlinkBook } = bookLinksEndpoints.endpoints
+    const bookUuids = entry.copies.map(({ uuid }) => uuid)
+    if (isLinked) await dispatch(link.initiate({ bookUuids }))
+    else for (const bookUuid of bookUuids.slice(1)) await dispatch(unlinkBook.initiate({ bookUuid }))
   },
 
   /** For a story that goes wrong: what is stored for the copies. */

@@ -205,6 +205,23 @@ export function createPerson(computers: Computers, { entry, follows, server, isS
     return wrong
   }
 
+  const mayLookAround = () => hasSound && !isListening && !isSpeaking && !isAway && !hasOldPlace
+  /** Listens for a moment only, and leaves the player. `meanwhile` happens before that. */
+  async function listenFor(copy: number, ms: number, meanwhile?: () => Promise<unknown>) {
+    await leave()
+    await press((app) => app.listen(uuidOf(copy)))
+    for (const pressed = clock.now(); clock.now() < pressed + 30_000; await clock.pass(50))
+      if ((await press((app) => app.heard()))?.isPlaying) break
+    await clock.pass(ms)
+    await meanwhile?.()
+    hasPlayer = true
+    await noteSound()
+    await press((app) => app.pause())
+    isListening = false
+    await clock.pass(100)
+    await leave()
+  }
+
   async function pause() {
     if (isSpeaking) {
       const wrong = noteVoice()
@@ -387,20 +404,21 @@ export function createPerson(computers: Computers, { entry, follows, server, isS
       if (isSpeaking) return noteVoice()
       await noteFollowed()
     },
-    /** Listens for a moment only, and leaves the player. */
     async listenBriefly(copy: number, ms: number) {
-      if (!hasSound || isListening || isSpeaking || isAway || hasOldPlace) return
+      if (mayLookAround()) await listenFor(copy, ms)
+    },
+    /** Takes the copies apart while one of them plays, looks at the page, and joins them again. */
+    async separate(ms: number) {
+      const text = entry.copies.find(({ formats }) => formats.includes('ebook'))
+      if (!mayLookAround() || !text || entry.copies.length < 2) return
+      await listenFor(0, ms, () => press((app) => app.setLinked(entry, false)))
+      await press((app) => app.read(text.uuid))
+      await clock.pass(2500 + lateMs)
+      const wrong = judgePage()
       await leave()
-      await press((app) => app.listen(uuidOf(copy)))
-      for (const pressed = clock.now(); clock.now() < pressed + 30_000; await clock.pass(50))
-        if ((await press((app) => app.heard()))?.isPlaying) break
-      await clock.pass(ms)
-      hasPlayer = true
-      await noteSound()
-      await press((app) => app.pause())
-      isListening = false
-      await clock.pass(100)
-      await leave()
+      await press((app) => app.setLinked(entry, true))
+      await clock.pass(1000)
+      return wrong && `apart, ${wrong}`
     },
     /** Moves the seek bar of the player. */
     async seek(share: number) {

@@ -34,6 +34,7 @@ export function inventStory(seed: number): Story {
     hear,
     () => ['listenBriefly', copy(), pick([200, 900, 1500, 3000])],
     () => ['listenBriefly', copy(), pick([200, 900, 1500, 3000])],
+    () => ['separate', pick([1500, 3000])],
     () => ['seek', share()],
     () => ['seekBy', pick([-15, -15, -60, 30])],
     () => ['pause'],

@@ -320,6 +320,17 @@ test('beside a recording in one piece, an ebook opens at the sentence that was h
   expect((await stored('script')).locator).toEqual(page(0.95))
 })
 
+test('an ebook that has followed the voice to its end stays there, so that it begins again', async () => {
+  const at = Date.now()
+  const ends = [
+    { bookUuid: 'audio', locator: moment(1) },
+    { bookUuid: 'text', locator: page(1) },
+  ]
+  await setEntryPosition(ends, at)
+  await followPlace({ from: { bookUuid: 'audio', at }, bookUuid: 'text', locator: page(0.96) }, 'text')
+  expect((await stored('text')).locator).toEqual(page(1))
+})
+
 test('the page stays at a sentence that the listener chose, until the voice has come there', async () => {
   await readOn('text', 0.7)
   await hear('audio', 0.7)

@@ -17,6 +17,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import { positionStored } from '#app/store/actions.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { patchCachedPosition } from './cached-positions.ts'
+import { isAtEnd } from './place-rules.ts'
 import { flushRecordedPositions, storeLivePlace } from './recorded-positions.ts'
 import {
   createPositionEventState,
@@ -155,6 +156,8 @@ export async function followPlace(
   by: 'text' | 'audio',
 ): Promise<void> {
   const heard = isAudioLocator(locator) ? null : (await getBookPosition(from.bookUuid))?.locator
+  // All copies are at their ends then, and not at the last sentence
+  if (isAtEnd(heard)) return
   const share = isAudioLocator(heard) ? locatorFraction(heard) : null
   if (share !== null) await noteHeardPage(from.bookUuid, { page: locator, share })
   if (from.bookUuid === bookUuid) await refinePlace(bookUuid, locator, from.at)

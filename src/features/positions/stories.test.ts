@@ -11,12 +11,3 @@ test(
   },
   60_000 + COUNT * 2000,
 )
-
-// The end of the audio and the last sentence that the ebook has followed are stored at the same moment
-test.skipIf(process.env.STORY_SEED)(
-  'an ebook that has followed the voice to its end begins again with the audiobook',
-  async () => {
-    expect(await playStories(84, 1)).toEqual([])
-  },
-  60_000,
-)
