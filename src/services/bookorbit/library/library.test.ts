@@ -249,6 +249,23 @@ test('details are read once in a while, and editing follows the rights', async (
   ])
 })
 
+test('a cover that was changed on the server stays after the syncs, whose lists have no cover versions', async () => {
+  const cover = async () => (await getBook(await uuidOf(1)))?.ebookCoverUrl
+  Object.assign(peer.state.books[0]!, { hasCover: true, coverVersion: 'v2' })
+  await syncBookOrbit(serverUuid)
+  expect(await cover()).toContain('?t=&')
+  await ensureBookOrbitBookDetails(await uuidOf(1))
+  for (const title of ['Harbour', 'The Harbour']) {
+    peer.state.books[0]!.title = title
+    await syncBookOrbit(serverUuid)
+    expect(await cover()).toContain('?t=v2&')
+  }
+  // The same id after the server was set up anew
+  peer.state.books[0]!.addedAt = '2026-09-01T10:00:00.000Z'
+  await syncBookOrbit(serverUuid)
+  expect(await cover()).toContain('?t=&')
+})
+
 const audioRequest = async (bookUuid: string): Promise<StreamRequest> => ({
   server: await getServer(serverUuid),
   book: (await getBook(bookUuid))!,

@@ -66,6 +66,25 @@ export async function rescannedIds(
   return new Set(rows.map(({ id }) => String(id)))
 }
 
+/**
+ * The catalogue has no cover versions: they come from the cached details. Otherwise each sync would bring back the cover
+ * that a book had before, which is stored under the address without a version.
+ */
+export async function withKnownCovers(
+  serverUuid: string,
+  books: readonly BookOrbitBook[],
+): Promise<BookOrbitBook[]> {
+  // With another date, the id may have been given to another book
+  const { rows } = await sql<{
+    id: number
+    version: string
+  }>`select remote_id as id, data ->> 'coverVersion' as version
+    from json_each(${JSON.stringify(books)}) join bookorbit_book on server_uuid = ${serverUuid} and remote_id = value ->> 'id'
+    where data ->> 'addedAt' = value ->> 'addedAt' and version <> ''`.execute(db)
+  const versions = new Map(rows.map(({ id, version }) => [id, version]))
+  return books.map((book) => ({ ...book, coverVersion: book.coverVersion || (versions.get(book.id) ?? '') }))
+}
+
 /** Caches the server's records in one statement. Writes nothing when the server has been deleted. */
 export async function rememberBookOrbitBooks(
   serverUuid: string,

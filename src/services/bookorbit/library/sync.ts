@@ -40,6 +40,7 @@ import {
   rememberBookOrbitBooks,
   rescannedIds,
   unlistedIdsToKeep,
+  withKnownCovers,
 } from './queries.ts'
 
 /** How many books to write at once. Each write searches all of the server's books, so this is several pages. */
@@ -119,8 +120,9 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
   }
 
   for (const { key } of libraries)
-    await writeWhileListing(client.books(Number(key)), async (books) => {
+    await writeWhileListing(client.books(Number(key)), async (listed) => {
       await requireServer(serverUuid)
+      const books = await withKnownCovers(serverUuid, listed)
       const withoutFiles = books.flatMap(({ id, isMissing }) => (isMissing ? String(id) : []))
       const heldWithoutFiles = await filterKnownServerBookIds(serverUuid, withoutFiles)
       for (const id of withoutFiles) missing.add(id)
