@@ -76,6 +76,23 @@ test('only books that arrive after a follow are announced, once, and a backgroun
   expect(await sync(homeAgain)).toEqual(['New book added: Ebb by Bo Dean was added to Home.'])
 }, 60_000)
 
+test('a book that arrives on two servers at once is announced once', async () => {
+  const [north, south] = await Promise.all([startStoryteller(), startStoryteller()])
+  onTestFinished(() => Promise.all([north.stop(), south.stop()]).then(() => {}))
+  const servers = []
+  for (const [name, peer] of Object.entries({ north, south })) {
+    const server = await addSignedInServer(peer, { provider: 'storyteller_manual', name })
+    peer.addBook({ title: `Only ${name}` })
+    await sync(server)
+    await subscribeToServer(server.uuid, name)
+    servers.push(server)
+  }
+  const createdAt = new Date().toISOString()
+  for (const peer of [north, south]) peer.addBook({ title: 'Day Ferry', authors: ['Ida Lund'], createdAt })
+  const notices = await Promise.all(servers.map(sync))
+  expect(notices.flat()).toEqual([expect.stringContaining('Day Ferry')])
+})
+
 test('a new book of a server that is off is announced once the server is on', async () => {
   const peer = await startStoryteller()
   onTestFinished(() => peer.stop())

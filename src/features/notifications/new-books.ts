@@ -12,6 +12,7 @@ import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
 import { addToNotificationBatch, isNotificationBatchActive } from './batch.ts'
 import { getSubscribedAuthorRules, getSubscribedServerRules } from './follows.ts'
 import { hasNotificationPermission } from './local-notifications.ts'
@@ -123,12 +124,15 @@ async function evaluate(serverUuid: string): Promise<void> {
   )
 }
 
+/** Servers take turns, so that a book that arrives on two of them at once is known to the second. */
+const inTurn = createSerializer()
+
 /**
  * Announces the server's new books that match what the user follows, each at most once. Links must be up to date. Never
  * rejects.
  */
 export const evaluateNewBookNotifications = (serverUuid: string): Promise<void> =>
-  evaluate(serverUuid).catch((error: unknown) =>
+  inTurn('all', () => evaluate(serverUuid)).catch((error: unknown) =>
     logger.error(
       `[notifications] evaluate failed for server ${serverUuid}: ${(error instanceof Error && error.stack) || errorText(error)}`,
     ),
