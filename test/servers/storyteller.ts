@@ -17,7 +17,7 @@ import {
 
 type Track = { href: string; title?: string; duration: number; type?: string; bytes: Uint8Array }
 type NewBook = Partial<
-  Pick<StorytellerBook, 'uuid' | 'id' | 'description' | 'status' | 'identifiers' | 'rating'>
+  Pick<StorytellerBook, 'uuid' | 'id' | 'description' | 'status' | 'identifiers' | 'rating' | 'createdAt'>
 > & {
   title: string
   authors?: string[]

@@ -87,7 +87,7 @@ test('a book that arrives on two servers at once is announced once', async () =>
     await subscribeToServer(server.uuid, name)
     servers.push(server)
   }
-  const createdAt = new Date().toISOString()
+  const createdAt = new Date().toISOString().slice(0, 19).replace('T', ' ')
   for (const peer of [north, south]) peer.addBook({ title: 'Day Ferry', authors: ['Ida Lund'], createdAt })
   const notices = await Promise.all(servers.map(sync))
   expect(notices.flat()).toEqual([expect.stringContaining('Day Ferry')])
