@@ -13,7 +13,7 @@ const html = (body: string, status = 200): Reply => ({
 export async function startRoyalRoad(title = 'The Long Stair') {
   const chapters: Chapter[] = []
   /** While `checks` is true, a browser without the cookie gets the site's check instead of a page. */
-  const settings = { checks: false, cover: '/covers/first.png' }
+  const settings = { checks: false, title, cover: '/covers/first.png' }
   const pathOf = ({ id }: Chapter) => `/fiction/42/story/chapter/${id}/name`
   const page = (render: (request: TestRequest) => string) => (request: TestRequest) =>
     settings.checks && !request.headers.cookie?.includes('passed=1')
@@ -25,18 +25,18 @@ export async function startRoyalRoad(title = 'The Long Stair') {
 
   const server = await startTestServer({
     'GET /fiction/syndication/42': ({ headers }) => ({
-      body: `<rss version="2.0"><channel><title>${title}</title>${chapters
+      body: `<rss version="2.0"><channel><title>${settings.title}</title>${chapters
         .slice(-FEED_LENGTH)
         .toReversed()
         .map(
           (chapter) =>
-            `<item><title>${title} - ${chapter.title}</title><link>http://${headers.host}${pathOf(chapter)}</link><pubDate>${chapter.date.toUTCString()}</pubDate></item>`,
+            `<item><title>${settings.title} - ${chapter.title}</title><link>http://${headers.host}${pathOf(chapter)}</link><pubDate>${chapter.date.toUTCString()}</pubDate></item>`,
         )
         .join('')}</channel></rss>`,
     }),
     'GET /fiction/42': page(
       () =>
-        `<div class="fic-header"><img class="thumbnail" src="${settings.cover}"><h1>${title}</h1><a href="/profile/7">Wren Hale</a></div><table id="chapters"><tbody>${chapters
+        `<div class="fic-header"><img class="thumbnail" src="${settings.cover}"><h1>${settings.title}</h1><a href="/profile/7">Wren Hale</a></div><table id="chapters"><tbody>${chapters
           .map(
             (chapter) =>
               `<tr><td><a href="${pathOf(chapter)}">${chapter.title}</a></td><td><time unixtime="${chapter.date.getTime() / 1000}"></time></td></tr>`,

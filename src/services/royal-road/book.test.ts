@@ -234,6 +234,13 @@ test(
     const { status, position } = (await getBookRow(bookUuid))!
     expect(status?.name).toBe('Reading')
     expect(position?.locator?.locations?.totalProgression).toBeLessThan(1)
+
+    site.settings.title = 'The Longer Stair'
+    await runSerialsCheck('manual', store.dispatch)
+    expect(await getBookRow(bookUuid)).toMatchObject({
+      title: 'The Longer Stair',
+      description: expect.stringContaining('>The Longer Stair on Royal Road<') as string,
+    })
   },
 )
 

@@ -144,6 +144,8 @@ export async function updateRoyalRoadBook(
       logger.info(`[royalRoadVoduro] the book stays as it is: ${syncErrorMessage(error)}`)
     })
     if (!story) return false
+    // A renamed story's name is in its book's description
+    await ensureBook(story)
     const ebook = await db
       .selectFrom('ebook')
       .select(sql<number>`json_array_length(manifest, '$.readingOrder')`.as('chapterCount'))
