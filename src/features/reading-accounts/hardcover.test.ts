@@ -276,6 +276,24 @@ test('a book that Hardcover has deleted is matched with the one that replaces it
   expect(state.entries).toMatchObject([{ book_id: 3, rating: 5 }])
 })
 
+test.each(['merged into another one', 'deleted and made anew'])(
+  'the metadata editor fills a book whose match Hardcover has %s',
+  async (event) => {
+    const bookUuid = await addBook()
+    await enqueueStatusPush(bookUuid)
+    await drainOutbox()
+    const [salt] = state.catalog.splice(0, 1)
+    onTestFinished(() => void state.catalog.splice(0, 1, salt!))
+    state.catalog.unshift({ ...salt!, id: 3, title: 'Salt, Revised' })
+    if (event === 'merged into another one') state.entries[0]!['book_id'] = 3
+    else state.entries = []
+    const openMatchSheet = () => expect.fail('The book can be matched by its ASIN')
+    expect(await findHardcoverFill({ bookUuid, preferFormat: 'ebook', openMatchSheet })).toMatchObject({
+      title: 'Salt, Revised',
+    })
+  },
+)
+
 test('a rate limit, reached or near, leaves the other changes queued', async () => {
   const book = await addBook()
   await enqueueStatusPush(book)

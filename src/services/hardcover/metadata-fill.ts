@@ -6,7 +6,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
 import { HARDCOVER_NO_MATCH_TEXT, hardcoverErrorText, hardcoverQuery } from './client.ts'
-import { type BookProviderLink, loadMatchableEntry } from './links.ts'
+import { type BookProviderLink, findLinkedUserBook, forgetMatches, loadMatchableEntry } from './links.ts'
 import { existingLink, matchEntry } from './matcher.ts'
 
 type Maybe<Fields> = { [Key in keyof Fields]?: Fields[Key] | null }
@@ -99,6 +99,7 @@ async function fetchHardcoverFill(
 async function hardcoverFillStep(
   request: FillRequest,
   afterSheet: boolean,
+  mayMatchAgain = true,
 ): Promise<MetadataFill | 'no-match' | 'dismissed'> {
   const { bookUuid, preferFormat } = request
   const entry = await loadMatchableEntry(bookUuid)
@@ -115,11 +116,15 @@ async function hardcoverFillStep(
       const closed = whenMatchSheetCloses(bookUuid)
       request.openMatchSheet()
       await closed
-      return hardcoverFillStep(request, true)
+      return hardcoverFillStep(request, true, mayMatchAgain)
     }
     link = outcome.link
   }
-  return (await fetchHardcoverFill(token, link, preferFormat)) ?? 'no-match'
+  const fill = await fetchHardcoverFill(token, link, preferFormat)
+  if (fill || !mayMatchAgain || finiteOrNull(link.providerBookId) === null) return fill ?? 'no-match'
+  // Hardcover has merged the book into another one, to which the match follows the user's entry, or has deleted it
+  if ((await findLinkedUserBook(token, link)).isGone) await forgetMatches(link)
+  return hardcoverFillStep(request, false, false)
 }
 
 /**
