@@ -3,7 +3,7 @@ import { debounce } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { onLinkPushRequested } from '#app/database/links/link-outbox.ts'
-import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
+import { getCurrentlyPlayingBookUuid, getWaitingBookUuid } from '#app/features/playback/selectors.ts'
 import { throttle } from '#app/lib/throttle.ts'
 import { onNetworkChange } from '#app/platform/network-state.ts'
 import {
@@ -116,7 +116,11 @@ function startDriver(dispatch: AppDispatch) {
   // Lists, statuses, links and positions may have been waiting for the new books
   startAppListening({
     actionCreator: sourceSynced,
-    effect: () => runPasses(dispatch, ['lists', 'server', 'status', 'links', 'progress']),
+    async effect(_, listener) {
+      await runPasses(dispatch, ['lists', 'server', 'status', 'links', 'progress'])
+      // The sweep leaves out the book in the player, which has to be told of a newer position
+      await pullBook(getWaitingBookUuid(listener.getState()), dispatch)
+    },
   })
   return start()
 }

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { BookFormat } from '#app/database/schema.ts'
 import { buildReadaloudAudioToc } from '#app/lib/publication/audio-toc.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { reducer } from '#app/startup/reducer.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'
 import type { RootState } from '#app/store/types.ts'
@@ -18,8 +19,14 @@ import {
 } from './chapters.ts'
 import { diagnoseFailure } from './diagnose-failure.ts'
 import { EBOOK_FAILED_MESSAGE, EBOOK_SLOW_MESSAGE, fetchEbookForOpen } from './open/ebook-fetch.ts'
-import { bookOpened, ebookOpenedBeside, miniPlayerWidgetSwiped } from './playback-slice.ts'
-import { getBooksInUse, getOpenBookUuid } from './selectors.ts'
+import {
+  bookOpened,
+  ebookOpenedBeside,
+  isPlayingChanged,
+  miniPlayerWidgetSwiped,
+  playerSessionRecovered,
+} from './playback-slice.ts'
+import { getBooksInUse, getOpenBookUuid, getWaitingBookUuid } from './selectors.ts'
 import {
   applySleepTimerPlayback,
   armSleepTimer,
@@ -163,6 +170,18 @@ test.each([
   const before = reducer(undefined, opened)
   expect(getOpenBookUuid(before)).toBe('book')
   expect(getOpenBookUuid(reducer(before, mediaSessionExited({ bookUuid: 'book' })))).toBe(left)
+})
+
+test('a book waits in the player while it is neither loading, nor read, nor heard', () => {
+  const track = { bookUuid: 'book', format: 'audiobook' } as PlayerTrack
+  let state = reducer(undefined, openBook('book', 'audiobook', 'read'))
+  const after = (action: Parameters<typeof reducer>[1]) =>
+    getWaitingBookUuid((state = reducer(state, action)))
+  expect(after(mediaSessionExited({ bookUuid: 'book' }))).toBeNull()
+  expect(after(playerSessionRecovered({ ...track, track }))).toBe('book')
+  expect(after(isPlayingChanged({ isPlaying: true }))).toBeNull()
+  expect(after(isPlayingChanged({ isPlaying: false }))).toBe('book')
+  expect(after(ebookOpenedBeside({ bookUuid: 'text' }))).toBeNull()
 })
 
 test('a time timer counts only while audio plays', () => {

@@ -48,6 +48,9 @@ export const getBooksHeard = (state: RootState): string[] => {
     spokenBook(state),
   ])
 }
+/** The book that waits in the player while nobody reads or hears one. */
+export const getWaitingBookUuid = (state: RootState): string | null =>
+  getOpenText(state) || getBooksHeard(state).length ? null : getOpenBookUuid(state)
 export const haveBooksInUseChanged = (now: RootState, before: RootState): boolean =>
   !isEqual(getBooksInUse(now), getBooksInUse(before))
 /** The book whose audio is loaded. An ebook can be open while another book plays. */
