@@ -295,32 +295,6 @@ test('a refusal waits for a sign-in; a download that the last run left goes on a
   await reaches('refused', 'DOWNLOADED')
 })
 
-test('a download that waits for its server starts with its sync, however soon that follows another one', async () => {
-  const setServer = (enabled: 'true' | 'false') =>
-    db.updateTable('server').set({ enabled }).where('uuid', '=', serverUuid).execute()
-  const synced = () => store.dispatch(sourceSynced({ serverUuid, provider: 'storyteller_manual' }))
-  await setServer('false')
-  await addBook('restored', { ebook: 'QUEUED' })
-  synced()
-  await advanceDownloadQueue(store.dispatch)
-  expect(await statusOf('restored')).toBe('QUEUED')
-  await setServer('true')
-  synced()
-  await reaches('restored', 'DOWNLOADED')
-})
-
-test('a download that failed is tried again after each server’s sync', async () => {
-  await addBook('failed')
-  peer.fail(FILES, { cutAfter: 0, times: 2 })
-  await download('failed')
-  for (const [attempts, synced] of ['den', 'attic'].entries()) {
-    await expect.poll(() => peer.received(FILES).length).toBe(attempts + 1)
-    await reaches('failed', 'QUEUED')
-    store.dispatch(sourceSynced({ serverUuid: synced, provider: 'plex_manual' }))
-  }
-  await reaches('failed', 'DOWNLOADED')
-})
-
 test("a download goes on as soon as the user has entered its server's new address", async () => {
   await addBook('moved')
   peer.fail(FILES, { cutAfter: 0, times: 1 })
@@ -691,4 +665,31 @@ test('a streamed book fetches the chosen formats once it plays', async () => {
   await reaches('streamed', 'DOWNLOADED')
   await expect.poll(() => statusOf('streamed', 'audiobook'), { timeout: 8000 }).toBe('DOWNLOADED')
   expect(await statusOf('streamed', 'readaloud')).toBe('NONE')
+})
+
+// The last tests: some seconds after their syncs, the clean-up looks for the files of downloads, which the others don't have
+test('a download that waits for its server starts with its sync, however soon that follows another one', async () => {
+  const setServer = (enabled: 'true' | 'false') =>
+    db.updateTable('server').set({ enabled }).where('uuid', '=', serverUuid).execute()
+  const synced = () => store.dispatch(sourceSynced({ serverUuid, provider: 'storyteller_manual' }))
+  await setServer('false')
+  await addBook('restored', { ebook: 'QUEUED' })
+  synced()
+  await advanceDownloadQueue(store.dispatch)
+  expect(await statusOf('restored')).toBe('QUEUED')
+  await setServer('true')
+  synced()
+  await reaches('restored', 'DOWNLOADED')
+})
+
+test('a download that failed is tried again after each server’s sync', async () => {
+  await addBook('failed')
+  peer.fail(FILES, { cutAfter: 0, times: 2 })
+  await download('failed')
+  for (const [attempts, synced] of ['den', 'attic'].entries()) {
+    await expect.poll(() => peer.received(FILES).length).toBe(attempts + 1)
+    await reaches('failed', 'QUEUED')
+    store.dispatch(sourceSynced({ serverUuid: synced, provider: 'plex_manual' }))
+  }
+  await reaches('failed', 'DOWNLOADED')
 })
