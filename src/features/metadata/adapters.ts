@@ -3,6 +3,7 @@ import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
 import { confirmLinks } from '#app/database/links/link-groups.ts'
 import { getServerDisplayName, PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { getServer, type Server } from '#app/database/servers/servers.ts'
+import { isSourceGone } from '#app/features/downloads/queue-rules.ts'
 import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { askForBook } from '#app/features/sources/moved-book.ts'
 import { loadProvider } from '#app/services/providers.ts'
@@ -88,21 +89,32 @@ async function findAdapter(
         .catch(sayRefusal)
     }
   }
+  const load = () =>
+    askForBook(
+      { book, server },
+      async (found) => {
+        if (found !== edited) {
+          edited = found
+          await reopen(await getServer(server.uuid))
+        }
+        return ask((current) => current.load())
+      },
+      dispatch,
+    )
+  /** Follows a book that was moved on its server while the form was open. */
+  async function change<Answer>(request: (current: MetadataEditAdapter) => Promise<Answer>): Promise<Answer> {
+    try {
+      return await ask(request)
+    } catch (error) {
+      if (!isSourceGone(error)) throw error
+      await load()
+      return ask(request)
+    }
+  }
   return {
     ...adapter,
-    load: () =>
-      askForBook(
-        { book, server },
-        async (found) => {
-          if (found !== edited) {
-            edited = found
-            await reopen(await getServer(server.uuid))
-          }
-          return ask((current) => current.load())
-        },
-        dispatch,
-      ),
-    save: (...edit) => ask((current) => current.save(...edit)),
-    saveCover: (...edit) => ask((current) => current.saveCover(...edit)),
+    load,
+    save: (...edit) => change((current) => current.save(...edit)),
+    saveCover: (...edit) => change((current) => current.saveCover(...edit)),
   }
 }

@@ -274,6 +274,35 @@ test.for(Object.entries(kinds))('edit and refresh find %s at its other address',
   })
 })
 
+const moves: Record<keyof typeof kinds, (from: string, to: string) => void> = {
+  Storyteller(from, to) {
+    teller.books.delete(from)
+    kinds.Storyteller.add(to, `Untidy ${from}`)
+  },
+  Audiobookshelf(from, to) {
+    abs.put({ ...abs.items.get(from)!, id: to })
+    abs.put({ id: from, isMissing: true })
+  },
+  Plex(from, to) {
+    plex.put({ ...plex.albums.get(from)!, ratingKey: to })
+    plex.albums.delete(from)
+  },
+  BookOrbit(from, to) {
+    orbit.state.books.find(({ id }) => id === Number(from))!.id = Number(to)
+  },
+}
+test.for(Object.keys(kinds) as (keyof typeof kinds)[])(
+  'an edit reaches a book that was moved on %s while the form was open',
+  async (name) => {
+    const { id, uuid } = await addBook(kinds[name])
+    const { save } = await open(uuid)
+    moves[name](id, String(++lastId))
+    expect(await save({ title: `Moved ${id}` })).toBe('saved')
+    await sync(kinds[name])
+    expect(await getBook(uuid)).toMatchObject({ title: `Moved ${id}` })
+  },
+)
+
 test('an edit made during a sync is fetched after it', async () => {
   const { uuid } = await addBook(kinds.Audiobookshelf)
   const { save } = await open(uuid)

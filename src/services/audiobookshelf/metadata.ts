@@ -89,6 +89,8 @@ function absAdapter(
   const coverFormat = hasAudio ? 'audiobook' : 'ebook'
   const requestSync = (dispatch: AppDispatch) =>
     void runningSyncEnded(serverUuid).then(() => dispatch(absSyncRequested({ serverUuid })))
+  /** The server also changes items without files, and the library never sees that. */
+  const requireItem = async () => requireFiles(await absGetItem(item))
   return {
     ...DEFAULT_LABELS,
     providerName: 'Audiobookshelf',
@@ -96,7 +98,7 @@ function absAdapter(
     datePlaceholder: '2024 or 2024-05-17',
     dateShape: YEAR_OR_DATE,
     load: async () => ({
-      original: draftFromAbsItem(requireFiles(await absGetItem(item))),
+      original: draftFromAbsItem(await requireItem()),
       fileIdentifiers: [],
       hasAudio,
       coverFormats: [coverFormat],
@@ -104,6 +106,7 @@ function absAdapter(
     async save(original, draft, dispatch) {
       const payload = buildAbsUpdate(original, draft)
       if (absUpdateIsEmpty(payload)) return 'nothing'
+      await requireItem()
       await absUpdateMedia({ ...item, payload })
       requestSync(dispatch)
       return 'saved'
@@ -111,6 +114,7 @@ function absAdapter(
     async saveCover(covers, dispatch) {
       const cover = singleCoverFor(covers, [coverFormat])
       if (!cover) return
+      await requireItem()
       // The server judges a picture by the extension of its name
       const name = `cover.${cover.mimeType.split('/')[1]}`
       await absUploadCover({ ...item, source: { file: { ...coverFormPart(cover), name } } })
