@@ -172,8 +172,11 @@ test('a refused token asks for a sign-in, like with other servers', async () => 
   peer.tokens.expire()
   await expect(sync()).rejects.toBeTruthy()
   const { serverSyncErrors, serversNeedingReauth } = store.getState().library
-  expect(serverSyncErrors[server.uuid]?.message).toBe('Sign in to Audiobookshelf again.')
+  const text = 'Sign in to Audiobookshelf again.'
+  expect(serverSyncErrors[server.uuid]?.message).toBe(text)
   expect(serversNeedingReauth).toContain(server.uuid)
+  const browse = absBrowseEndpoints.endpoints.getAbsLibraries.initiate({ serverUuid: server.uuid })
+  expect((await dispatch(browse)).error).toEqual({ error: text })
   expect(await signInAgain(server, ABS_ACCOUNT, dispatch)).toBe(true)
   await expect.poll(() => store.getState().library.serversNeedingReauth).toEqual([])
 })
