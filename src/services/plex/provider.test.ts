@@ -16,7 +16,7 @@ import { metadataEditAdapterFor } from '#app/features/metadata/adapters.ts'
 import { openStream } from '#app/features/playback/open/manifests.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { bookOpened, playbackIssueRaised } from '#app/features/playback/playback-slice.ts'
-import { sendUnsentPlaces } from '#app/features/positions/server-sync/sync-engine.ts'
+import { sendUnsentPlaces, syncServerProgress } from '#app/features/positions/server-sync/sync-engine.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
@@ -422,7 +422,8 @@ test('a refused token asks for a sign-in, and the next discovery mends the libra
 })
 
 test('a server that is no longer shared asks for no sign-in, and works at once when it is shared again', async () => {
-  await dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
+  const accountToken = peer.accountTokens.issue()
+  await dispatch(restoreSession({ accessToken: accountToken, userId: 1 })).unwrap()
   await sync()
   const book = await readBook()
   const server = await getServer(serverUuid)
@@ -436,7 +437,7 @@ test('a server that is no longer shared asks for no sign-in, and works at once w
     dispatch(checkServerConnectionsHealth.initiate({ serverUuid, forceActive })).unwrap()
   const shareAgain = () => {
     peer.revokeTokens()
-    return dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
+    peer.accountTokens.issue(accountToken)
   }
   const browse = () =>
     dispatch(
@@ -449,8 +450,8 @@ test('a server that is no longer shared asks for no sign-in, and works at once w
   const playback = () => store.getState().playback
   await expect.poll(() => playback().currentTrack?.bookUuid).toBe(book.uuid)
 
-  await shareAgain()
   const restore = peer.fail('GET /api/v2/resources', { reply: json([]) })
+  shareAgain()
   peer.requests.length = 0
   const reason = 'Your Plex account no longer has this server.'
   expect((await browse()).error).toMatchObject({ error: expect.stringContaining(reason) })
@@ -473,21 +474,31 @@ test('a server that is no longer shared asks for no sign-in, and works at once w
   expect((await browse()).data).toMatchObject({ results: [{ id: 'tale' }] })
   await expect.poll(readDownload, { timeout: 10_000 }).toMatchObject({ downloadStatus: 'DOWNLOADED' })
 
-  await shareAgain()
+  shareAgain()
   const known = { server, book: await readBook(), format: 'audiobook' } as const
   expect(await openPlexStream(known, dispatch)).toMatchObject({ status: 'ready' })
   expect(peer.serverTokens.accepts(await readServerToken(serverUuid))).toBe(true)
-  await shareAgain()
+  shareAgain()
   const adapter = await metadataEditAdapterFor(await readBook(), dispatch)
   if ('error' in adapter) throw new Error(adapter.error)
   expect(await adapter.load()).toMatchObject({ original: { title: 'tale' } })
   // The new token was stored while the form was open
-  await shareAgain()
+  shareAgain()
   await dispatch(renewPlexAccess(serverUuid))
   expect(await adapter.load()).toMatchObject({ original: { title: 'tale' } })
 
-  await shareAgain()
+  shareAgain()
   expect(await checkHealth(true)).toMatchObject({ status: 'connected' })
+
+  shareAgain()
+  const [secondDisc] = peer.albums.get('tale')!.tracks
+  Object.assign(secondDisc!, { viewOffset: 1000, lastViewedAt: Date.now() / 1000 + 90 })
+  await syncServerProgress(book.uuid, { dispatch })
+  expect((await readBook()).position?.locator.locations?.totalProgression).toBeCloseTo(0.75)
+  shareAgain()
+  const locator = { href: 'a', type: 'audio/mpeg', locations: { totalProgression: 0.25 } }
+  await setEntryPosition([{ bookUuid: book.uuid, locator }], Date.now())
+  expect(await sendUnsentPlaces({ dispatch })).toBe(true)
 })
 
 test('tokens that an earlier version left in the database move to the secure store', async () => {

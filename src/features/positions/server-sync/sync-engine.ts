@@ -44,6 +44,7 @@ import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publi
 import { createSerializer } from '#app/lib/serialized.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { loadProvider } from '#app/services/providers.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import type { ProgressConnection, ServerCopy } from './progress-source.ts'
 
 /*
@@ -68,7 +69,13 @@ type Connected = { copy: ServerCopy; connection: ProgressConnection }
 type ServerBook = Omit<ServerCopy, 'book' | 'current' | 'lastPushed'>
 type SyncCandidate = Connected & { remote: SyncPlace | null; failed: boolean }
 type Entry = { uuids: string[]; bookRow: (bookUuid: string) => Promise<BookRow | null> }
-type PassOptions = { pull?: boolean; openBookUuid?: string; isAsked?: (book: ServerBook) => boolean }
+type PassOptions = {
+  pull?: boolean
+  openBookUuid?: string
+  isAsked?: (book: ServerBook) => boolean
+  /** Without it, a token that the server refuses isn't renewed. */
+  dispatch?: AppDispatch
+}
 
 /** Names the book's record on its server. One that is deleted and added there again has a new record, without a place. */
 const recordOf = ({ bookUuid, serverBookUuid }: ServerBook) => `${bookUuid} ${serverBookUuid}`
@@ -199,15 +206,28 @@ function withPossibleTime(bookUuid: string, place: SyncPlace | null): SyncPlace 
   return { ...place, at: misdated.get(bookUuid)!.seenAt, isMisdated: true }
 }
 
-async function readCandidate({ copy, connection }: Connected): Promise<SyncCandidate> {
+/** Returns the server if it may answer now: with a new token for the user, or at another of its addresses. */
+async function findAgain({ server }: ServerCopy, failure: unknown, dispatch?: AppDispatch) {
+  const source = await loadProvider(server.provider)
+  if (dispatch && source?.askAccount && source.needsSignIn?.(failure)) {
+    await source.askAccount(server.uuid, dispatch)
+    return findServer(server.uuid)
+  }
+  // The user may have left home since the server was last asked
+  const { findAtOtherAddress } = await import('#app/features/sources/health/health-check.ts')
+  return findAtOtherAddress(server)
+}
+
+async function readCandidate(
+  { copy, connection }: Connected,
+  dispatch?: AppDispatch,
+): Promise<SyncCandidate> {
   try {
     const remote = withPossibleTime(copy.bookUuid, await limitTime(connection, connection.read))
     return { copy, connection, remote, failed: false }
   } catch (error) {
     logger.info(`[server-progress] ${copy.label} read skipped: ${messageOf(error)}`)
-    // The user may have left home since the server was last asked
-    const { findAtOtherAddress } = await import('#app/features/sources/health/health-check.ts')
-    const server = await findAtOtherAddress(copy.server).catch(() => null)
+    const server = await findAgain(copy, error, dispatch).catch(() => null)
     const there = server && { ...copy, server }
     const other = there && (await connect(there).catch(() => null))
     return other
@@ -319,13 +339,16 @@ async function pushTo(
   return failedLabels
 }
 
-async function syncEntry(uuids: string[], { pull = true, openBookUuid, isAsked = () => true }: PassOptions) {
+async function syncEntry(
+  uuids: string[],
+  { pull = true, openBookUuid, isAsked = () => true, dispatch }: PassOptions,
+) {
   const entry = { uuids, bookRow: memoize(getBookRow) }
   const key = entryKey(uuids)
   const [books, stays] = await Promise.all([listServerBooks(uuids), readStays()])
   if (pull && books.length) await keepStay(key, stayWhenAsked(await readDevicePlace(uuids), stays.get(key)))
   const connected = await connectCopies(entry, books.filter(isAsked))
-  const candidates = await Promise.all(connected.map(readCandidate))
+  const candidates = await Promise.all(connected.map((each) => readCandidate(each, dispatch)))
   let device = candidates.length ? asBeforeGoingOn(await readDevicePlace(uuids), stays.get(key)) : null
   if (device && candidates.some(({ remote }) => remote?.isMisdated))
     device = { ...device, furthest: await furthestPlace(uuids) }
@@ -381,9 +404,12 @@ export async function syncServerProgress(
  * `askOtherDevices` first gets a newer one: some servers date a position by its arrival, and would then prefer the late
  * one. Returns whether every server answered. Never rejects.
  */
-export async function sendUnsentPlaces(
-  askOtherDevices?: (bookUuid: string) => Promise<unknown>,
-): Promise<boolean> {
+export async function sendUnsentPlaces({
+  askOtherDevices,
+  dispatch,
+}: Pick<PassOptions, 'dispatch'> & {
+  askOtherDevices?: (bookUuid: string) => Promise<unknown>
+} = {}): Promise<boolean> {
   const away = new Set<string>()
   try {
     if (!(await serverProgressEnabled())) return true
@@ -400,6 +426,7 @@ export async function sendUnsentPlaces(
       if (!place) continue
       const { candidates } = await runPass(bookUuid, {
         pull: false,
+        dispatch,
         // Otherwise each book would wait for a server that doesn't answer
         isAsked: (book) => !away.has(book.server.uuid) && !knows(book, place),
       })
@@ -413,13 +440,19 @@ export async function sendUnsentPlaces(
 }
 
 /** Never rejects. */
-export async function syncServerProgressNow(bookUuid: string): Promise<SyncNowResult> {
+export async function syncServerProgressNow(
+  bookUuid: string,
+  dispatch?: AppDispatch,
+): Promise<SyncNowResult> {
   const labels = await serverProgressSources(bookUuid)
   const nothing = { labels, failedLabels: [], keptLabel: null, moved: null }
   if (!labels.length) return { ...nothing, status: (await serverProgressEnabled()) ? 'none' : 'off' }
   const allFailed: SyncNowResult = { ...nothing, status: 'failed', failedLabels: labels }
   try {
-    const { candidates, moved, heldBack, failedPushes } = await runPass(bookUuid, { openBookUuid: bookUuid })
+    const { candidates, moved, heldBack, failedPushes } = await runPass(bookUuid, {
+      openBookUuid: bookUuid,
+      dispatch,
+    })
     if (!candidates.length) return { ...nothing, status: 'signed-out' }
     const failedReads = candidates.filter(({ failed }) => failed).map(({ copy }) => copy.label)
     if (failedReads.length === candidates.length) return allFailed

@@ -22,7 +22,7 @@ async function runSyncNow(
         await import('#app/features/icloud-sync/book-progress.ts')
       ).syncBookProgressNow(bookUuid, dispatch)
     : null
-  const result = servers ? await syncServerProgressNow(bookUuid) : null
+  const result = servers ? await syncServerProgressNow(bookUuid, dispatch) : null
   if (result?.moved) {
     dispatch(announceMove(result.moved))
     dispatch(positionStored({ bookUuid, urgent: true }))
