@@ -607,3 +607,12 @@ test('a download says so when its book has left the server, and with it the libr
     .toBe('Merged not downloaded. The server no longer has this file')
   expect(await getBook(bookUuid)).toBeFalsy()
 })
+
+test('a sync says that the chosen library is no longer shared, and works when it is shared again', async () => {
+  await sync()
+  const library = peer.sections.shift()!
+  await expect(sync()).rejects.toMatchObject({ error: 'Your Plex account no longer has this library.' })
+  peer.sections.unshift(library)
+  await sync()
+  expect(await heldKeys()).toEqual(['tale'])
+})

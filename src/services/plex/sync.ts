@@ -19,6 +19,7 @@ import { resolveAndPersist } from './account/connection-race.ts'
 import { PLEX_METADATA_TYPES, PLEX_PAGINATION } from './account/protocol.ts'
 import { isMusicSection, type PlexMetadata } from './account/records.ts'
 import { askPlexServer, renewPlexAccess } from './account/session.ts'
+import { PlexAccessError } from './account/transport.ts'
 import { plexAlbumCoverUrl, plexAudioFacts } from './albums.ts'
 import { type AlbumWrite, listHeldBooks, writeAlbums } from './book-import.ts'
 import { followLibrary } from './library-choice.ts'
@@ -102,18 +103,15 @@ async function openLibrary(server: Server, dispatch: AppDispatch): Promise<Libra
     reached = (await reachServer(renewed)) ?? renewed
   }
   const [client, present] = await dispatch(
-    askPlexServer(reached, async (current) => [
-      current,
-      (await current.getLibrarySections()).filter(isMusicSection),
-    ]),
+    askPlexServer(reached, async (current) => [current, await current.getLibrarySections()]),
   )
-  const { plexSectionId } = server
-  return {
-    client,
-    sections: plexSectionId
-      ? [await followLibrary(server, plexSectionId, present)]
-      : present.map(({ key }) => key),
-  }
+  const music = present.filter(isMusicSection)
+  if (!server.plexSectionId) return { client, sections: music.map(({ key }) => key) }
+  const chosen = await followLibrary(server, server.plexSectionId, music)
+  // Its listing would only fail with a 404, which doesn't tell the user why
+  if (present.length && present.every(({ key }) => key !== chosen))
+    throw new PlexAccessError('Your Plex account no longer has this library.')
+  return { client, sections: [chosen] }
 }
 
 /** Nothing is written or pruned unless the whole library could be listed. */
