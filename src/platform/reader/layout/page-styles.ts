@@ -26,7 +26,7 @@ export function linesOf(look: Pick<Look, 'fontScale' | 'lineHeight'>, window: Si
 }
 
 export const isDark = (background: string) =>
-  parseHex(background) !== null && contrast(background, '#ffffff') > contrast(background, '#000000')
+  parseHex(background) !== undefined && contrast(background, '#ffffff') > contrast(background, '#000000')
 
 export const markColors: Record<string, string> = {
   yellow: '#ffff00',
