@@ -414,6 +414,11 @@ export async function setEntryProgression(
   statusUuid?: string,
 ): Promise<string[]> {
   const fraction = locator.locations?.totalProgression ?? 0
+  // For copies whose chapters are unknown. The given chapter can be the one where the book was left, not its first
+  const withoutChapters =
+    fraction === 0
+      ? { href: '', type: '', locations: { totalProgression: 0 } }
+      : withTotalProgression(locator, fraction)
   const rows = await db.transaction().execute(async (transaction) => {
     const members = await entryMemberUuidsOf(bookUuid, transaction)
     const copies = await transaction
@@ -436,7 +441,7 @@ export async function setEntryProgression(
       members.map((uuid) => {
         const copy = byUuid.get(uuid)
         const place = copy && copyLocatorAtFraction(copy, parseLocator(copy.locator), fraction)
-        return { bookUuid: uuid, locator: place ?? withTotalProgression(locator, fraction) }
+        return { bookUuid: uuid, locator: place ?? withoutChapters }
       }),
       timestamp,
       { unsent: 1, isReset: fraction < PLACEHOLDER_MAX_PROGRESSION },

@@ -102,6 +102,16 @@ test('a place set for a book is each copy’s own', async () => {
   )
 })
 
+test('a book that isn’t on this device starts again at its beginning, not at that of the chapter where it was left', async () => {
+  const bookUuid = uuidOf('book', 2)
+  for (const format of ['ebook', 'audiobook', 'readaloud'] as const)
+    await db.deleteFrom(format).where('bookUuid', '=', bookUuid).execute()
+  const place = { locator: placeAt(0), timestamp: Date.now() }
+  await store.dispatch(setEntryPosition.initiate({ bookUuid, ...place })).unwrap()
+  const book = await store.dispatch(getBook.initiate({ uuid: bookUuid })).unwrap()
+  expect(book?.position?.locator).toEqual({ href: '', type: '', locations: { totalProgression: 0 } })
+})
+
 test('what a book overrides can become the default for all, and be taken back', async () => {
   const {
     getBookPreferences: read,

@@ -25,6 +25,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { novel } from '../../../test/books.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { type Fault, json, SIGN_IN_PAGE } from '../../../test/servers/base.ts'
@@ -334,7 +335,7 @@ test('a book that leaves and returns has its place again, and a download stays',
 test('a copy that returns to its server is unread if its book was marked so meanwhile', async () => {
   setLinkingMode(true)
   onTestFinished(() => setLinkingMode(false))
-  const record = peer.addBook({ title: 'Salt' })
+  const record = peer.addBook({ title: 'Salt', ebook: novel() })
   peer.addBook({ title: 'Stays' })
   await sync()
   const { uuid } = await local(record)
