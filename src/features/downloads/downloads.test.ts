@@ -15,7 +15,13 @@ import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { upsertBookPosition } from '#app/database/positions/positions.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { listServerConnections } from '#app/database/servers/connections.ts'
+import {
+  createServerConnection,
+  deleteServerConnection,
+  listServerConnections,
+  setActiveServerConnection,
+} from '#app/database/servers/connections.ts'
+import { getServer, updateServer } from '#app/database/servers/servers.ts'
 import {
   addBookToList,
   createList,
@@ -35,6 +41,7 @@ import {
   playerQueued,
 } from '#app/features/playback/playback-slice.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { allowLoginAt } from '#app/features/sources/server-credentials.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -47,6 +54,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { wav } from '../../../test/media.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { type Fault, SIGN_IN_PAGE } from '../../../test/servers/base.ts'
+import { startRelay } from '../../../test/servers/relay.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, type SmallBook } from '../../../test/small-library.ts'
 import { inFlightDownloadCount } from './claims.ts'
@@ -692,4 +700,18 @@ test('a download that failed is tried again after each server’s sync', async (
     store.dispatch(sourceSynced({ serverUuid: synced, provider: 'plex_manual' }))
   }
   await reaches('failed', 'DOWNLOADED')
+})
+
+test("a download goes on at once at its server's other address", async () => {
+  await addBook('away')
+  const home = await startRelay(peer.url)
+  await allowLoginAt(serverUuid, [home.url])
+  const { uuid: connectionUuid } = await createServerConnection({ serverUuid, url: home.url, priority: 1 })
+  await setActiveServerConnection({ serverUuid, connectionUuid })
+  await updateServer(serverUuid, { baseUrl: home.url })
+  home.setUp(false)
+  await download('away')
+  await reaches('away', 'DOWNLOADED')
+  expect((await getServer(serverUuid)).baseUrl).toBe(peer.url)
+  await deleteServerConnection(connectionUuid)
 })

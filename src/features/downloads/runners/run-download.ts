@@ -24,7 +24,7 @@ import {
 import { showDownloadState } from '#app/features/library/cached-books.ts'
 import { downloadFailureReason } from '#app/features/library/download-status.ts'
 import { releaseWantedEpisodes } from '#app/features/podcasts/episode-files.ts'
-import { checkServerNow } from '#app/features/sources/health/connection-endpoints.ts'
+import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { askForBook } from '#app/features/sources/moved-book.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { loadProvider } from '#app/services/providers.ts'
@@ -95,8 +95,6 @@ async function fail(
   }
   if (!job) return
   await downloader?.onFailed?.(job, error, kind)
-  // The next attempt finds the server at another address, if it has moved or the device has changed networks
-  if (kind === 'transient') void checkServerNow(job.server.uuid, dispatch)
 }
 
 async function attemptDownload(
@@ -137,10 +135,19 @@ async function attemptDownload(
     await prepareBooksFolder()
     logger.info(`${logPrefix} starting download for ${describeTarget(target)}`)
 
-    const afterwards = await askForBook(
-      { book, server, signal },
-      (found) => downloader.fetch(Object.assign(job, { book: found })),
+    const afterwards = await askServerWhereItIs(
+      server.uuid,
+      async (current) => {
+        // The addresses of its files may have moved, too
+        const present = current.baseUrl === server.baseUrl ? book : ((await getBook(book.uuid)) ?? book)
+        return askForBook(
+          { book: present, server: current, signal },
+          (found) => downloader.fetch(Object.assign(job, { book: found, server: current })),
+          dispatch,
+        )
+      },
       dispatch,
+      signal,
     )
     await progress.stop()
     if (signal.aborted || !(await complete(job, downloader))) return 'cancelled'

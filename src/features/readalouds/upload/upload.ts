@@ -153,6 +153,7 @@ export async function uploadWithSessionRenewal(
         await uploadFileToBookHost(upload, server, token)
       },
       dispatch,
+      upload.signal,
     )
   try {
     await send()

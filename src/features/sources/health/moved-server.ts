@@ -13,17 +13,22 @@ export async function findMovedServer(
   return server.baseUrl === baseUrl ? null : server
 }
 
-/** Calls `ask` with the server. If no answer comes and the server has another address now, calls it once more. */
+/**
+ * Calls `ask` with the server. If no answer comes and the server has another address now, calls it once more, unless the
+ * signal is aborted.
+ */
 export async function askServerWhereItIs<Answer>(
   serverUuid: string,
   ask: (server: Server) => Promise<Answer>,
   dispatch: AppDispatch,
+  signal?: AbortSignal,
 ): Promise<Answer> {
   const server = await getServer(serverUuid)
   try {
     return await ask(server)
   } catch (error) {
-    const moved = failureCodeOf(error) === 'unreachable' ? await findMovedServer(server, dispatch) : null
+    const mayHaveMoved = !signal?.aborted && failureCodeOf(error) === 'unreachable'
+    const moved = mayHaveMoved && (await findMovedServer(server, dispatch))
     if (!moved) throw error
     return ask(moved)
   }
