@@ -35,6 +35,7 @@ import {
   navItemPressed,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
+import { novel } from '../../../test/books.ts'
 import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
@@ -404,7 +405,7 @@ test('a server hears of a book that is marked as finished, then as unread while 
   const peer = await startStoryteller()
   onTestFinished(() => peer.stop())
   const { uuid: on, baseUrl: serverUrl } = await addSignedInServer(peer)
-  const { uuid } = peer.addBook({ title: 'Marked' })
+  const { uuid } = peer.addBook({ title: 'Marked', ebook: novel() })
   await addBooks({ [uuid]: { on, serverBookUuid: uuid, ebook: 'DOWNLOADED' } })
   const there = () => (peer.positions.get(uuid)?.locator as Locator | undefined)?.locations?.totalProgression
   async function mark(name: 'Completed' | 'Unread', share: number) {
