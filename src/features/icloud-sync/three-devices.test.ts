@@ -196,7 +196,9 @@ test.each([1, 2, 13])(
       await exchange()
     }
 
-    const [first, ...others] = await Promise.all(devices.map((device) => device.run('readLibrary')))
+    const libraries = await Promise.all(devices.map((device) => device.run('readLibrary')))
+    // Books that are added to a list within a second, as here, have no order among them
+    const [first, ...others] = libraries.map((one) => ({ ...one, toBeRead: one.toBeRead.toSorted() }))
     expect(others).toEqual([first, first])
     expect({ ...first, toBeRead: new Set(first!.toBeRead) }).toEqual({
       ...expected,

@@ -34,5 +34,5 @@ test('highlights come as they stand in the book, those without a place first', a
 
 test('a highlight of a book without a server is deleted', async () => {
   await store.dispatch(deleteHighlight.initiate({ uuid: 'end' })).unwrap()
-  expect(await highlights()).toEqual(['somewhere', 'earlier', 'later'])
+  await expect.poll(highlights).toEqual(['somewhere', 'earlier', 'later'])
 })
