@@ -253,7 +253,7 @@ test('a place written to a finished item is kept', async () => {
     serverBookUuid: 'tale',
     label: '',
     current: null,
-    lastPushed: null,
+    told: null,
     book,
   }))!
   expect(await connection.read()).toBeNull()
