@@ -34,7 +34,8 @@ const nothing: unknown = new Proxy(() => {}, {
   apply: () => nothing,
   construct: () => nothing as object,
 })
-const load = (name: string) => (/^(react|expo|@)/.test(name) ? nothing : require(name))
+// RTK Query invalidates its results within a function of react-redux
+const load = (name: string) => (/^(react(?!-redux)|expo|@)/.test(name) ? nothing : require(name))
 
 /** The script is that of `bundle.ts`. */
 function compile(script: string) {
