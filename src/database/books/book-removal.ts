@@ -22,19 +22,25 @@ async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilder<strin
   await replaceDeletedPrimaries(handle)
 }
 /**
- * Deletes any number of books. For each of them SQLite would read all highlights and bookmarks of the library, so these
- * get an index by book for as long as this takes.
+ * Runs `work` while the given columns have an index. Deletes that cascade to a table without one read all of it for each
+ * deleted row.
  */
-export async function removeManyBooks(
+export async function withIndexes(
   handle: Kysely<Database>,
-  bookUuids: RawBuilder<string>,
+  columns: Record<string, string>,
+  work: () => Promise<unknown>,
 ): Promise<void> {
-  const marks = ['highlight', 'bookmark']
-  for (const table of marks)
-    await sql.raw(`create index if not exists ${table}_by_book on ${table} (book_uuid)`).execute(handle)
-  await removeBooks(handle, bookUuids)
-  for (const table of marks) await sql.raw(`drop index if exists ${table}_by_book`).execute(handle)
+  const entries = Object.entries(columns)
+  for (const [table, column] of entries)
+    await sql
+      .raw(`create index if not exists ${table}_while_deleting on ${table} (${column})`)
+      .execute(handle)
+  await work()
+  for (const [table] of entries) await sql.raw(`drop index ${table}_while_deleting`).execute(handle)
 }
+/** Deletes any number of books. */
+export const removeManyBooks = (handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> =>
+  withIndexes(handle, { highlight: 'book_uuid', bookmark: 'book_uuid' }, () => removeBooks(handle, bookUuids))
 /** Runs `work` in the caller's transaction, or in a new one. */
 export const inTransaction = <T>(
   transaction: Kysely<Database> | undefined,

@@ -69,7 +69,7 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
   ] as const)
     await sql`update or ignore ${sql.table(table)} as own set book_uuid = (
         select successor from ${successors} where removed = own.book_uuid and ${fits} order by ${shareFormat} desc, successor limit 1)
-      where book_uuid in (select removed from ${successors} where ${fits})`.execute(handle)
+      where exists (select 1 from ${successors} where removed = own.book_uuid and ${fits})`.execute(handle)
 
   // What waits to be sent to a reading account, such as a review, is sent for a copy that is still there
   await sql`update or ignore provider_outbox as own set (book_uuid, book_key) = (

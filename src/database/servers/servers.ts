@@ -1,6 +1,7 @@
 import { delay } from 'es-toolkit/promise'
 import { type Kysely, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
+import { withIndexes } from '#app/database/books/book-removal.ts'
 import { isDatabaseLocked, isMissingColumn } from '#app/database/connection/sqlite-errors.ts'
 import { db } from '#app/database/handles.ts'
 import { changePreference, getPreferences } from '#app/database/preferences.ts'
@@ -221,7 +222,11 @@ export async function deleteServer(uuid: string): Promise<DeletedServer> {
     const server = await selectServers(transaction).where('uuid', '=', uuid).executeTakeFirst()
     if (!server) return { downloadedBooks: [], server: null }
     const downloadedBooks = await deleteBooksFromServer(uuid, transaction)
-    await transaction.deleteFrom('server').where('uuid', '=', uuid).execute()
+    await withIndexes(
+      transaction,
+      { book_to_creator: 'creator_uuid', book_to_series: 'series_uuid', book_to_tag: 'tag_uuid' },
+      () => transaction.deleteFrom('server').where('uuid', '=', uuid).execute(),
+    )
     return { downloadedBooks, server }
   })
   // These covers were loaded from the server's address; books of other sources keep theirs
