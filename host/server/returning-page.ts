@@ -7,11 +7,17 @@ import type { Launcher } from './launcher.ts'
 
 /**
  * Answers a page that has lost its connection, perhaps to a former run of the host. The host proves first that it knows
- * the page's key: after it has ended, any program can use its port.
+ * the page's key: after it has ended, any program can use its port. The proof is for the address that the page asked
+ * (`host`, which the guard has checked), so that such a program can't get it from a host that now has another port.
  */
-export function answerReturn(socket: WebSocket, nonce: string, guard: Guard, launcher: Launcher) {
+export function answerReturn(
+  socket: WebSocket,
+  { host, nonce }: { host: string; nonce: string },
+  guard: Guard,
+  launcher: Launcher,
+) {
   const answer = (returned: Returned) => socket.send(encode(returned))
-  socket.send(createHmac('sha256', guard.returnKey).update(nonce).digest('base64'))
+  socket.send(createHmac('sha256', guard.returnKey).update(`${host} ${nonce}`).digest('base64'))
   socket.once('message', (data: Buffer) => {
     const { returnKey, visit, received, place, takesOver } = JSON.parse(data.toString()) as Return
     if (!guard.isReturnKey(returnKey)) return socket.terminate()

@@ -53,7 +53,7 @@ export async function serve(
     if (isOurs && nonce)
       return sockets.handleUpgrade(request, socket, head, (page) => {
         page.on('error', () => {})
-        answerReturn(page, nonce, guard, launcher)
+        answerReturn(page, { host: request.headers.host!, nonce }, guard, launcher)
       })
     if (isOurs && developing && !visit) return forwardSocket(request, socket, head, app)
     if (!isOurs || !guard.hasSocketKey(request)) return socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
