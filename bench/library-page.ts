@@ -7,11 +7,13 @@ export { getEntryBook } from '#app/database/entries/entry-books.ts'
 export { getBooksByUuids } from '#app/database/entries/library-entries.ts'
 export { getLibraryBookIndex } from '#app/database/entries/library-index.ts'
 export { searchLibraryBookIndex } from '#app/database/entries/search.ts'
+export { insertRows } from '#app/database/insert-rows.ts'
 export { migrateDatabase } from '#app/database/migrations/migrate.ts'
 export { getPreference } from '#app/database/preferences.ts'
+export { deleteServer } from '#app/database/servers/servers.ts'
 export { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
 export { fillWithCopies } from './linking-page.ts'
-export { fillLibrary, openLibrary } from '../test/library.ts'
+export { fillLibrary, openLibrary, uuidOf } from '../test/library.ts'
 
 /**
  * Returns the time of one run in milliseconds. Measures a hundred at a time, because the page's clock is too coarse.

@@ -118,5 +118,15 @@ export const library: Area = async function* ({ host, page, mediaAddress }) {
     return Math.max(...keys)
   })
   yield { name: 'a search, the slowest key', measured: slowestKey, atMost: 60, unit: 'ms' }
-  await page.evaluate(async () => (await app.libraryModules()).db.destroy())
+
+  const deleted = await page.evaluate(async () => {
+    const { db, deleteServer, insertRows, uuidOf } = await app.libraryModules()
+    const books = await db.selectFrom('book').select('uuid').execute()
+    const highlights = books.map(({ uuid }) => ({ uuid, bookUuid: uuid, color: 'yellow', locator: '{}' }))
+    await insertRows(db, 'highlight', highlights)
+    const time = await app.timed(() => deleteServer(uuidOf('server', 1)))
+    await db.destroy()
+    return time
+  })
+  yield { name: 'a server with 2,000 books is deleted', measured: deleted, atMost: 2000, unit: 'ms' }
 }
