@@ -79,8 +79,10 @@ async function prepare(): Promise<MigrationFailure | null> {
   ])
   startLaunchCacheSaving(() => store.getState())
 
+  // Read also if they were restored, because many listeners wait for the end of this query
+  const { getGlobalPreferences } = preferenceEndpoints.endpoints
   const preferences = await store
-    .dispatch(preferenceEndpoints.endpoints.getGlobalPreferences.initiate(undefined, { subscribe: false }))
+    .dispatch(getGlobalPreferences.initiate(undefined, { subscribe: false, forceRefetch: true }))
     .unwrap()
   void applyDownloadsBackupExclusion(preferences.backupDownloads ?? true)
   void applyMetadataBackupExclusion(preferences.backupMetadata ?? true)
