@@ -63,6 +63,7 @@ test('a book’s settings belong to all of its copies, while linking is on', asy
 test('the latest change counts; in the same second, the book’s own', async () => {
   await updateBookPreference('here', 'readingDirection', 'rtl')
   await sql`drop trigger book_preferences_trigger`.execute(db)
+  await sql`update book_preferences set updated_at = '2021-01-01 00:00:00'`.execute(db)
   await sql`update book_preferences set value = '"ltr"' where book_uuid = 'there'`.execute(db)
   const both = async () => Promise.all(['here', 'there'].map(getBookPreferences))
   expect(await both()).toEqual([{ readingDirection: 'rtl' }, { readingDirection: 'ltr' }])
