@@ -80,15 +80,19 @@ type Place = 'home' | 'internet'
 const reached = new Map<string, Place>()
 const placesKey = 'places-of-servers'
 const keptPlaces = () => JSON.parse(get(placesKey) ?? '{}') as Record<string, Place>
-const placeOf = (origin: string): Place | undefined => keptPlaces()[origin] ?? reached.get(origin)
+/** The first one holds, and with HTTPS the latest. */
+function placeOf(origin: string, kept = keptPlaces()[origin]): Place | undefined {
+  const now = reached.get(origin)
+  return origin.startsWith('https:') ? (now ?? kept) : (kept ?? now)
+}
 
-/** Stores where the user's servers were first, and forgets those of removed servers. */
+/** Stores where the user's servers are, and forgets those of removed servers. */
 function keepPlaces(): void {
   const kept = keptPlaces()
   const origins = (ownServers() ?? []).map((address) => URL.parse(address)?.origin ?? '')
   const places = origins.flatMap((origin) => {
-    const place = kept[origin] ?? reached.get(origin)
-    return place && origin.startsWith('http:') ? [[origin, place]] : []
+    const place = placeOf(origin, kept[origin])
+    return place ? [[origin, place]] : []
   })
   const next = JSON.stringify(Object.fromEntries(places))
   if (next !== get(placesKey)) set(placesKey, next)
@@ -184,7 +188,15 @@ export const guardedDispatcher = dispatcherWith((options, callback) => {
 export function needsGuard(url: string, namedBy: string | undefined): boolean {
   const { host, origin, protocol } = new URL(url)
   const own = namedBy === undefined ? [] : ownServers()
-  const isKnown =
-    namedBy === undefined || [namedBy, ...(own ?? [])].some((known) => URL.parse(known)?.host === host)
+  /**
+   * With HTTPS, only the server itself can answer under its name. Without, another device could, unless the server is at
+   * home: its files are often named with "http:" though it is reached with HTTPS.
+   */
+  function isOn(known: string) {
+    const server = URL.parse(known)
+    if (server?.host !== host) return false
+    return protocol === 'https:' || server.origin === origin || placeOf(server.origin) === 'home'
+  }
+  const isKnown = namedBy === undefined || [namedBy, ...(own ?? [])].some(isOn)
   return isKnown ? protocol === 'http:' && placeOf(origin) === 'internet' : own !== null
 }
