@@ -18,6 +18,8 @@ export type AbsTestItem = {
   author?: string
   narrator?: string
   description?: string
+  subtitle?: string
+  isbn?: string
   series?: { name: string; sequence: string }
   hasCover?: boolean
   isMissing?: boolean
@@ -107,7 +109,8 @@ function itemRecord(
         metadata: {
           title,
           description,
-          subtitle: null,
+          subtitle: item.subtitle ?? null,
+          isbn: item.isbn ?? null,
           authorName: author,
           narratorName: item.narrator ?? '',
           seriesName: series ? `${series.name} #${series.sequence}` : '',

@@ -7,6 +7,7 @@ import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { BookMetadata, Database, TableRow, TableRowChange } from '#app/database/schema.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { inTransaction } from './book-removal.ts'
 import { setCreators } from './creators.ts'
 import { setSeries, setTags } from './series-and-tags.ts'
 
@@ -64,8 +65,9 @@ export async function saveMetadataOverride(
   bookUuid: string,
   update: BookMetadataUpdate,
   previous: BookMetadataUpdate,
+  ownTransaction?: Kysely<Database>,
 ): Promise<void> {
-  await db.transaction().execute(async (transaction) => {
+  await inTransaction(ownTransaction, async (transaction) => {
     const stored = await overrides(transaction, [bookUuid]).executeTakeFirst()
     const fields = JSON.stringify({ ...parseFields(stored?.fields), ...updateToFields(update) })
     // The values before the first edit are those to restore
@@ -81,8 +83,11 @@ export async function saveMetadataOverride(
   markFilesShelfDirty()
 }
 
-export async function clearMetadataOverride(bookUuid: string): Promise<void> {
-  await db.transaction().execute(async (transaction) => {
+export async function clearMetadataOverride(
+  bookUuid: string,
+  ownTransaction?: Kysely<Database>,
+): Promise<void> {
+  await inTransaction(ownTransaction, async (transaction) => {
     const stored = await overrides(transaction, [bookUuid]).executeTakeFirst()
     if (!stored) return
     // Deleted first, or its triggers would restore the edit

@@ -36,7 +36,7 @@ export function filledText(column: 'subtitle' | 'publicationDate' | 'language' |
   const own = sql.ref<string | null>(`book.${column}`)
   const other = sql.ref<string | null>(`copy.${column}`)
   return sql<string | null>`case when trim(${own}) <> '' or not ${isLinked} then ${own}
-    else ${donated(other, sql`trim(${other}) <> ''`)} end`
+    else coalesce(${donated(other, sql`trim(${other}) <> ''`)}, trim(${own})) end`
 }
 export const filledRating = () =>
   sql<number | null>`coalesce(book.rating, ${donated(sql`copy.rating`, sql`copy.rating is not null`)})`

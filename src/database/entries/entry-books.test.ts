@@ -55,7 +55,7 @@ test('a book takes what it lacks from its copies', async () => {
 
   const filled = (await getEntryBook('book'))!
   expect(filled).toMatchObject({
-    subtitle: null,
+    subtitle: '',
     description: null,
     language: 'en',
     rating: 3,

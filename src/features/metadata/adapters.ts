@@ -11,6 +11,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { allAdapter, type EditTargetEntry } from './all-adapter.ts'
 import type { MetadataEditAdapter, Refusal } from './draft.ts'
 import { localAdapter, membersOf } from './local-adapter.ts'
+import { failureOf, PartialSaveError } from './save-errors.ts'
 
 export type EditScope = { onDevice?: boolean; all?: boolean }
 
@@ -37,10 +38,17 @@ export async function metadataEditAdapterFor(
   if ('error' in adapter) return adapter
   return {
     ...adapter,
-    async save(original, draft, ...rest) {
+    async save(original, draft, dispatcher, covers) {
       // Automatic links are undone when the copies' details differ, but here the user corrects those of one book
       if (!isEqual(original, draft)) await confirmLinks(book.uuid)
-      return adapter.save(original, draft, ...rest)
+      if (!covers || adapter.coverWithSave) return adapter.save(original, draft, dispatcher, covers)
+      const saved = await adapter.save(original, draft, dispatcher)
+      await adapter.saveCover(covers, dispatcher).catch((error: unknown) => {
+        if (saved === 'nothing') throw error
+        const failure = failureOf(adapter, 'The cover did not save', error, true)
+        throw new PartialSaveError(failure.text, [failure])
+      })
+      return 'saved'
     },
   }
 }
@@ -50,7 +58,7 @@ async function findAdapter(
   dispatch: AppDispatch,
   { onDevice, all }: EditScope = {},
 ): Promise<MetadataEditAdapter | Refusal> {
-  if (all) return allAdapter(localAdapter(book), await editableServerCopies(book, dispatch))
+  if (all) return allAdapter(book.uuid, localAdapter(book), await editableServerCopies(book, dispatch))
   if (!book.serverUuid || onDevice) return localAdapter(book)
   const server = await getServer(book.serverUuid)
   const provider = await loadProvider(server.provider)

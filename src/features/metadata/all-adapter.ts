@@ -1,8 +1,9 @@
+import { difference, differenceBy } from 'es-toolkit/array'
 import { pickBy } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
-import { httpStatusOf } from '#app/core/reporting/noise.ts'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { noteServerMetadata, updateToFields } from '#app/database/books/metadata.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { DEVICE } from '#app/platform/system.ts'
@@ -12,13 +13,15 @@ import {
   BASE_FIELDS,
   changeTest,
   isEmptyValue,
+  joinNames,
   type MetadataDraft,
   type MetadataEditAdapter,
   type MetadataField,
+  splitNames,
   YEAR_OR_DATE,
 } from './draft.ts'
 import { buildCopyUpdate, identifierRowOf } from './local-update.ts'
-import { metadataSourceTag, PartialSaveError, type SaveFailure } from './save-errors.ts'
+import { type Failure, failureOf, listFailures, PartialSaveError } from './save-errors.ts'
 import { THIS_DEVICE } from './targets.ts'
 
 export type EditTargetEntry = {
@@ -60,7 +63,10 @@ function mergeOriginals(device: MetadataDraft, targets: readonly EditTargetEntry
   return merged
 }
 
-/** A server's own values, with what the user changed and with its gaps filled. */
+/**
+ * A server's own values, with what the user changed and with its gaps filled. Tags and series that the form didn't show stay:
+ * linked copies can have others, and another device may just have added some.
+ */
 function draftForTarget(
   { adapter, bookUuid }: EditTargetEntry,
   own: MetadataDraft,
@@ -73,6 +79,11 @@ function draftForTarget(
   for (const field of BASE_FIELDS)
     if (writable.has(field) && (changed(field) || (isEmptyValue(own[field]) && !isEmptyValue(draft[field]))))
       Object.assign(next, { [field]: draft[field] })
+  const shown = splitNames(original.tags)
+  if (writable.has('tags') && changed('tags'))
+    next.tags = joinNames([...splitNames(draft.tags), ...difference(splitNames(own.tags), shown)])
+  if (writable.has('series') && changed('series'))
+    next.series = [...draft.series, ...differenceBy(own.series, original.series, ({ name }) => name)]
   // A date that the user didn't touch must not make the server refuse the whole edit
   if (!changed('publicationDate') && !adapter.dateShape.test(next.publicationDate))
     next.publicationDate = own.publicationDate
@@ -124,17 +135,12 @@ async function withUnsentFields(
   return original
 }
 
-type Failure = SaveFailure & { text: string }
-const failureOf = (target: EditTargetEntry, label: string, error: unknown, cover: boolean): Failure => ({
-  text: `${label}: ${syncErrorMessage(error)}`,
-  source: metadataSourceTag(target.adapter.providerName),
-  status: httpStatusOf(error) ?? null,
-  cover,
-})
-const listFailures = (failures: readonly Failure[]) => failures.map(({ text }) => text).join('; ')
-
 /** Edits the device and every given server with one form. A server's failure doesn't stop the others. */
-export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[]): MetadataEditAdapter {
+export function allAdapter(
+  bookUuid: string,
+  local: MetadataEditAdapter,
+  targets: EditTargetEntry[],
+): MetadataEditAdapter {
   const supports = new Set(
     [local, ...targets.map(({ adapter }) => adapter)].flatMap((one) => [...one.supports]),
   )
@@ -152,7 +158,9 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
     for (const target of to)
       await target.adapter
         .saveCover(covers, dispatch)
-        .catch((error: unknown) => failures.push(failureOf(target, target.name + suffix, error, true)))
+        .catch((error: unknown) =>
+          failures.push(failureOf(target.adapter, target.name + suffix, error, true)),
+        )
     await local.saveCover(covers, dispatch)
     return failures
   }
@@ -183,36 +191,39 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
       if (isEqual(original, draft) && !covers) return 'nothing'
       const onDevice = deviceOriginal ?? original
       // Throws for a typing mistake before any server has received a part of the edit
-      for (const { bookUuid } of draft.formatIdentifiers ?? []) buildCopyUpdate(onDevice, draft, bookUuid)
+      for (const row of draft.formatIdentifiers ?? []) buildCopyUpdate(onDevice, draft, row.bookUuid)
 
       const saved = [THIS_DEVICE]
       const taken: EditTargetEntry[] = []
       const failures: Failure[] = []
-      for (const target of targets) {
-        const { adapter, bookUuid, name, original: own } = target
+      // One may have been unlinked since the form was opened
+      const copies = await entryMemberUuidsOf(bookUuid)
+      const linked = targets.filter((target) => copies.includes(target.bookUuid))
+      for (const target of linked) {
+        const { adapter, name, original: own } = target
         try {
           if (!own) throw new Error(target.loadError ?? 'not loaded')
           const next = draftForTarget(target, own, original, draft)
           const outcome = await adapter.save(own, next, dispatch, adapter.coverWithSave ? covers : undefined)
-          await keyValues.remove(unsentKey(bookUuid))
+          await keyValues.remove(unsentKey(target.bookUuid))
           if (outcome !== 'saved') continue
           saved.push(name)
           taken.push(target)
         } catch (error) {
-          await keepUnsent(bookUuid, changedIn(bookUuid, original, draft))
-          failures.push(failureOf(target, name, error, false))
+          await keepUnsent(target.bookUuid, changedIn(target.bookUuid, original, draft))
+          failures.push(failureOf(adapter, name, error, false))
         }
       }
       await local.save(onDevice, draft, dispatch)
-      for (const { bookUuid, adapter } of taken) {
+      for (const { bookUuid: copyUuid, adapter } of taken) {
         const writable = adapter.writes ?? adapter.supports
-        const values = updateToFields(buildCopyUpdate(onDevice, draft, bookUuid))
+        const values = updateToFields(buildCopyUpdate(onDevice, draft, copyUuid))
         await noteServerMetadata(
-          bookUuid,
+          copyUuid,
           pickBy(values, (_, field) => writable.has(field === 'isbn13' ? 'isbn-13' : field)),
         )
       }
-      const coverApart = targets.filter((target) => target.original && !target.adapter.coverWithSave)
+      const coverApart = linked.filter((target) => target.original && !target.adapter.coverWithSave)
       if (covers) failures.push(...(await sendCovers(coverApart, covers, dispatch, ' (cover)')))
       if (!failures.length) return 'saved'
       throw new PartialSaveError(

@@ -1,3 +1,4 @@
+import { uniq, uniqBy } from 'es-toolkit/array'
 import { isEqual } from 'es-toolkit/predicate'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { plainDigit } from '#app/lib/comparable-text.ts'
@@ -94,31 +95,32 @@ export const makeDraft = ({
   ...fields,
 })
 
+/**
+ * An invisible character (a variation selector) after each comma or semicolon that belongs to a name, as in "Melville,
+ * Herman". It is deleted together with the comma.
+ */
+const PART_OF_NAME = '\uFE0E'
 /** Japanese, Chinese and Arabic keyboards have commas and semicolons of their own. */
-const comma = /[,，、،]/
-const separator = /[;；؛\r\n]/
-/** The loaded names that contain a comma, such as "Melville, Herman". Typed texts are split at commas. */
-const namesWithComma = new Set<string>()
+const separator = /[,，、،;；؛\r\n](?!\uFE0E)/
 export function joinNames(names: readonly string[]): string {
-  const withComma = names.filter((name) => comma.test(name))
-  for (const name of withComma) namesWithComma.add(name.trim())
-  return names.join(withComma.length ? '; ' : ', ')
+  const marked = names.map((name) => name.replace(/[,，、،;；؛]/g, `$&${PART_OF_NAME}`))
+  return marked.join(marked.some((name) => name.includes(PART_OF_NAME)) ? '; ' : ', ')
 }
+/** Returns the names as the library stores them: each once, and é as one character. */
 export const splitNames = (text: string): string[] =>
-  text
-    .split(separator)
-    .flatMap((part) => (namesWithComma.has(part.trim()) ? part : part.split(comma)))
-    .map((name) => name.trim())
-    .filter(Boolean)
+  uniq(text.split(separator).map((name) => name.replaceAll(PART_OF_NAME, '').normalize().trim())).filter(
+    Boolean,
+  )
 
 export const trimmedOrNull = (text: string): string | null => text.trim() || null
 export const isEmptyValue = (value: string | readonly unknown[]): boolean =>
   (typeof value === 'string' ? value.trim() : value).length === 0
 /** A position that was typed and can't be read is NaN, and isn't saved. */
 export function namedSeries(series: readonly DraftSeries[]): DraftSeries[] {
-  const named = series
-    .map(({ name, position }) => ({ name: name.trim(), position }))
-    .filter(({ name }) => name)
+  const named = uniqBy(
+    series.map(({ name, position }) => ({ name: name.trim(), position })),
+    ({ name }) => name,
+  ).filter(({ name }) => name)
   if (named.some(({ position }) => Number.isNaN(position)))
     throw new InvalidDraftError('The position in the series must be a number like 2 or 2.5.')
   return named

@@ -122,13 +122,21 @@ describe('what each place is sent', () => {
     [['محفوظ، نجيب']],
     [['Martin Luther King, Jr.', 'Ada Lee']],
     [['Ada Lee', 'Bo']],
+    [['Sci-Fi; Fantasy']],
   ])('the names %j are sent as they are', (names) => {
     const authors = joinNames(names)
     expect(buildAbsUpdate(blank, edited({ authors })).metadata?.authors).toEqual(
       names.map((name) => ({ name })),
     )
     // One more is typed
-    expect(splitNames(`${authors}; Cy`)).toEqual([...names, 'Cy'])
+    for (const separator of [',', ';'])
+      expect(splitNames(`${authors}${separator} Cy`)).toEqual([...names, 'Cy'])
+  })
+
+  test('a typed comma separates two names, also after a book by one author with such a name', () => {
+    const typed = 'Neil Gaiman, Terry Pratchett'
+    joinNames([typed])
+    expect(splitNames(typed)).toEqual(['Neil Gaiman', 'Terry Pratchett'])
   })
 
   test('names are separated by the commas of every keyboard', () => {
@@ -262,6 +270,7 @@ describe('with servers', async () => {
     const record = teller.addBook({
       title: 'Tide',
       authors: ['Abbott, Ada'],
+      tags: ['Old'],
       description: '<p><i>Wet</i></p>',
     })
     record.publicationDate = '2001-02-03T00:00:00.000Z'
@@ -269,16 +278,24 @@ describe('with servers', async () => {
     const before = (await getBook(uuid))!
     const { adapter, save } = await open(uuid, { onDevice: true })
     expect(await save({})).toBe('nothing')
-    await save({ title: 'Mine', authors: 'Me', publicationDate: '1999', description: 'Dry' })
+    const tags = 'Old, New, New'
+    await save({
+      title: 'Mine',
+      authors: 'Me, Rene\u0301, Me',
+      publicationDate: '1999',
+      description: 'Dry',
+      tags,
+    })
     record.updatedAt = '2026-02-01 00:00:00'
     await synced(server.uuid, record.uuid)
-    expect(await getBook(uuid)).toMatchObject({ title: 'Mine', authors: [{ name: 'Me' }] })
+    expect(await getBook(uuid)).toMatchObject({ title: 'Mine', authors: [{ name: 'Me' }, { name: 'René' }] })
     await adapter.revert!(dispatch)
     expect(await getBook(uuid)).toMatchObject({
       title: 'Tide',
       authors: [{ name: 'Abbott, Ada' }],
       description: before.description,
       publicationDate: before.publicationDate,
+      tags: [{ name: 'Old' }],
     })
   })
 

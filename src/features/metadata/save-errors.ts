@@ -22,7 +22,22 @@ const SOURCE_TAGS: Record<string, string> = {
   'This Device': 'local',
   All: 'all',
 }
-export const metadataSourceTag = (providerName: string): string => SOURCE_TAGS[providerName] ?? 'unknown'
+const metadataSourceTag = (providerName: string): string => SOURCE_TAGS[providerName] ?? 'unknown'
+
+export type Failure = SaveFailure & { text: string }
+export const failureOf = (
+  { providerName }: { providerName: string },
+  label: string,
+  error: unknown,
+  cover: boolean,
+): Failure => ({
+  text: `${label}: ${syncErrorMessage(error)}`,
+  source: metadataSourceTag(providerName),
+  status: httpStatusOf(error) ?? null,
+  cover,
+})
+export const listFailures = (failures: readonly Failure[]): string =>
+  failures.map(({ text }) => text).join('; ')
 
 export function metadataSaveError(
   error: unknown,

@@ -46,7 +46,7 @@ export function draftFromPlexAlbum(answer: unknown): MetadataDraft {
   const tags = (...keys: string[]) => namesOf(keys.map((key) => album[key]).find(Array.isArray), 'tag')
   return makeDraft({
     title: stringOf(album.title),
-    authors: stringOf(album.parentTitle),
+    authors: joinNames([stringOf(album.parentTitle)]),
     narrators: joinNames(tags('Style', 'styles')),
     series: tags('Mood', 'moods')
       .filter((mood) => mood.startsWith(PLEX_SERIES_PREFIX))
