@@ -40,7 +40,7 @@ async function uuidOf(title: string): Promise<string> {
 const runPasses = (names: readonly PassName[]) => runSyncPasses(names, store.dispatch)
 
 export const actions = {
-  deviceId: async () => cloud!.deviceId,
+  deviceId: () => cloud!.records.deviceId(),
   async titles() {
     return (await db.selectFrom('book').select('title').execute()).map(({ title }) => title)
   },

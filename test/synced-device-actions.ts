@@ -47,7 +47,8 @@ await openLibrary()
 await updatePreference('icloudSync', true)
 
 const SOURCES = { ebook: 'shelf', audiobook: 'den' } as const
-for (const uuid of Object.values(SOURCES))
+const isNewLibrary = !(await getServers()).length
+for (const uuid of isNewLibrary ? Object.values(SOURCES) : [])
   await createServer({ uuid, name: uuid, provider: 'opds_manual', baseUrl: `http://${uuid}` })
 
 /** Returns the books' keys, because a book has another uuid on each device. */

@@ -22,7 +22,10 @@ export const folderStatus = () => opened().records.status()
 export const accountStatus = async (): Promise<string> =>
   ['ready', 'unwritable'].includes(await folderStatus()) ? 'available' : 'waiting for the folder'
 export const containerIdentifier = (): string => opened().folder
-export const deviceIdentity = () => ({ deviceId: opened().deviceId, deviceName: hostname() })
+export const deviceIdentity = async () => ({
+  deviceId: await opened().records.deviceId(),
+  deviceName: hostname(),
+})
 
 export async function putRecord(
   name: string,

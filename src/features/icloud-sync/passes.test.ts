@@ -120,7 +120,7 @@ test('a place counts as synced only once it lies in the folder', async () => {
   expect(await now()).toBe('failed')
   renameSync(`${folder}-away`, folder)
   expect(await now()).toBe('up-to-date')
-  expect(readdirSync(join(folder, 'records'))).toContain(`${cloud!.deviceId}.json.gz`)
+  expect(readdirSync(join(folder, 'records'))).toContain(`${await cloud!.records.deviceId()}.json.gz`)
 })
 
 test('settings: the record wins at first, device fields stay, and nonsense does no harm', async () => {
