@@ -220,11 +220,10 @@ test('the chosen ebook follows the voice, and is the one that is recorded', asyn
   const copies = book.sources.map(({ bookUuid }) => bookUuid)
   for (const chosenUuid of copies.toReversed()) {
     await setPreferredCopy({ bookUuid: book.uuid, format: 'ebook', chosenUuid })
-    const { uuid: bookUuid, sources } = (await getEntryBook(book.uuid))!
-    expect(await findLinkedEbookFor(bookUuid)).toBe(chosenUuid)
-    const beside = { format: 'audiobook', bookUuid, ebookDownloadStatus: 'DOWNLOADED', sources } as const
-    expect(listenReadTarget({ ...beside, syncingEbookUuid: null })).toBe(chosenUuid)
-    const recorded = { enabled: true, platformSupported: true, book: (await getEntryBook(bookUuid))! }
+    const shown = (await getEntryBook(book.uuid))!
+    expect(await findLinkedEbookFor(book.uuid)).toBe(chosenUuid)
+    expect(listenReadTarget(shown)).toBe(chosenUuid)
+    const recorded = { enabled: true, platformSupported: true, book: shown }
     expect(createNarrationState(recorded)).toMatchObject({ targetBookUuid: chosenUuid })
   }
   // While the chosen one's server is off, the other takes its place
@@ -250,6 +249,8 @@ test('the ebook to read along comes from a server that has it, not from one that
   expect(await offered()).toBe(uuid)
   await deleteServer('Barn')
   expect(await offered()).toBe(uuid.replace('.0', '.1'))
+  await db.deleteFrom('book').where('uuid', '=', uuid.replace('.0', '.1')).execute()
+  expect(await offered()).toBeUndefined()
 })
 
 test('an ebook that outlives its server is read without the audiobook that only that had', async () => {
@@ -258,6 +259,12 @@ test('an ebook that outlives its server is read without the audiobook that only 
   expect(resolveMediaParams(asked, left, true)).toEqual(asked)
   expect(pickAudiobookForText(left)).toBeNull()
   expect(autoDownloadTargets(left).map(({ format }) => format)).toEqual(['ebook'])
+})
+
+test('an ebook is read alone while its audiobook would have to be downloaded first', async () => {
+  const book = await addEntry({ on: 'Shelf', ebook: 'DOWNLOADED', audiobook: 'NONE' })
+  const asked = { uuid: book.uuid, format: 'ebook' } as const
+  expect(resolveMediaParams(asked, book, true)).toEqual(asked)
 })
 
 test('from the page of an audiobook, Read opens the ebook that follows the voice', async () => {

@@ -1,14 +1,9 @@
 import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { pickAudiobookForText } from '#app/features/library/open-targets.ts'
+import { pickAudiobookForText, readaloudForListen } from '#app/features/library/open-targets.ts'
 import type { MediaSessionParams } from '#app/features/navigation/open-media.ts'
 import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
-import {
-  autoReadaloudAudioFor,
-  entryHasPlayableReadaloud,
-  readaloudForListen,
-} from '#app/features/readalong/listen-choice.ts'
 import { projectDecel } from '#app/ui/motion.ts'
 
 const formats = ['readaloud', 'audiobook', 'ebook'] as const
@@ -42,19 +37,12 @@ export function resolveMediaParams(
 ): MediaSessionParams {
   const { startAt, autoPlay, seekToHref } = params
   if (params.format === 'audiobook') {
-    const audiobookDownloadStatus = book.audiobook?.downloadStatus ?? null
-    const readaloudUuid = readaloudForListen({
-      format: 'audiobook',
-      bookUuid: book.uuid,
-      audiobookDownloadStatus,
-      ownReadaloud: book.readaloud,
-      sources: book.sources,
-    })
+    const readaloudUuid = readaloudForListen(book)
     if (!readaloudUuid) return params
     logger.info('[media] audiobook Listen opens the downloaded readaloud', {
       requestedUuid: book.uuid,
       readaloudUuid,
-      audiobookDownloadStatus,
+      audiobookDownloadStatus: book.audiobook?.downloadStatus ?? null,
     })
     return {
       uuid: readaloudUuid,
@@ -63,13 +51,12 @@ export function resolveMediaParams(
       ...(autoPlay && { autoPlay }),
     }
   }
-  const audioUuid = autoReadaloudAudioFor({
-    format: resolveFormat(params.format, book),
-    autoReadaloudAvailable,
-    ebookDownloadStatus: book.ebook?.downloadStatus,
-    entryHasReadaloud: entryHasPlayableReadaloud(book),
-    audioHolderUuid: pickAudiobookForText(book)?.bookUuid,
-  })
+  const playsBeside =
+    autoReadaloudAvailable &&
+    resolveFormat(params.format, book) === 'ebook' &&
+    book.ebook?.downloadStatus === 'DOWNLOADED' &&
+    !book.sources.some((copy) => copy.readaloudDownloadStatus === 'DOWNLOADED')
+  const audioUuid = playsBeside && pickAudiobookForText(book)?.bookUuid
   if (!audioUuid) return params
   return {
     uuid: audioUuid,

@@ -86,19 +86,7 @@ export function useLinkedEbookUuid(
   format: BookFormat,
   readEbookUuid: string | undefined,
 ): string | null {
-  const syncingEbookUuid = useAppSelector(({ linkedReadalong }) =>
-    linkedReadalong.audioBookUuid === book.uuid ? linkedReadalong.ebookBookUuid : null,
-  )
-  const found =
-    (format === 'audiobook' && readEbookUuid) ||
-    listenReadTarget({
-      format,
-      bookUuid: book.uuid,
-      entryUuid: book.entryUuid,
-      ebookDownloadStatus: book.ebook?.downloadStatus,
-      sources: book.sources,
-      syncingEbookUuid,
-    })
+  const found = format === 'audiobook' ? readEbookUuid || listenReadTarget(book) : null
   const [kept, keep] = useState(found)
   if (!kept && found) keep(found)
   return kept ?? found
