@@ -56,8 +56,9 @@ function readXingHeader(bytes: Buffer, { length }: Frame) {
 }
 
 const probes = 16
-/** Three days of sound. A file that claims more is broken, or made to fill the memory. */
+/** Three days of sound. A smaller file that has or claims more is broken, or made to fill the memory. */
 const maxFrames = 10_000_000
+const minBytesPerFrame = 32
 
 /** Whether the bitrate is constant. Only then do browsers seek exactly; in other files they can be wrong by minutes. */
 async function hasConstantBitrate({ size, read }: RangeReader, start: number, first: Frame, statedSize = 0) {
@@ -118,7 +119,7 @@ export async function readMp3(reader: RangeReader): Promise<Sound | null> {
   let at = start
   let read = tag
   let run: SoundFrames['runs'][number] | undefined
-  while (at + 4 <= size && lengths.length < maxFrames) {
+  while (at + 4 <= size && lengths.length < Math.max(maxFrames, size / minBytesPerFrame)) {
     if (at + 4 > read + bytes.length) {
       bytes = await readAt(at, CHUNK_BYTES)
       read = at
