@@ -29,6 +29,11 @@ describe('One file by any form of its address', () => {
     writeFileSync(onDisk("chapter 1's.xhtml"), 'here')
     expect(await files.readText(at('chapter%201%2527s.xhtml'))).toBe('here')
   })
+  test('a new one whose encoded name would be too long for the disk', async () => {
+    const name = `${'第一巻'.repeat(25)}.mp3`
+    await files.writeText(at(encodeURIComponent(name)), 'one')
+    expect(readFileSync(onDisk(name), 'utf8')).toBe('one')
+  })
 })
 
 describe('Nothing outside the data folder', () => {
