@@ -113,12 +113,19 @@ export default defineConfig({
               importNames: ['rename', 'renameSync', 'rm', 'rmSync', 'unlink', 'unlinkSync'],
               message: 'Windows has rules of its own: use host/files/move-and-remove.ts.',
             })),
+            patterns: [
+              {
+                group: ['**/services/*'],
+                message: 'Everything exported from there can be called by the page.',
+                allowTypeImports: true,
+              },
+            ],
           },
         ],
       },
     },
     {
-      files: ['src/**/*.test.*', 'host/**/*.test.*', 'host/files/move-and-remove.ts'],
+      files: ['src/**/*.test.*', 'host/**/*.test.*', 'host/files/move-and-remove.ts', 'host/services.ts'],
       rules: { 'no-restricted-imports': 'off' },
     },
     {

@@ -121,8 +121,8 @@ export const library: Area = async function* ({ host, page, mediaAddress }) {
 
   const deleted = await page.evaluate(async () => {
     const { db, deleteServer, insertRows, uuidOf } = await app.libraryModules()
-    const books = await db.selectFrom('book').select('uuid').execute()
-    const highlights = books.map(({ uuid }) => ({ uuid, bookUuid: uuid, color: 'yellow', locator: '{}' }))
+    const all = await db.selectFrom('book').select('uuid').execute()
+    const highlights = all.map(({ uuid }) => ({ uuid, bookUuid: uuid, color: 'yellow', locator: '{}' }))
     await insertRows(db, 'highlight', highlights)
     const time = await app.timed(() => deleteServer(uuidOf('server', 1)))
     await db.destroy()

@@ -3,7 +3,7 @@ import { BlockList, isIP } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { Agent, buildConnector, interceptors } from 'undici'
 import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
-import { get, keys, set } from '../services/key-values.ts'
+import { get, keys, set } from '../key-values.ts'
 
 /*
  * A catalog's feed or a chapter can name any address as its picture or next page. Such an address may lead to the internet,

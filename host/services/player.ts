@@ -1,8 +1,8 @@
 import { isDiskFull } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
+import { get, remove, set } from '../key-values.ts'
 import { authorize, isAuthorized, streamPath } from '../network/streams.ts'
-import { get, remove, set } from './key-values.ts'
 import { read } from './secure-store.ts'
 
 /** Sends these headers with what is streamed from exactly that server; null forgets them. */
