@@ -57,23 +57,30 @@ test('a chapter that can’t be read is analysed when it can, and another book w
   expect(analysisRun('torn')).toMatchObject({ status: 'done', chaptersDone: 3 })
 })
 
-test('a book that waited is analysed next, and again when its server has replaced the ebook', async () => {
+test('a book that waited is analysed next; of a replaced ebook the changed chapters are, and picked voices stay', async () => {
   for (const uuid of ['first', 'second']) await addBook(uuid)
-  const setBytes = (downloadedBytes: number) =>
-    db.updateTable('ebook').set({ downloadedBytes }).where('bookUuid', '=', 'second').execute()
-  await setBytes(500)
   generate.mockResolvedValue({ text: 'Q1 | Anna | female', refused: false })
   const running = startAnalysis('first')
   await startAnalysis('second')
   await running
   await expect.poll(() => analysisRun('second')).toMatchObject({ status: 'done', chaptersDone: 3 })
-  expect((await loadAnalysis('second'))?.speakers).toMatchObject([{ name: 'Anna' }])
+  const { speakers, ...analysis } = (await loadAnalysis('second'))!
+  const voiceIds = { kokoro: 'af_heart' }
+  await saveAnalysis({ ...analysis, speakers: [{ ...speakers[0]!, voiceIds }] })
 
-  await setBytes(600)
-  generate.mockResolvedValue({ text: 'Q1 | Olga | female', refused: false })
-  expect(await loadAnalysis('second')).toBeNull()
-  await startAnalysis('second')
-  expect((await loadAnalysis('second'))?.speakers).toMatchObject([{ name: 'Olga' }])
+  generate.mockClear().mockResolvedValue({ text: 'Q1 | Olga | female', refused: false })
+  for (const [words, lines] of [
+    ['“Not me,” said Olga.', [2, 1]],
+    // Olga had no voice of her own
+    ['Nobody spoke.', [2]],
+  ] as const) {
+    await lecternNarration.writeText(fileOf('second', 'two.xhtml'), `<p>${words}</p>`)
+    await startAnalysis('second')
+    const found = (await loadAnalysis('second'))!
+    expect(found.speakers.map((speaker) => speaker.lines)).toEqual(lines)
+    expect(found.speakers[0]).toMatchObject({ name: 'Anna', voiceIds })
+  }
+  expect(generate).toHaveBeenCalledTimes(1)
 })
 
 test('linked copies share a cast, which stays when the copy goes for which it was made', async () => {

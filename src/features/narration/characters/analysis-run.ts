@@ -1,3 +1,4 @@
+import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
 import { generateWithLocalModel, localModelAvailability } from '#app/features/language-models/local-model.ts'
@@ -10,11 +11,12 @@ import {
 } from '#app/features/narration/source.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
+import { fnv1a } from '#app/lib/redaction.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
 import type { LocalModelAvailability } from '#app/platform/local-models.ts'
 import { DEVICE } from '#app/platform/system.ts'
-import { cachedAnalysis, loadAnalysis, readEbookBytes, saveAnalysis } from './analysis-store.ts'
-import { addAttributions, emptyAnalysis, type SpeakerAnalysis } from './analysis.ts'
+import { cachedAnalysis, loadAnalysis, saveAnalysis } from './analysis-store.ts'
+import { addAttributions, emptyAnalysis, forgetChapter, type SpeakerAnalysis } from './analysis.ts'
 import {
   ANALYSIS_INSTRUCTIONS,
   type AnalysisPassage,
@@ -100,8 +102,12 @@ async function askAbout(passage: AnalysisPassage, { speakers }: SpeakerAnalysis)
   return answer
 }
 
-async function analyzeChapter(analysis: SpeakerAnalysis, href: string, markup: string): Promise<void> {
-  for (const passage of buildPassages(chapterParagraphTexts(markup))) {
+async function analyzeChapter(
+  analysis: SpeakerAnalysis,
+  href: string,
+  paragraphs: readonly string[],
+): Promise<void> {
+  for (const passage of buildPassages(paragraphs)) {
     if (latest.stopRequested) return
     const { text, thermalState } = await askAbout(passage, analysis)
     addAttributions(analysis, href, passage, parseAttributions(text, passage.quotes.length))
@@ -132,7 +138,7 @@ async function analyzeBook(bookUuid: string): Promise<void> {
     // That of a linked copy can have others
     chapters: saved.chapters.filter((href) => chapters.some((chapter) => chapter.href === href)),
     chaptersTotal,
-    ebookBytes: await readEbookBytes(saved.bookUuid),
+    hashes: { ...saved.hashes },
   }
   let isIncomplete = false
   for (const index of narrationChapterOrder(
@@ -140,22 +146,31 @@ async function analyzeBook(bookUuid: string): Promise<void> {
     findStartChapter(chapters, source.locatorHref),
   )) {
     const { href } = chapters[index]!
-    if (analysis.chapters.includes(href)) continue
     publish(bookUuid, { chaptersDone: analysis.chapters.length, chaptersTotal })
     await yieldToUi()
     const markup = await readBookFile(bookUuid, 'ebook', href).catch(() => null)
     if (markup === null) {
-      isIncomplete = true
+      isIncomplete ||= !analysis.chapters.includes(href)
       continue
     }
     // It is analysed once its text is here
     if (isUnloadedChapter(markup)) continue
-    await analyzeChapter(analysis, href, markup)
+    const paragraphs = chapterParagraphTexts(markup)
+    const hash = fnv1a(paragraphs.join('\n'))
+    if (analysis.chapters.includes(href)) {
+      if ((analysis.hashes[href] ??= hash) === hash) continue
+      forgetChapter(analysis, href)
+    }
+    await analyzeChapter(analysis, href, paragraphs)
     if (latest.stopRequested) break
     analysis.chapters.push(href)
+    analysis.hashes[href] = hash
     analysis.updatedAt = Date.now()
     await saveAnalysis(withPickedVoices(analysis, bookUuid))
   }
+  // Those of an earlier version's results are new
+  if (!latest.stopRequested && !isEqual(analysis.hashes, saved.hashes ?? {}))
+    await saveAnalysis(withPickedVoices(analysis, bookUuid))
   if (isIncomplete && !latest.stopRequested) throw new Error(UNREADABLE_CHAPTERS)
   const status = latest.stopRequested ? 'stopped' : 'done'
   publish(bookUuid, { status, chaptersDone: analysis.chapters.length, chaptersTotal })

@@ -1,6 +1,5 @@
 import { maxBy } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
-import { db } from '#app/database/handles.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { castFileOf } from '#app/database/storage/cast-files.ts'
 import { lecternNarration } from '#app/platform/speech/narration.ts'
@@ -25,16 +24,6 @@ async function readAnalysis(bookUuid: string): Promise<SpeakerAnalysis | null> {
   }
 }
 
-/** The size of the ebook as it was downloaded, which tells its editions apart. */
-export async function readEbookBytes(bookUuid: string): Promise<number | undefined> {
-  const ebook = await db
-    .selectFrom('ebook')
-    .select('downloadedBytes')
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
-  return ebook?.downloadedBytes ?? undefined
-}
-
 async function forgetAnalysis(bookUuid: string): Promise<void> {
   analyses.set(bookUuid, null)
   await files
@@ -51,12 +40,7 @@ async function loadOfCopy(bookUuid: string): Promise<SpeakerAnalysis | null> {
     // A newer one may have been stored during the read
     if (!analyses.get(bookUuid)) analyses.set(bookUuid, saved)
   }
-  const analysis = analyses.get(bookUuid) ?? null
-  const bytes = analysis?.ebookBytes && (await readEbookBytes(bookUuid))
-  if (!bytes || bytes === analysis.ebookBytes) return analysis
-  // The book's server has replaced the ebook
-  await forgetAnalysis(bookUuid)
-  return null
+  return analyses.get(bookUuid) ?? null
 }
 
 export const cachedAnalysis = (bookUuid: string): SpeakerAnalysis | null | undefined =>

@@ -19,10 +19,10 @@ export type SpeakerAnalysis = {
   version: number
   bookUuid: string
   updatedAt: number
-  /** The size of the ebook that was read. Absent in a story that still grows, and in results of earlier versions. */
-  ebookBytes?: number
   /** The hrefs of the finished chapters. */
   chapters: string[]
+  /** The hash of each finished chapter's text. Earlier versions stored none. */
+  hashes?: Record<string, string>
   chaptersTotal: number
   speakers: AnalysisSpeaker[]
   /** The speaker's key by chapter href and quotation key; null where the answers contradict each other. */
@@ -95,6 +95,15 @@ export function addAttributions(
     if (attribution.gender !== 'unknown') speaker[`${attribution.gender}Votes`]++
     chapter[quote.key] = Object.hasOwn(chapter, quote.key) && chapter[quote.key] !== key ? null : key
   }
+}
+
+/** For a chapter whose text has changed. Keeps the speakers for whom the user has picked a voice. */
+export function forgetChapter(analysis: SpeakerAnalysis, href: string): void {
+  const keys = Object.values(analysis.quotes[href] ?? {})
+  for (const speaker of analysis.speakers) speaker.lines -= keys.filter((key) => key === speaker.key).length
+  analysis.speakers = analysis.speakers.filter(({ lines, voiceIds }) => lines > 0 || voiceIds)
+  analysis.chapters = analysis.chapters.filter((chapter) => chapter !== href)
+  delete analysis.quotes[href]
 }
 
 /** Returns named speakers first, then sorts by their number of lines. */

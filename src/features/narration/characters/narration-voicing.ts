@@ -41,14 +41,9 @@ export async function narrationVoicing({
       voices.find(({ id }) => id === chosenId) ?? voices.find(({ downloaded }) => downloaded !== false)
     const roles = resolveCharacterVoiceRoles({ prefs, engine, narratorId: narrator?.id ?? null, voices })
     if (!roles) return null
-    const analysis = await loadAnalysis(bookUuid)
-    const unfinished = !analysis || analysis.chapters.length < analysis.chaptersTotal
-    if (
-      prefs.analyzeAutomatically &&
-      unfinished &&
-      !analysisRun(bookUuid) &&
-      (await localModelAvailability()).available
-    )
+    await loadAnalysis(bookUuid)
+    // This is quick when no chapter is new or changed
+    if (prefs.analyzeAutomatically && !analysisRun(bookUuid) && (await localModelAvailability()).available)
       void startAnalysis(bookUuid)
     return { roles, speakers: liveSpeakerLookup(bookUuid, engine, canUse) }
   } catch (error) {
