@@ -1,6 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { type EntryBook, getEntryBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import { getAvailableFormats } from '#app/features/library/action-model.ts'
 import { getDownloadedFormats, removalOf } from '#app/features/library/downloaded-formats.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
@@ -169,6 +170,13 @@ test.each<[SmallBook[], 'files' | 'format' | 'copy', string]>([
   runnerOf(book).runAction(`download:ebook@${bookUuid}:remove`)
   expect(currentDialog()?.message).toContain(question)
   await answer('Cancel')
+})
+
+test('removing audio that was generated from an imported ebook leaves the ebook', async () => {
+  const book = await addEntry({ ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED' })
+  const sources = book.sources.map((copy) => ({ ...copy, readaloudGenerated: 'true' as const }))
+  const removal = (...formats: BookFormat[]) => removalOf({ ...book, sources }, book.uuid, ...formats)
+  expect([removal('readaloud'), removal('readaloud', 'ebook')]).toEqual(['files', 'copy'])
 })
 
 test('keys reach their callbacks, and unknown ones nothing', async () => {

@@ -1,6 +1,6 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { canProvide, removalOf } from '#app/features/library/downloaded-formats.ts'
+import { canProvide, removalOf, type RemovableBook } from '#app/features/library/downloaded-formats.ts'
 import { pickHolder } from '#app/features/library/format-rows.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 
@@ -60,27 +60,15 @@ export const removalLosesRecording = (
   sources.some((copy) => copy.bookUuid === copyUuid && copy.readaloudGenerated === 'true')
 
 /** The question for a book that no server has: removing its files deletes the book. */
-export const deleteBookConfirmation = (title: string): Confirmation => ({
+const deleteBookConfirmation = (title: string): Confirmation => ({
   title: 'Delete book',
   message: `"${title}" is only on this device. There's no server to restore it from. Deleting it removes the book and its files entirely.`,
   confirmText: 'Delete',
 })
 
-const WHOLE_COPY = 'this version and its files entirely'
-/** The question for a format that no server has, of a linked copy. The other copies stay. */
-export const deleteFormatConfirmation = (
-  title: string,
-  format: BookFormat,
-  what = WHOLE_COPY,
-): Confirmation => ({
-  title: `Delete ${format}`,
-  message: `This ${format} of "${title}" is only on this device. There's no server to restore it from. Deleting it removes ${what}.`,
-  confirmText: 'Delete',
-})
-
 /** The question before a format that is only on this device is removed. Null if it can be downloaded again. */
 export function deletionConfirmation(
-  book: EntryBook,
+  book: RemovableBook,
   copyUuid: string,
   format: BookFormat,
 ): Confirmation | null {
@@ -88,14 +76,17 @@ export function deletionConfirmation(
   const removal = removalOf(book, copyUuid, format)
   if (removal === 'files') return null
   if (sources.length < 2) return deleteBookConfirmation(title)
-  const what = removal === 'copy' ? WHOLE_COPY : `the ${format}'s files entirely`
-  const question = deleteFormatConfirmation(title, format, what)
-  const message = withRecordingWarning(question.message, removalLosesRecording(book, copyUuid, format))
+  const what = removal === 'copy' ? 'this version and its files entirely' : `the ${format}'s files entirely`
+  const message = withRecordingWarning(
+    `This ${format} of "${title}" is only on this device. There's no server to restore it from. Deleting it removes ${what}.`,
+    removalLosesRecording(book, copyUuid, format),
+  )
   const others = sources.filter(({ bookUuid }) => bookUuid !== copyUuid)
   const next = pickHolder(others, format, book.uuid)
   return {
-    ...question,
+    title: `Delete ${format}`,
     message: next && canProvide(next, format) ? `${message} The other ${format} stays.` : message,
+    confirmText: 'Delete',
   }
 }
 

@@ -45,22 +45,24 @@ export function availableCopies<Source extends Copy>(
   return available.length ? available : copies
 }
 
+/** The fields of a book that tell what removing its formats deletes. */
+export type RemovableBook = Pick<EntryBook, 'uuid' | 'title' | 'serverUuid' | 'isRoyalRoad' | 'sources'>
+export type Removal = 'files' | 'format' | 'copy'
 /**
- * Returns what goes when the user removes a format of a copy: its files, which can be downloaded again, or what is only
- * here. That is the format alone while the linked copy has another one on the device, else the whole copy.
+ * Returns what goes when the user removes formats of a copy: their files, which can be downloaded or generated again, or
+ * what is only here. These are the formats alone while the linked copy has another one on the device, else the whole copy.
  */
-export function removalOf(
-  book: Pick<EntryBook, 'uuid' | 'serverUuid' | 'isRoyalRoad' | 'sources'>,
-  copyUuid: string,
-  format: BookFormat,
-): 'files' | 'format' | 'copy' {
+export function removalOf(book: RemovableBook, copyUuid: string, ...formats: BookFormat[]): Removal {
   const copy = book.sources.find(({ bookUuid }) => bookUuid === copyUuid)
   const holder = copyUuid === book.uuid ? book : copy
+  const isGenerated = copy?.readaloudGenerated === 'true'
+  const goes = (format: BookFormat) =>
+    // Generated audio can't be played without its ebook
+    formats.includes(format) || (format === 'readaloud' && isGenerated && formats.includes('ebook'))
   if (!holder || !isDeviceOnlyBook(holder)) return 'files'
-  // Generated audio can't be played without its ebook
-  const goesToo = format === 'ebook' && copy?.readaloudGenerated === 'true' ? 'readaloud' : format
+  if (isGenerated && formats.every((format) => format === 'readaloud')) return 'files'
   const keepsOther = FORMAT_ORDER.some(
-    (each) => each !== format && each !== goesToo && copy?.[`${each}DownloadStatus`] === 'DOWNLOADED',
+    (each) => !goes(each) && copy?.[`${each}DownloadStatus`] === 'DOWNLOADED',
   )
   return keepsOther && book.sources.length > 1 ? 'format' : 'copy'
 }

@@ -1,3 +1,4 @@
+import { sumBy } from 'es-toolkit/math'
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
 import { withRecordingWarning } from '#app/features/book-menu/confirmations.ts'
@@ -8,6 +9,7 @@ import {
   needsSignIn,
   NO_ROOM,
 } from '#app/features/library/download-status.ts'
+import { type RemovableBook, removalOf } from '#app/features/library/downloaded-formats.ts'
 import { countOf } from '#app/lib/format.ts'
 import { sizeLabel } from './kinds.ts'
 
@@ -77,10 +79,26 @@ export function downloadErrorExplanation(lastError: string | null): string {
     .join('\n\n')
 }
 
-/** Removing it deletes the whole book: there is no server to get it from again. */
-export const isImportedDownload = (row: DownloadListRow): boolean =>
-  // A followed story has no server, but is loaded from its site
-  row.serverUuid === null && !row.isSerial && row.status === 'DOWNLOADED'
+/** The library lacks the book while its server is switched off. */
+export const bookOfRow = ({ book, bookUuid, title, serverUuid, isSerial }: DownloadListRow): RemovableBook =>
+  book
+    ? { ...book, title }
+    : { uuid: bookUuid, title, serverUuid, isRoyalRoad: isSerial ? 1 : 0, sources: [] }
+/** Returns what goes of each copy when these downloads are removed together. */
+function removalsOf(rows: readonly DownloadListRow[]) {
+  const copies = Map.groupBy(
+    rows.filter(({ status }) => status === 'DOWNLOADED'),
+    ({ bookUuid }) => bookUuid,
+  )
+  return [...copies].map(([bookUuid, own]) => ({
+    bookUuid,
+    rows: own,
+    removal: removalOf(bookOfRow(own[0]!), bookUuid, ...own.map(({ format }) => format)),
+  }))
+}
+/** Whether removing this download deletes what no server has. */
+export const deletesForGood = (row: DownloadListRow): boolean =>
+  removalsOf([row]).some(({ removal }) => removal !== 'files')
 
 export type DownloadRemovalAction = {
   kind: 'narration' | 'cancel' | 'remove'
@@ -89,27 +107,39 @@ export type DownloadRemovalAction = {
   deleteRecord: boolean
   keys: string[]
 }
-/** Running work is stopped first. An imported book is removed in one step, whichever of its formats are selected. */
+/** Running work is stopped first. A copy that goes as a whole is removed in one step. */
 export function downloadRemovalActions(rows: readonly DownloadListRow[]): DownloadRemovalAction[] {
-  const steps = new Map<string, DownloadRemovalAction>()
-  for (const row of rows) {
-    const { bookUuid, format, key } = row
-    const deleteRecord = isImportedDownload(row)
-    const id = deleteRecord ? bookUuid : key
-    const kind = row.narration ? 'narration' : row.status === 'DOWNLOADED' ? 'remove' : 'cancel'
-    steps.set(id, { kind, bookUuid, format, deleteRecord, keys: [...(steps.get(id)?.keys ?? []), key] })
-  }
-  return [...steps.values()].toSorted((a, b) => Number(a.kind === 'remove') - Number(b.kind === 'remove'))
+  const stepFor = ({ bookUuid, format, key }: DownloadListRow, kind: DownloadRemovalAction['kind']) => ({
+    kind,
+    bookUuid,
+    format,
+    deleteRecord: false,
+    keys: [key],
+  })
+  return [
+    ...rows
+      .filter(({ status }) => status !== 'DOWNLOADED')
+      .map((row) => stepFor(row, row.narration ? 'narration' : 'cancel')),
+    ...removalsOf(rows).flatMap(({ removal, rows: own }) =>
+      removal === 'copy'
+        ? { ...stepFor(own[0]!, 'remove'), deleteRecord: true, keys: own.map(({ key }) => key) }
+        : own.map((row) => stepFor(row, 'remove')),
+    ),
+  ]
 }
 
 export function downloadRemovalConfirmation(rows: readonly DownloadListRow[]): string {
-  const imported = new Set(rows.filter(isImportedDownload).map(({ bookUuid }) => bookUuid)).size
+  const removals = removalsOf(rows)
+  const imported = removals.filter(({ removal }) => removal === 'copy').length
+  const formats = sumBy(removals, ({ removal, rows: own }) => (removal === 'format' ? own.length : 0))
   const question = `Remove ${countOf(rows.length, 'selected download')} from this device? In-progress downloads and narration jobs will be cancelled. Server copies are not changed.`
-  const message = withRecordingWarning(
-    question,
-    rows.some(({ losesRecording }) => losesRecording),
-  )
-  return imported
-    ? `${message}\n\n${countOf(imported, 'imported book')} will be deleted entirely, including all formats and the library entry, even if only one format was selected. There is no server copy to restore. Keep the original import files if you need them.`
-    : message
+  const losesRecording = rows.some((row) => row.losesRecording)
+  return [
+    withRecordingWarning(question, losesRecording),
+    imported &&
+      `${countOf(imported, 'imported book')} will be deleted entirely, including all formats and the library entry, even if only one format was selected. There is no server copy to restore. Keep the original import files if you need them.`,
+    formats && `${countOf(formats, 'imported file')} will be deleted. There is no server copy to restore.`,
+  ]
+    .filter(Boolean)
+    .join('\n\n')
 }

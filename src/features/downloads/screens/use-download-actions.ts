@@ -3,8 +3,7 @@ import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import {
   alertRemoveDownloadFailed,
   confirmDestructive,
-  deleteBookConfirmation,
-  deleteFormatConfirmation,
+  deletionConfirmation,
   withRecordingWarning,
 } from '#app/features/book-menu/confirmations.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
@@ -16,12 +15,13 @@ import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
+  bookOfRow,
+  deletesForGood,
   type DownloadListRow,
   type DownloadRemovalAction,
   downloadRemovalActions,
   downloadRemovalConfirmation,
   formatLabel,
-  isImportedDownload,
 } from './row-model.ts'
 
 /** Returns whether it worked. */
@@ -45,20 +45,17 @@ async function removeRows(dispatch: AppDispatch, rows: readonly DownloadListRow[
   return new Set(failed)
 }
 
-const deletionOf = ({ title, format, book }: DownloadListRow) =>
-  book && book.sources.length > 1 ? deleteFormatConfirmation(title, format) : deleteBookConfirmation(title)
 const confirmOne = (row: DownloadListRow) =>
-  isImportedDownload(row)
-    ? confirmDestructive(deletionOf(row))
-    : showConfirmation(
-        'Remove download',
-        withRecordingWarning(
-          `Remove the ${formatLabel(row).toLowerCase()} of "${row.title}" from this device?`,
-          !!row.losesRecording,
-        ),
-        'Remove',
-        { destructive: true },
-      )
+  confirmDestructive(
+    deletionConfirmation(bookOfRow(row), row.bookUuid, row.format) ?? {
+      title: 'Remove download',
+      message: withRecordingWarning(
+        `Remove the ${formatLabel(row).toLowerCase()} of "${row.title}" from this device?`,
+        !!row.losesRecording,
+      ),
+      confirmText: 'Remove',
+    },
+  )
 
 /** Retrying and removing, for the rows that a screen shows now. `busy` is true during an action on many. */
 export function useDownloadActions(shown: readonly DownloadListRow[]) {
@@ -107,7 +104,7 @@ export function useDownloadActions(shown: readonly DownloadListRow[]) {
     // Downloads may have finished while the question was open
     const asked = new Map(rows.map(({ key, status }) => [key, status]))
     const fresh = latest.current.filter(({ key }) => asked.has(key))
-    if (fresh.some((row) => isImportedDownload(row) && asked.get(row.key) !== 'DOWNLOADED')) {
+    if (fresh.some((row) => deletesForGood(row) && asked.get(row.key) !== 'DOWNLOADED')) {
       await showAlert(
         'Downloads changed',
         'An imported book finished downloading while confirmation was open. Review it and confirm again before deleting its library entry.',

@@ -90,7 +90,7 @@ export function useDownloadRows() {
   const { data: measured } = useGetDownloadsSizesQuery()
   const { data: preferences } = useGetGlobalPreferencesQuery()
   const uuids = listed?.map(({ uuid }) => uuid) ?? []
-  const { data: books } = useGetBooksByUuidsQuery(
+  const { data: books, isLoading: loadingBooks } = useGetBooksByUuidsQuery(
     { uuids, includeHiddenShows: true },
     { skip: !uuids.length },
   )
@@ -112,5 +112,5 @@ export function useDownloadRows() {
     })
     return { rows, kinds }
   }, [listed, jobs, measured, books, live, serialsOn])
-  return { loading, ...grouped, totalBytes: measured?.total ?? null }
+  return { loading: loading || loadingBooks, ...grouped, totalBytes: measured?.total ?? null }
 }
