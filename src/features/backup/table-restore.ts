@@ -122,42 +122,29 @@ export async function insertCheckedRows(
 }
 
 /**
- * Returns the backup's books whose files are on this device. They stay downloaded: a book that was imported here could
- * never be downloaded again.
+ * The formats whose files are on this device, which no server may be able to send again. While more of a show is on its
+ * way, or a server's readaloud in place of the one made here, only other columns tell it.
  */
-async function findBooksWithFiles(handle: Handle, dump: TableDump): Promise<string[]> {
-  const restored = new Set(textsOf(dump.book, 'uuid'))
-  const books = await handle
-    .selectFrom('book')
-    .select('uuid')
-    .where(
-      'uuid',
-      'in',
-      sql<string>`(${sql.join(
-        BOOK_FORMATS.map(
-          (table) => sql`select book_uuid from ${sql.table(table)} where download_status = 'DOWNLOADED'`,
-        ),
-        sql` union `,
-      )})`,
-    )
-    .execute()
-  return books.flatMap(({ uuid }) => (restored.has(uuid) ? uuid : []))
+const HAS_FILES: Partial<Record<BackupTable, RawBuilder<unknown>>> = {
+  ebook: sql`download_status = 'DOWNLOADED'`,
+  audiobook: sql`(download_status = 'DOWNLOADED'
+    or book_uuid in (select book_uuid from podcast_episode where download_status <> 'NONE'))`,
+  readaloud: sql`(download_status = 'DOWNLOADED' or generated = 'true')`,
 }
 
-type Staying = { booksWithFiles: string[]; unknownBooks: string[] }
 async function emptyTable(
   handle: Handle,
   table: BackupTable,
   dump: TableDump,
-  { booksWithFiles, unknownBooks }: Staying,
+  unknownBooks: string[],
 ): Promise<void> {
   if (MERGES[table]) return
   const stays =
     table === 'preferences'
       ? sql`name in ${valueList(devicePreferenceKeys())}`
       : await staysWith(handle, table, dump, unknownBooks)
-  const hasFile = BOOK_FORMATS.some((format) => format === table)
-    ? sql`download_status = 'DOWNLOADED' and book_uuid in ${valueList(booksWithFiles)}`
+  const hasFile = HAS_FILES[table]
+    ? sql`${HAS_FILES[table]} and book_uuid in ${valueList(textsOf(dump.book, 'uuid'))}`
     : sql`false`
   await sql`delete from ${sql.table(table)} where not (${stays}) and not (${hasFile})`.execute(handle)
   // The server's address may have changed since, which a health check finds out; the backup has the same row with the
@@ -183,10 +170,14 @@ async function detachFromMissingServers(handle: Handle): Promise<void> {
       .execute()
 }
 
-async function unqueueBooksWithNoServer(handle: Handle): Promise<void> {
+/** A book without a server can't be downloaded, and of a show only the episodes that this device wants. */
+async function unqueueNeedlessDownloads(handle: Handle): Promise<void> {
   for (const table of BOOK_FORMATS)
     await sql`update ${sql.table(table)} set download_status = 'NONE' where download_status = 'QUEUED'
-      and book_uuid in (select uuid from book where server_uuid is null)`.execute(handle)
+      and book_uuid in (select uuid from book where server_uuid is null
+        union select book_uuid from podcast_episode group by 1 having not max(download_status = 'WANTED'))`.execute(
+      handle,
+    )
 }
 
 async function recountPodcasts(episodes: readonly Row[] | null | undefined): Promise<void> {
@@ -220,7 +211,6 @@ export async function restoreTables(
   const numberedBooks = await readNumberedBooks()
   await withoutForeignKeys(async (transaction) => {
     const renamed = await takeBackupUuids(transaction, dump, bookKeys)
-    const booksWithFiles = await findBooksWithFiles(transaction, dump)
     const here = await transaction
       .selectFrom('book')
       .select(['uuid', 'storageDir', 'ebookCoverLocalPath', 'audiobookCoverLocalPath'])
@@ -237,10 +227,9 @@ export async function restoreTables(
       { bookKeys, travellingKeys },
       numberedBooks,
     )
-    const staying = { booksWithFiles, unknownBooks }
     const links = await linksWith(transaction, unknownBooks)
     if (dump.bookLink) await unlinkKnownCopies(transaction, unknownBooks, [...bookKeys.keys()])
-    for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, staying)
+    for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, unknownBooks)
     // Books in the backup keep their uuids, so nothing must be remapped
     const givenBooks = new Set(textsOf(dump.book, 'uuid'))
     const index =
@@ -276,7 +265,7 @@ export async function restoreTables(
     await followLinkedCopies(transaction, unknownBooks, links)
     await joinStatuses(transaction, dump)
     await detachFromMissingServers(transaction)
-    await unqueueBooksWithNoServer(transaction)
+    await unqueueNeedlessDownloads(transaction)
     await beforeCommit(transaction, deferred, renamed)
   })
 
