@@ -70,7 +70,7 @@ export const actions = {
     await restoreBackup(name)
   },
   async download(title: string) {
-    const ebook = { bookUuid: await uuidOf(title), format: 'ebook' } as const
+    const ebook = { bookUuid: await uuidOf(title), format: 'ebook', origin: 'manual' } as const
     await store.dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(ebook))
     while (/QUEUED|DOWNLOADING/.test(`${await getDownloadStatus(ebook)}`)) await delay(5)
   },

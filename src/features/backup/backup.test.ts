@@ -887,7 +887,7 @@ test('a download that the backup doesn’t want ends with its restore, and leave
   const { uuid: bookUuid } = (await getBookByServerBookUuid(serverUuid, uuid))!
   peer.fail('GET /api/v2/books/:id/files', { stallAfter: 100 })
   const { downloadBook } = bookDownloadEndpoints.endpoints
-  await store.dispatch(downloadBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
+  await store.dispatch(downloadBook.initiate({ bookUuid, format: 'ebook', origin: 'manual' })).unwrap()
   const filesHere = () => files.list(getBookDirUrl(bookUuid)).catch(() => [])
   await expect.poll(filesHere, { timeout: 10_000 }).toHaveLength(1)
   await restoreBackup(name)

@@ -146,7 +146,8 @@ export function useBookMenu(
   const { runAction } = useMemo(() => {
     const { updateStatus, setEntryPosition } = bookRecordEndpoints.endpoints
     const { addBookToList, removeBookFromList } = listEndpoints.endpoints
-    const download = (bookUuid: string, format: BookFormat) => void startDownload({ bookUuid, format })
+    const download = (bookUuid: string, format: BookFormat) =>
+      void startDownload({ bookUuid, format, origin: 'manual' })
     const cancel = (bookUuid: string, format: BookFormat) =>
       void dispatch(bookDownloadEndpoints.endpoints.cancelDownload.initiate({ bookUuid, format }, untracked))
     return createBookActionRunner({

@@ -82,6 +82,7 @@ test('a full limit refuses what the reader asks anew, and nothing else', async (
   const [target, kept] = (['new', 'kept'] as const).map((bookUuid) => ({
     bookUuid,
     format: 'ebook' as const,
+    origin: 'manual' as const,
   }))
 
   expect(await codeOf(target!)).toBe('DOWNLOAD_LIMIT_FULL')
@@ -100,16 +101,16 @@ test('a full limit refuses what the reader asks anew, and nothing else', async (
 
 test('an import without its file, a source that is off, and a connection that may not be used', async () => {
   await addBook('imported')
-  expect(await codeOf({ bookUuid: 'imported', format: 'ebook' })).toBe('FILE_NEEDED')
+  expect(await codeOf({ bookUuid: 'imported', format: 'ebook', origin: 'manual' })).toBe('FILE_NEEDED')
   // Its server was removed, but not what had been downloaded from there
   await addBook('left', { serverBookUuid: 'left' }, { downloadStatus: 'DOWNLOADED' })
-  expect((await download({ bookUuid: 'left', format: 'audiobook' })).error).toEqual({
+  expect((await download({ bookUuid: 'left', format: 'audiobook', origin: 'manual' })).error).toEqual({
     code: 'FILE_NEEDED',
     error: expect.stringMatching(/^None of your servers has this file any more/),
   })
   await addBook('book', { server: 'storyteller_manual' })
   await db.updateTable('server').set({ enabled: 'false' }).execute()
-  const request = { bookUuid: 'book', format: 'ebook' } as const
+  const request = { bookUuid: 'book', format: 'ebook', origin: 'manual' } as const
   expect((await download(request)).error).toEqual({
     code: 'SOURCE_OFF',
     error: "This book's server is turned off.",
@@ -118,7 +119,7 @@ test('an import without its file, a source that is off, and a connection that ma
 
   vi.stubGlobal('navigator', { onLine: true, connection: { type: 'cellular' } })
   await setPreference('network', { wifiOnlyDownloads: true } as GlobalPreferences['network'])
-  expect((await download({ ...request, forOpen: true })).error).toEqual({
+  expect((await download({ ...request, forOpen: true, origin: 'needed' })).error).toEqual({
     error: 'Wi-Fi is required for downloads.',
   })
   // Nobody waits for the books of a list that are fetched by themselves

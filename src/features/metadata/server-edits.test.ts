@@ -214,7 +214,13 @@ test('a download keeps the cover that the user chose; a new cover on the server 
   const coverOf = async (uuid: string) => (await getBook(uuid))!.audiobookCoverLocalPath
   const before = await coverOf(chosen.uuid)
   for (const { uuid: bookUuid } of [chosen, plain]) {
-    await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'audiobook' }))
+    await dispatch(
+      bookDownloadEndpoints.endpoints.downloadBook.initiate({
+        bookUuid,
+        format: 'audiobook',
+        origin: 'manual',
+      }),
+    )
     await soon(bookUuid).toMatchObject({ audiobook: { downloadStatus: 'DOWNLOADED' } })
   }
   await soon(plain.uuid).toMatchObject({ audiobookCoverLocalPath: expect.any(String) })

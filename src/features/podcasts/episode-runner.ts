@@ -52,7 +52,7 @@ export async function downloadWantedEpisodes(
 async function downloadLateEpisodes({ bookUuid, format, dispatch }: DownloadJob): Promise<void> {
   await waitForDownloadEnd(bookUuid, format)
   if (!(await getWantedEpisodes(bookUuid)).length) return
-  const request = { bookUuid, format, silentPolicyBlock: true }
+  const request = { bookUuid, format, silentPolicyBlock: true } as const
   await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request, { track: false }))
 }
 

@@ -211,7 +211,7 @@ test('a job that is cancelled leaves the user’s own download alone', async () 
   const elsewhere = await addBookElsewhere()
   const held = Promise.withResolvers<void>()
   elsewhere.fail(FILES, { until: held.promise })
-  const request = { bookUuid, format: 'ebook' } as const
+  const request = { bookUuid, format: 'ebook', origin: 'manual' } as const
   await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request)).unwrap()
   await create()
   await act('cancel')

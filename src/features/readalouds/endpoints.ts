@@ -11,7 +11,7 @@ export const readaloudSwapEndpoints = localApi.injectEndpoints({
       async queryFn({ holderUuid: bookUuid, replacesRecording }, { dispatch }) {
         const begun = await (dispatch as AppDispatch)(
           bookDownloadEndpoints.endpoints.downloadBook.initiate(
-            { bookUuid, format: 'readaloud', replacesRecording },
+            { bookUuid, format: 'readaloud', replacesRecording, origin: 'manual' },
             { track: false },
           ),
         )

@@ -67,7 +67,9 @@ test("a server's readaloud can replace audio that was generated here, but only i
   const { uuid } = (await getBookByServerBookUuid(server.uuid, 'both'))!
   const status = (format: BookFormat) => getDownloadStatus({ bookUuid: uuid, format })
   const request = (format: BookFormat) =>
-    store.dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid: uuid, format }))
+    store.dispatch(
+      bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid: uuid, format, origin: 'manual' }),
+    )
   await request('ebook')
   await expect.poll(() => status('ebook'), { timeout: 9000 }).toBe('DOWNLOADED')
   const recording = { audioManifest: {}, epubManifest: {}, positions: [], clips: [] }

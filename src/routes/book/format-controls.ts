@@ -132,7 +132,7 @@ export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
 
   return {
     onDownload({ holderUuid, format }) {
-      if (holderUuid) void startDownload({ bookUuid: holderUuid, format })
+      if (holderUuid) void startDownload({ bookUuid: holderUuid, format, origin: 'manual' })
     },
     onCancel({ holderUuid, format }) {
       if (holderUuid) void cancelDownload({ bookUuid: holderUuid, format })

@@ -32,7 +32,9 @@ test('a refresh that finds a changed ebook fetches it anew, and leaves its recor
   await syncStorytellerBooks(server.uuid, store.dispatch)
   const { uuid: bookUuid } = (await getBookByServerBookUuid(server.uuid, record.uuid))!
   await store
-    .dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'ebook' }))
+    .dispatch(
+      bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'ebook', origin: 'manual' }),
+    )
     .unwrap()
   const status = async () => (await getEntryBook(bookUuid))?.ebook?.downloadStatus
   await expect.poll(status, patiently).toBe('DOWNLOADED')

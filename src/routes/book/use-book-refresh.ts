@@ -61,7 +61,7 @@ export function useBookRefresh(book: EntryBook, serverName: string) {
           await import('#app/features/downloads/runners/archive.ts')
         ).setArchiveAside({ bookUuid, format })
         // The user asked for this download earlier, or a rule did
-        const request = { bookUuid, format, silentPolicyBlock: true }
+        const request = { bookUuid, format, silentPolicyBlock: true } as const
         void dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request, { track: false }))
       }
     } catch (error) {

@@ -68,7 +68,7 @@ async function downloadItem(download: AbsDownload, dispatch: AppDispatch) {
   if (refusal) return { error: refusal }
   const book = await queryWithSqliteRetry(() => ensureBook(download))
   if (book.error) return { error: book.error }
-  const request = { bookUuid: book.data, format: 'audiobook' } as const
+  const request = { bookUuid: book.data, format: 'audiobook', origin: 'manual' } as const
   const { error } = await dispatch(
     bookDownloadEndpoints.endpoints.downloadBook.initiate(request, { track: false }),
   )

@@ -205,7 +205,7 @@ export function useUploadAlignFlow(serverUuid: string | undefined) {
     stopAlignment: () => void stopAlignment(),
     refresh: refreshQuietly,
     download(format: BookFormat) {
-      if (localBookUuid) void startDownload({ bookUuid: localBookUuid, format })
+      if (localBookUuid) void startDownload({ bookUuid: localBookUuid, format, origin: 'manual' })
     },
     reset() {
       uploading.current?.abort()

@@ -422,9 +422,11 @@ describe('downloads', () => {
     await index()
     const { uuid: bookUuid } = (await getBookByOpdsEntryId(catalog.serverUuid, 'urn:book:Elm'))!
     const { downloadBook } = bookDownloadEndpoints.endpoints
-    const { error } = await dispatch(downloadBook.initiate({ bookUuid, format: 'audiobook' }))
+    const { error } = await dispatch(
+      downloadBook.initiate({ bookUuid, format: 'audiobook', origin: 'manual' }),
+    )
     expect(error).toEqual({ error: 'No download URL found for this book.' })
-    await dispatch(downloadBook.initiate({ bookUuid, format: 'readaloud' })).unwrap()
+    await dispatch(downloadBook.initiate({ bookUuid, format: 'readaloud', origin: 'manual' })).unwrap()
     await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
   })
 
@@ -491,7 +493,7 @@ describe('downloads', () => {
     expect(await borrow('2')).toBe(bookUuid)
     await arrives()
     await removeDownload()
-    await dispatch(downloadBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
+    await dispatch(downloadBook.initiate({ bookUuid, format: 'ebook', origin: 'manual' })).unwrap()
     await arrives()
     expect(peer.received('GET /fulfill/:title').at(-1)?.query.get('loan')).toBe('2')
 
@@ -515,7 +517,13 @@ describe('downloads', () => {
       (await getBookByOpdsEntryId(catalog.serverUuid, `urn:book:${name}`))!.uuid
     const [elm, damson] = [await uuidOf('Elm'), await uuidOf('Damson')]
     const start = (bookUuid: string) =>
-      dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
+      dispatch(
+        bookDownloadEndpoints.endpoints.downloadBook.initiate({
+          bookUuid,
+          format: 'ebook',
+          origin: 'manual',
+        }),
+      ).unwrap()
     // The second book is refused after the search for the first has found the links of both
     const gate = Promise.withResolvers<void>()
     peer.fail('GET /get/Damson', { until: gate.promise })
@@ -549,7 +557,7 @@ describe('downloads', () => {
     const [alder, birch] = [await uuidOf('1'), await uuidOf('2')]
     list('Cedar', 'Alder', 'Birch')
     const { downloadBook } = bookDownloadEndpoints.endpoints
-    await dispatch(downloadBook.initiate({ bookUuid: alder, format: 'ebook' })).unwrap()
+    await dispatch(downloadBook.initiate({ bookUuid: alder, format: 'ebook', origin: 'manual' })).unwrap()
     await expect.poll(ebookOf(alder), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
     expect(await textOf(alder)).toContain('Here begins Alder.')
     // Chosen on a page of the catalog, first under another book's number, then under a new one
@@ -587,7 +595,7 @@ describe('downloads', () => {
       .toContain(moved.url)
     page.unsubscribe()
     await dispatch(
-      bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'ebook' }),
+      bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'ebook', origin: 'manual' }),
     ).unwrap()
     await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
     // Pages of the catalog that are still open have links to the former address

@@ -82,7 +82,7 @@ export const opdsDownloadEndpoints = localApi.injectEndpoints({
         }
         const taken = await queryWithSqliteRetry(() => takeOpdsBook(download, dispatch as AppDispatch))
         if (taken.error) return { error: taken.error }
-        const request = { bookUuid: taken.data, format: download.format }
+        const request = { bookUuid: taken.data, format: download.format, origin: 'manual' } as const
         opdsAcquisitionUrls.set(targetKey(request), download.acquisitionUrl)
         const { restoreEarlierFiles, setArchiveAside } =
           await import('#app/features/downloads/runners/archive.ts')

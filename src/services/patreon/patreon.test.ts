@@ -64,7 +64,7 @@ const ebookRow = (bookUuid: string) =>
     .where('bookUuid', '=', bookUuid)
     .executeTakeFirst()
 const requestDownload = (bookUuid: string, format: 'ebook' | 'audiobook' = 'ebook') =>
-  dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format }))
+  dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format, origin: 'manual' }))
 async function download(outcome = 'DOWNLOADED') {
   await syncCampaigns(serverUuid)
   const bookUuid = (await getPatreonCampaignBookUuid(serverUuid, '7'))!

@@ -118,7 +118,7 @@ test(
     await files.deleteAsync(getBookDirUrl(bookUuid))
     await removeBookDownloadRows(bookUuid)
     await updatePreference('showRoyalRoad', false)
-    const request = { bookUuid, format: 'ebook' } as const
+    const request = { bookUuid, format: 'ebook', origin: 'manual' } as const
     const { downloadBook } = bookDownloadEndpoints.endpoints
     expect((await store.dispatch(downloadBook.initiate(request))).error).toMatchObject({
       error: "Royal Road reading isn't on. Turn it on in Lectern Labs.",

@@ -74,7 +74,7 @@ const fileOfImportMissing = {
 type Missing = { why: MissingCause; failure: { message: string; cause: string } }
 type Fetching = Pick<OpenContext, 'dispatch' | 'bookUuid' | 'delay' | 'throwIfSuperseded'>
 async function startEbookDownload({ dispatch, bookUuid }: Fetching) {
-  const request = { bookUuid, format: 'ebook', forOpen: true } as const
+  const request = { bookUuid, format: 'ebook', origin: 'needed', forOpen: true } as const
   const { error } = await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request))
   if (!error) return { error: null }
   return { error: 'error' in error && typeof error.error === 'string' ? error.error : EBOOK_BLOCKED_FALLBACK }

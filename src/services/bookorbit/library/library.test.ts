@@ -64,7 +64,7 @@ const uuidOf = async (remoteId: number) => (await localBookForRemote(serverUuid,
 const { downloadBook } = bookDownloadEndpoints.endpoints
 async function download(remoteId: number, format: 'ebook' | 'audiobook') {
   const bookUuid = await uuidOf(remoteId)
-  await store.dispatch(downloadBook.initiate({ bookUuid, format })).unwrap()
+  await store.dispatch(downloadBook.initiate({ bookUuid, format, origin: 'manual' })).unwrap()
   await expect
     .poll(async () => (await getBook(bookUuid))?.[format]?.downloadStatus, { timeout: 10_000 })
     .toBe('DOWNLOADED')
@@ -176,7 +176,9 @@ test('an id that a restored server has given to another book is not used until a
   await expect(syncOrbitAnnotations(harbour)).rejects.toThrow('changed on BookOrbit')
   expect(await getBookHighlights(harbour)).toHaveLength(1)
   // Requests the sync
-  await store.dispatch(downloadBook.initiate({ bookUuid: harbour, format: 'ebook' })).unwrap()
+  await store
+    .dispatch(downloadBook.initiate({ bookUuid: harbour, format: 'ebook', origin: 'manual' }))
+    .unwrap()
   await expect.poll(() => uuidOf(7), { timeout: 10_000 }).toBe(harbour)
   await download(7, 'ebook')
   const page = await files.readText(`${getLocalBookExtractedUrl(harbour, 'ebook')}/EPUB/one.xhtml`)
@@ -316,7 +318,7 @@ test.each<[string, () => unknown, string]>([
 ])('a download that must fail says why and is not tried again: %s', async (_, refuse, reason) => {
   refuse()
   const bookUuid = await uuidOf(1)
-  await store.dispatch(downloadBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
+  await store.dispatch(downloadBook.initiate({ bookUuid, format: 'ebook', origin: 'manual' })).unwrap()
   const readError = () =>
     db
       .selectFrom('ebook')
@@ -344,7 +346,7 @@ test('signing in again after the session ended syncs the library, and continues 
   expect(await runBookOrbitSync(store.dispatch, serverUuid)).toBe(false)
   const bookUuid = await uuidOf(1)
   const status = async () => (await getBook(bookUuid))?.ebook?.downloadStatus
-  await store.dispatch(downloadBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
+  await store.dispatch(downloadBook.initiate({ bookUuid, format: 'ebook', origin: 'manual' })).unwrap()
   await expect.poll(status, { timeout: 10_000 }).toBe('ERROR')
   peer.state.books.push({ id: 4, title: 'New', files: [] })
   const form = { username: 'reader', password: ORBIT_PASSWORD }

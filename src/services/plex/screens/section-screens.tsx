@@ -100,7 +100,9 @@ function AlbumActions({ serverUuid, ratingKey }: { serverUuid: string; ratingKey
       router.push({ pathname: '/listen/[uuid]', params: { uuid: bookUuid, format: 'audiobook' } }),
     )
   const download = () =>
-    withBook('Could not find this audiobook.', (bookUuid) => startDownload({ bookUuid, format: 'audiobook' }))
+    withBook('Could not find this audiobook.', (bookUuid) =>
+      startDownload({ bookUuid, format: 'audiobook', origin: 'manual' }),
+    )
 
   const labels: Partial<Record<typeof status, string>> = {
     DOWNLOADED: 'Downloaded',
