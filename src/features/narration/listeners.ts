@@ -16,13 +16,14 @@ import {
   playbackEnded,
   ttsGenerationCancelRequested,
   ttsGenerationFailed,
+  ttsGenerationFinished,
   ttsGenerationRequested,
   ttsStreamRequested,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
-import { getStreamedNarrationJobs, narrationLacksEnd, narrationOf } from './queries.ts'
+import { getRecordedBooks, getStreamedNarrationJobs, narrationLacksEnd, narrationOf } from './queries.ts'
 import { narrationWaitsForRoom } from './slice.ts'
 import {
   isReaderJump,
@@ -44,11 +45,13 @@ const NO_ROOM_NOTICE_MS = 10_000
 const live = () => import('./speak/live.ts')
 const generation = () => import('./generation.ts')
 const requests = () => import('./requests.ts')
+const newText = () => import('./new-text.ts')
 
 async function resumeQueue(dispatch: AppDispatch): Promise<void> {
   const { getActiveNarrationJobs } = await import('./jobs.ts')
   // Most starts need none of the code that generates audio
   if ((await getActiveNarrationJobs()).length) await (await generation()).resumeNarration(dispatch)
+  for (const bookUuid of await getRecordedBooks()) await (await newText()).takeNewText(bookUuid, dispatch)
 }
 
 const { deleteBook } = bookDownloadEndpoints.endpoints
@@ -144,13 +147,18 @@ function startGenerationListeners(): void {
     actionCreator: ebookDownloadFinished,
     async effect({ payload: { bookUuid } }, { dispatch }) {
       if ((await narrationOf(bookUuid)).readaloudGenerated)
-        await (await import('./new-text.ts')).takeNewText(bookUuid, dispatch)
+        await (await newText()).takeNewText(bookUuid, dispatch)
       else
         // Only one copy of a linked book is on the list
         for (const copy of await entryMemberUuidsOf(bookUuid))
           if (await isBookInAutoGenerateList(copy))
             return (await requests()).generateIfEligible(bookUuid, dispatch)
     },
+  })
+  // The ebook may have been replaced while it was recorded
+  startAppListening({
+    actionCreator: ttsGenerationFinished,
+    effect: async ({ payload }, { dispatch }) => (await newText()).takeNewText(payload.bookUuid, dispatch),
   })
   startAppListening({
     matcher: listEndpoints.endpoints.addBookToList.matchFulfilled,

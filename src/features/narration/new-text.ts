@@ -7,7 +7,9 @@ import {
   getReadaloudStagingDir,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { closePublication } from '#app/core/native/native-player.ts'
 import {
+  areBooksAway,
   commitReadaloudStaging,
   copyEbookToStaging,
   discardStaging,
@@ -33,15 +35,21 @@ const wordsOf = async (bookUuid: string, format: 'ebook' | 'readaloud', href: st
   return markup === null ? null : readChapter(markup).text
 }
 
+/** This file is in the folder of an ebook whose text the recording has. An ebook that replaces it comes without. */
+const takenMark = (bookUuid: string) => `${getLocalBookExtractedUrl(bookUuid, 'ebook')}.recorded`
+
 /**
- * A recording has its own copy of the text, which is what Read shows. Call this when the ebook has been replaced: the copy
- * gets the new text, and the chapters whose words have changed are recorded again.
+ * A recording has its own copy of the text, which is what Read shows. If the ebook has been replaced, the copy gets the new
+ * text, and the chapters whose words have changed are recorded again. Also completes what the end of the app has cut off.
  */
 export async function takeNewText(bookUuid: string, dispatch: AppDispatch): Promise<void> {
   const readaloud = await getReadaloudByBookUuid(bookUuid)
   if (readaloud?.generated !== 'true' || readaloud.downloadStatus !== 'DOWNLOADED') return
-  const manifest = (await getNarrationSource(bookUuid))?.manifest
-  if (!manifest || (await getNarrationJob(bookUuid))?.status === 'GENERATING') return
+  if ((await files.exists(takenMark(bookUuid))) || (await areBooksAway())) return
+  const { manifest, ebookDownloadStatus } = (await getNarrationSource(bookUuid)) ?? {}
+  if (!manifest || ebookDownloadStatus !== 'DOWNLOADED') return
+  // This is called again when the recording ends
+  if ((await getNarrationJob(bookUuid))?.status === 'GENERATING') return
   const chapters = narrationChapters(manifest)
   const kept: typeof chapters = []
   for (const chapter of chapters) {
@@ -51,7 +59,9 @@ export async function takeNewText(bookUuid: string, dispatch: AppDispatch): Prom
   }
   const filesOf = (text: { readingOrder: { href: string }[] } | null) =>
     text?.readingOrder.map(({ href }) => href)
-  if (kept.length === chapters.length && isEqual(filesOf(readaloud.epubManifest), filesOf(manifest))) return
+  const markAsTaken = () => files.writeText(takenMark(bookUuid), '')
+  if (kept.length === chapters.length && isEqual(filesOf(readaloud.epubManifest), filesOf(manifest)))
+    return markAsTaken()
 
   const { audioManifest } = readaloud
   // Earlier versions didn't store the voice of a finished recording. Then the user is asked for another one
@@ -73,18 +83,21 @@ export async function takeNewText(bookUuid: string, dispatch: AppDispatch): Prom
       await files.makeDirectoryAsync(parentOf(to), { intermediates: true })
       await files.copyAsync({ from, to })
     }
-    await commitReadaloudStaging(bookUuid)
-    await discardStaging(bookUuid)
     const metadata = { ...manifest.metadata, ...recordingMetadata(voice ?? UNKNOWN_VOICE, done, missing) }
     const { audioManifest: recorded, clips } = assembleNarration(metadata, done)
     await commitGeneratedReadaloud(bookUuid, {
       audioManifestJson: JSON.stringify(recorded),
       clipsJson: JSON.stringify(clips),
     })
+    // Last, so that the sound of each listed chapter is here if the app closes in between
+    await commitReadaloudStaging(bookUuid)
+    await closePublication(bookUuid)
+    await discardStaging(bookUuid)
     if (isHeard) dispatch(bookOpened({ bookUuid, format: 'readaloud', surface: 'listen', autoPlay: true }))
   } else await removeGeneratedNarration(bookUuid)
   if (voice && missing.length) {
     const { engine, voiceId } = voice
     dispatch(ttsGenerationRequested({ bookUuid, engine, voiceId }))
   }
+  await markAsTaken()
 }

@@ -6,7 +6,7 @@ import {
 import { logger } from '#app/core/logging/logger.ts'
 import { ttsRenderPoster } from '#app/core/native/absent-features.ts'
 import { getPreferences } from '#app/database/preferences.ts'
-import { discardStaging, readBookFile } from '#app/database/storage/book-files.ts'
+import { discardStaging, readBookFile, requireBooksFolder } from '#app/database/storage/book-files.ts'
 import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
 import {
   NARRATION_PLAN_VERSION,
@@ -99,6 +99,7 @@ export async function preparePlan(
   isCancelled: () => boolean,
 ): Promise<{ planIndexUri: string } | 'cancelled'> {
   const { bookUuid, engine, voiceId } = job
+  await requireBooksFolder()
   const source = await getNarrationSource(bookUuid)
   if (!source?.manifest || source.ebookDownloadStatus !== 'DOWNLOADED')
     throw new Error('The ebook is not downloaded')

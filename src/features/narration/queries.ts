@@ -32,6 +32,16 @@ export const getRecording = (bookUuid: string) =>
     .where('generated', '=', 'true')
     .executeTakeFirst()
 
+/** Returns the books with a readaloud that this device generated. */
+export async function getRecordedBooks(): Promise<string[]> {
+  const recorded = await db
+    .selectFrom('readaloud')
+    .select('bookUuid')
+    .where('generated', '=', 'true')
+    .execute()
+  return recorded.map(({ bookUuid }) => bookUuid)
+}
+
 type Voice = { engine: string; voiceId: string }
 /** Returns whether a recording with this voice would add the missing chapters of an unfinished one. */
 export function isContinuedBy(
