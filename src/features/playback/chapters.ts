@@ -77,6 +77,9 @@ export function resolveChaptersFromTracks(
   }
 }
 
+/** Entries that start this close together are one chapter: a part's heading takes a moment to say, or none. */
+export const HEADING_SECONDS = 3
+
 /**
  * `offsetOf` returns the second of the book at which a file starts, and nothing for other files. A table whose entries all
  * start at 0 gives no chapters.
@@ -91,11 +94,17 @@ export function buildChaptersFromToc(
     return offset === undefined ? [] : [{ title, start: offset + parseTimeFragment(href) }]
   })
   if (!starts.some(({ start }) => start > 0)) return []
-  const spans = starts.map(({ title, start }, index) => ({
-    title: title || `Chapter ${index + 1}`,
-    startSeconds: start,
-    endSeconds: starts[index + 1]?.start ?? total,
-  }))
+  const spans: Span[] = []
+  for (const [index, { title, start }] of starts.entries()) {
+    const heading = spans.at(-1)
+    const span = { title: title || `Chapter ${index + 1}`, startSeconds: start, endSeconds: total }
+    if (heading && start >= heading.startSeconds && start < heading.startSeconds + HEADING_SECONDS)
+      heading.title = title || heading.title
+    else {
+      if (heading) heading.endSeconds = start
+      spans.push(span)
+    }
+  }
   return buildAudioChapters(spans, total)
 }
 

@@ -1,3 +1,6 @@
+/** The last position that is reported of a track can be this long before its end, as it is reported twice a second. */
+export const LAST_REPORT_SECONDS = 3
+
 const zero = { position: 0, buffered: 0, beforeAnchor: 0 }
 const clock = { ...zero }
 const subscribers = new Set<() => void>()

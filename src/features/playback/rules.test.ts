@@ -73,6 +73,18 @@ describe('chapters', () => {
     ])
   })
 
+  test("a part's heading belongs to the chapter that follows", () => {
+    const part = { href: 'a#t=200', title: 'Part Two', children: [{ href: 'a#t=202', title: 'Three' }] }
+    const toc = [{ href: 'a#t=0', title: 'Two' }, part, { href: 'a#t=300', title: 'Four' }]
+    const chapters = buildChaptersFromToc(toc, 600)
+    expect(titlesAndSpans(chapters)).toEqual([
+      ['Two', 0, 200],
+      ['Three', 200, 300],
+      ['Four', 300, 600],
+    ])
+    expect(remainingSecondsInChapters(chapters, 195 / 600, 600, 2)).toBeCloseTo(105)
+  })
+
   test('a chapter can span several tracks', () => {
     const tracks = ['a', 'b', 'c', 'd'].map((relativeUri) => ({
       relativeUri,

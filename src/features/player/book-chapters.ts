@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import {
+  HEADING_SECONDS,
   resolveBookChapters,
   resolveChaptersFromTracks,
   type ResolvedChapters,
@@ -9,7 +10,6 @@ import {
 import { getTracks } from '#app/features/playback/selectors.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
 import { findEpubTocTitle } from '#app/lib/publication/audio-toc.ts'
-import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type {
   AudiobookManifest,
   AudioContentsEntry,
@@ -17,7 +17,11 @@ import type {
   PublicationManifest,
 } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
-import { parseTimeFragment, stripTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import {
+  parseTimeFragment,
+  splitTimeFragment,
+  stripTimeFragment,
+} from '#app/lib/publication/time-fragments.ts'
 import { flattenToc } from '#app/lib/publication/toc.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 
@@ -125,25 +129,28 @@ export function useBookChapters(book: ChapterBook, format: BookFormat | null | u
 /** A chapter counts as current this long before it starts, since seeks land a little early. */
 const leadSeconds = 3
 
-/** The last listed chapter that has started at that place, or -1. */
-export const findCurrentChapter = (
+/**
+ * The last listed chapter that has started at that place, or -1. The file is named and not counted: a show's new episodes
+ * are listed before the player has them.
+ */
+export function findCurrentChapter(
   { listChapters, hrefToReadingOrderIndex }: Pick<BookChapters, 'listChapters' | 'hrefToReadingOrderIndex'>,
-  trackIndex: number,
+  file: string | undefined,
   position: number,
-): number =>
-  listChapters.findLastIndex(({ href }) => {
+  lead = leadSeconds,
+): number {
+  const current = hrefToReadingOrderIndex?.get(file ?? '') ?? -1
+  return listChapters.findLastIndex(({ href }) => {
     const track = hrefToReadingOrderIndex?.get(stripTimeFragment(href))
-    if (track === undefined || track > trackIndex) return false
-    return track < trackIndex || parseTimeFragment(href) <= position + leadSeconds
+    if (track === undefined || track > current) return false
+    return track < current || parseTimeFragment(href) <= position + lead
   })
+}
 
-/** The title of the entry being heard in that track, or of the track's first entry. */
-export function tocTitleAt(
-  listChapters: readonly ListChapter[],
-  trackHref: string | undefined,
-  position: number,
-) {
-  const file = trackHref && withoutFragment(trackHref)
-  const own = listChapters.filter(({ href }) => withoutFragment(href) === file)
-  return (own.findLast(({ href }) => parseTimeFragment(href) <= position) ?? own[0])?.title
+/** The chapter before a listed one, without the headings that start together with that. */
+export function findChapterBefore(listChapters: readonly ListChapter[], index: number): number {
+  const { baseHref, seconds } = splitTimeFragment(listChapters[index]?.href ?? '')
+  const startsBefore = ({ href }: ListChapter) =>
+    stripTimeFragment(href) !== baseHref || parseTimeFragment(href) <= seconds - HEADING_SECONDS
+  return Math.max(0, listChapters.slice(0, index).findLastIndex(startsBefore))
 }

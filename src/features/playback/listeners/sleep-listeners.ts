@@ -2,6 +2,8 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { audioChapterTiming } from '#app/features/playback/chapters.ts'
+import { LAST_REPORT_SECONDS } from '#app/features/playback/playback-clock.ts'
 import {
   audioPositionChanged,
   bookOpened,
@@ -13,6 +15,7 @@ import {
 import {
   getCurrentChapterStateShared,
   getCurrentTrack,
+  getHeldBook,
   getSleepTimer,
 } from '#app/features/playback/selectors.ts'
 import { shouldRetireSleepTimerOnOpen, sleepTimerRemainingMs } from '#app/features/playback/sleep-timer.ts'
@@ -83,8 +86,8 @@ export function startSleepTimerListeners(): void {
     },
   })
 
-  /** The chapter in which the countdown last stood, and its book: a linked copy can have others. */
-  let chapterMark: { index: number; bookUuid: string | undefined } | null = null
+  /** The chapter in which the countdown last stood, and its audio: that of another copy or format can have others. */
+  let chapterMark: { index: number; audio: string; secondsLeft: number } | null = null
   startAppListening({
     matcher: isAnyOf(audioPositionChanged, sleepTimerChapterSet),
     async effect(action, listener) {
@@ -92,12 +95,23 @@ export function startSleepTimerListeners(): void {
         chapterMark = null
         return
       }
-      const index = getCurrentChapterStateShared(listener.getState()).currentChapterIndex
-      if (index < 0) return
-      const bookUuid = getCurrentTrack(listener.getState())?.bookUuid
-      const isCounted = !sleepTimerChapterSet.match(action) && chapterMark?.bookUuid === bookUuid
-      const passed = isCounted ? index - chapterMark!.index : 0
-      chapterMark = { index, bookUuid }
+      const chapter = getCurrentChapterStateShared(listener.getState())
+      const track = getCurrentTrack(listener.getState())
+      const index = chapter.currentChapterIndex
+      if (index < 0 || !track) return
+      const { elapsedSeconds, durationSeconds } = audioChapterTiming(chapter)
+      const before = sleepTimerChapterSet.match(action) ? null : chapterMark
+      chapterMark = {
+        index,
+        audio: `${track.format} of ${track.bookUuid}`,
+        secondsLeft: durationSeconds - elapsedSeconds,
+      }
+      // An episode of a show that the listener picks begins the count anew
+      const isPicked =
+        !!before &&
+        before.secondsLeft > LAST_REPORT_SECONDS &&
+        !!getHeldBook(listener.getState(), track.bookUuid)?.podcast
+      const passed = before?.audio === chapterMark.audio && !isPicked ? index - before.index : 0
       for (let count = 0; count < passed; count++) listener.dispatch(sleepTimerChapterDecrement())
       const timer = getSleepTimer(listener.getState())
       if (timer?.type === 'chapter' && timer.chaptersRemaining <= 0) await pauseForSleep(listener.dispatch)

@@ -634,6 +634,19 @@ test.each([
   await expect.poll(playback, { timeout: 5000 }).toMatchObject({ isPlaying: false, sleepTimer: null })
 })
 
+test('"End of chapter" counts an episode that is heard to its end, not one that is left for another', async () => {
+  await addShow('night')
+  await dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'night' }))
+  await open('night', { autoPlay: true })
+  await expect.poll(() => playback().isPlaying).toBe(true)
+  dispatch(sleepTimerChapterSet({ chaptersRemaining: 1 }))
+  dispatch(playerTrackChanged({ relativeUri: 'two b.mp3', position: 10 }))
+  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(11)
+  expect(playback()).toMatchObject({ isPlaying: true, sleepTimer: { chaptersRemaining: 1 } })
+  dispatch(playerTrackChanged({ relativeUri: 'one.mp3', position: 599 }))
+  await expect.poll(playback, { timeout: 5000 }).toMatchObject({ isPlaying: false, sleepTimer: null })
+})
+
 test('the end of the book also ends a sleep timer for the end of the chapter', async () => {
   await open('b')
   dispatch(sleepTimerChapterSet({ chaptersRemaining: 1 }))

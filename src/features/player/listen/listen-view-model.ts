@@ -5,7 +5,6 @@ import { resolveTrackSeek } from '#app/features/playback/chapters.ts'
 import {
   getCurrentTrack,
   getCurrentTrackDuration,
-  getCurrentTrackIndex,
   getIsAudioLoading,
   getPosition,
   getTrackCount,
@@ -35,7 +34,8 @@ function restingPlace(
     cumulativeTrackOffsets,
     totalProgression * totalDurationSeconds,
   )
-  return { trackIndex, position: positionInTrack, duration: readingOrder[trackIndex]?.duration ?? 0 }
+  const { href, duration = 0 } = readingOrder[trackIndex] ?? {}
+  return { file: href, position: positionInTrack, duration }
 }
 
 /** The part of a single track that the current chapter spans; null when the seek bar spans the whole track. */
@@ -72,13 +72,13 @@ export function useListenViewModel({ uuid, format }: { uuid: string; format: Aud
   const live = useAppSelector(
     (state) => getCurrentTrack(state)?.bookUuid === uuid && !getIsAudioLoading(state),
   )
-  const trackIndex = useAppSelector(getCurrentTrackIndex)
+  const file = useAppSelector((state) => getCurrentTrack(state)?.relativeUri)
   const trackDuration = useAppSelector(getCurrentTrackDuration)
   const singleTrack = useAppSelector((state) => (getTrackCount(state) || model.readingOrder?.length) === 1)
 
   const resting = live ? null : restingPlace(model, book?.position?.locator?.locations?.totalProgression)
   const currentChapterIndex = usePlaybackClockSelector(() =>
-    findCurrentChapter(model, resting?.trackIndex ?? trackIndex, resting?.position ?? getPosition()),
+    findCurrentChapter(model, resting ? resting.file : file, resting?.position ?? getPosition()),
   )
   return {
     book,

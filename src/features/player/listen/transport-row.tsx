@@ -8,6 +8,7 @@ import {
   shouldShowFennowNotice,
 } from '#app/features/playback/listening-modes.ts'
 import { getCurrentTrack, getPosition } from '#app/features/playback/selectors.ts'
+import { findChapterBefore } from '#app/features/player/book-chapters.ts'
 import { PlayPause } from '#app/features/player/play-pause.tsx'
 import { SkipButton } from '#app/features/player/skip-button.tsx'
 import { parseTimeFragment, splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
@@ -84,21 +85,21 @@ export function TransportRow({
   const trackHref = useAppSelector((state) => getCurrentTrack(state)?.relativeUri)
   // The player steps from file to file, which would leave out chapters that begin within one
   const stepsByChapter = singleTrack || chapters.some(({ href }) => parseTimeFragment(href) > 0)
-  const current = stepsByChapter ? chapters[index] : undefined
   const tap = () => void impactAsync('light')
 
   function previous() {
     tap()
+    const current = stepsByChapter && chapters[index]
     if (!current) return void dispatch(prevTrackPressed())
     const { baseHref, seconds } = splitTimeFragment(current.href)
     // A chapter can have begun in an earlier file
     const beganEarlier = !singleTrack && baseHref !== trackHref
     const restarts = beganEarlier || getPosition() - seconds > restartAfterSeconds
-    onSeekToChapter(restarts ? index : Math.max(0, index - 1))
+    onSeekToChapter(restarts ? index : findChapterBefore(chapters, index))
   }
   function next() {
     tap()
-    if (current && chapters[index + 1]) onSeekToChapter(index + 1)
+    if (stepsByChapter && chapters[index + 1]) onSeekToChapter(index + 1)
     else dispatch(nextTrackPressed())
   }
   const skip = { size: compact ? 32 : 40, className: compact ? 'size-12' : 'size-14', onSkip: tap }

@@ -14,7 +14,7 @@ import {
 } from '#app/features/playback/selectors.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
 import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
-import { tocTitleAt, useBookChapters } from '#app/features/player/book-chapters.ts'
+import { findCurrentChapter, useBookChapters } from '#app/features/player/book-chapters.ts'
 import { PlayPause } from '#app/features/player/play-pause.tsx'
 import { type SeekBarScope, useSeekBarModel } from '#app/features/player/seek-bar-model.ts'
 import { SkipButton } from '#app/features/player/skip-button.tsx'
@@ -53,12 +53,8 @@ function useChapterProgress(book: EntryBook, format: BookFormat, live: boolean) 
   const track = useAppSelector(getCurrentTrack)
   const trackIndex = useAppSelector(getCurrentTrackIndex)
   const rate = useAppSelector(getPlaybackRate)
-  const {
-    chapters,
-    listChapters,
-    cumulativeTrackOffsets,
-    totalDurationSeconds: total,
-  } = useBookChapters(book, format)
+  const model = useBookChapters(book, format)
+  const { chapters, listChapters, cumulativeTrackOffsets, totalDurationSeconds: total } = model
 
   const state = getChapterState(
     chapters,
@@ -67,8 +63,9 @@ function useChapterProgress(book: EntryBook, format: BookFormat, live: boolean) 
   const timing = audioChapterTiming(state)
   const length = timing.durationSeconds || (track?.duration ?? 0)
   const elapsed = timing.durationSeconds ? timing.elapsedSeconds : clamp(position, 0, length)
+  const listed = listChapters[findCurrentChapter(model, track?.relativeUri, position, 0)]
   return {
-    title: tocTitleAt(listChapters, track?.relativeUri, position) ?? state.chapterTitle ?? book.title,
+    title: listed?.title ?? state.chapterTitle ?? book.title,
     // Prevents rounding errors from showing the previous second
     time: `${formatTime(elapsed + 1e-6, rate)} / ${formatTime(length, rate)}`,
     fraction: length ? elapsed / length : 0,
