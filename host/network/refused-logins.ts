@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { hasPassed } from '#app/lib/has-passed.ts'
 
 /*
  * A login that a server has refused isn't sent to it again until the user signs in: some servers lock the account after
@@ -29,7 +30,7 @@ const REFUSED_FOR_MS = 15 * 60_000
 export const tryLoginsAgain = (): void => logins.clear()
 
 const isRefused = ({ refusedAt, answeredAt }: Login, url: string) =>
-  (refusedAt.has(url) || refusedAt.size >= ENOUGH_REFUSALS) && Date.now() - answeredAt < REFUSED_FOR_MS
+  (refusedAt.has(url) || refusedAt.size >= ENOUGH_REFUSALS) && !hasPassed(REFUSED_FOR_MS, answeredAt)
 
 /** Sends a request, without its login if the server has refused that. Only passwords count, not tokens. */
 export async function sendWithLogin<Answer extends { statusCode: number }>(
@@ -47,7 +48,7 @@ export async function sendWithLogin<Answer extends { statusCode: number }>(
   if (isRefused(login, url)) return send(false)
 
   const sending = send(true)
-  if (Date.now() - login.acceptedAt > ACCEPTED_FOR_MS) {
+  if (hasPassed(ACCEPTED_FOR_MS, login.acceptedAt)) {
     const trial = sending
       .catch(() => {})
       .then(() => {
@@ -57,7 +58,7 @@ export async function sendWithLogin<Answer extends { statusCode: number }>(
   }
   const { statusCode } = await sending
   if (statusCode === 401) {
-    if (Date.now() - login.answeredAt >= REFUSED_FOR_MS) login.refusedAt.clear()
+    if (hasPassed(REFUSED_FOR_MS, login.answeredAt)) login.refusedAt.clear()
     login.refusedAt.add(url)
     login.acceptedAt = 0
   } else if (statusCode < 400) {

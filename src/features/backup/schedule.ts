@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { DEVICE } from '#app/platform/system.ts'
 import { backupFailureText } from './backup-failure.ts'
 import { listBackups } from './backup-folder.ts'
@@ -16,10 +17,6 @@ const BACKUP_INTERVAL_MS = new Map([
   ['daily', 86_400_000],
   ['weekly', 604_800_000],
 ])
-
-/** A backup dated far ahead was made while the clock was wrong, and postpones nothing. */
-const isScheduledBackupDue = (schedule: string, newestBackupMs: number | undefined, nowMs: number): boolean =>
-  Math.abs(nowMs - (newestBackupMs ?? 0)) >= (BACKUP_INTERVAL_MS.get(schedule) ?? Infinity)
 
 async function createDueBackup(schedule: string, preferences: GlobalPreferences) {
   const passphrase = await getSavedBackupPassphrase()
@@ -52,7 +49,7 @@ export async function runScheduledBackup(): Promise<string | null> {
     const preferences = await getPreferences()
     const { metadataBackupSchedule: schedule, backupToICloud, icloudBackupRetention } = preferences
     const [backups, before] = await Promise.all([listBackups(), getBackupProblem()])
-    const isDue = isScheduledBackupDue(schedule, backups[0]?.createdAtMs, Date.now())
+    const isDue = hasPassed(BACKUP_INTERVAL_MS.get(schedule) ?? Infinity, backups[0]?.createdAtMs)
     const backup = isDue
       ? await createDueBackup(schedule, preferences)
       : backups.find(({ name }) => name === before?.uncopied)

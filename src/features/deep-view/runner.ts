@@ -12,6 +12,7 @@ import {
   type WordReader,
 } from '#app/features/deep-view/indexing/index-transcript.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import type { PublicationManifest } from '#app/lib/publication/manifests.ts'
 import { NlpEntities } from '#app/platform/entity-tagger.ts'
 import { DEEP_VIEW_ENGINE_VERSION } from './planning.ts'
@@ -94,7 +95,7 @@ async function asLiveRun(
 function progressWriter({ bookUuid, isCancelled, onProgress }: Run): IndexingControls['onProgress'] {
   let lastWriteAt = -Infinity
   return async (done, total) => {
-    if (isCancelled() || (done < total && Date.now() - lastWriteAt < PROGRESS_WRITE_INTERVAL_MS)) return
+    if (isCancelled() || (done < total && !hasPassed(PROGRESS_WRITE_INTERVAL_MS, lastWriteAt))) return
     lastWriteAt = Date.now()
     onProgress?.(done, total)
     await upsertDeepViewStatus(bookUuid, { progress: done / total, chaptersDone: done, chaptersTotal: total })

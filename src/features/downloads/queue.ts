@@ -6,6 +6,7 @@ import { reportException } from '#app/core/reporting/crash-reports.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { addBookToDownloadQueue } from '#app/database/storage/download-rows.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { countInFlightDownloads, getQueuedDownloads } from './queries.ts'
 import { partitionQueuedByBackoff, type QueuedDownload } from './queue-rules.ts'
@@ -98,7 +99,7 @@ export const advanceDownloadQueue = (
  */
 export async function signalDownloadQueue(dispatch: AppDispatch, reason: string): Promise<void> {
   const last = lastDrains.get(reason)
-  const ignoreBackoff = last === undefined || Date.now() - last >= DRAIN_INTERVAL_MS
+  const ignoreBackoff = hasPassed(DRAIN_INTERVAL_MS, last)
   if (ignoreBackoff) {
     lastDrains.set(reason, Date.now())
     logger.info(`[downloadQueue] fresh signal: ${reason} - draining queue`)

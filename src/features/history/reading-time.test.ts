@@ -51,6 +51,13 @@ test('reading counts from page to page, until nobody turns them', async () => {
   expect(await at(980, closed)).toHaveLength(2)
 })
 
+test('reading counts also after the clock was set back', async () => {
+  await at(3600, turn('a'))
+  await at(3620, turn('a'))
+  await at(30, turn('a'))
+  expect(await at(60, turn('a'))).toEqual(['a readaloud 30-60: 30', 'a readaloud 3600-3620: 20'])
+})
+
 test('what a voice reads aloud counts too', async () => {
   const locator = place.locator
   await at(0, speakRequested({ bookUuid: 'a', locator }))

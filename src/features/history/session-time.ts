@@ -1,3 +1,4 @@
+import { hasPassed } from '#app/lib/has-passed.ts'
 /* Computes how much reading time counts. Only events such as page turns show that the user is reading. */
 
 /** After this time without an event, the user has stopped reading. */
@@ -14,14 +15,14 @@ export type HeldSession = {
 }
 
 export const startsNewSession = (held: HeldSession | null, bookUuid: string, now: number): boolean =>
-  held?.bookUuid !== bookUuid || now - held.lastEventAt >= IDLE_MS
+  held?.bookUuid !== bookUuid || hasPassed(IDLE_MS, held.lastEventAt, now)
 
 /** Returns the session's seconds including the time since the last event. */
 export const creditForGap = ({ seconds, lastEventAt }: HeldSession, now: number): number =>
   seconds + Math.min(Math.max(now - lastEventAt, 0), IDLE_MS) / 1000
 
 export const shouldWrite = ({ lastWriteAt }: HeldSession, now: number): boolean =>
-  now - lastWriteAt >= WRITE_THROTTLE_MS
+  hasPassed(WRITE_THROTTLE_MS, lastWriteAt, now)
 
 type Counted = { seconds: number; sleepSeconds: number }
 const isSome = (seconds: number) => Number.isFinite(seconds) && seconds > 0

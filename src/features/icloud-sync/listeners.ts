@@ -4,6 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { onLinkPushRequested } from '#app/database/links/link-outbox.ts'
 import { getCurrentlyPlayingBookUuid, getWaitingBookUuid } from '#app/features/playback/selectors.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { throttle } from '#app/lib/throttle.ts'
 import { onNetworkChange } from '#app/platform/network-state.ts'
 import {
@@ -110,7 +111,7 @@ function startDriver(dispatch: AppDispatch) {
   startAppListening({
     actionCreator: appForegrounded,
     async effect() {
-      if (Date.now() - lastFullRun >= foregroundGapMs) await runAll()
+      if (hasPassed(foregroundGapMs, lastFullRun)) await runAll()
     },
   })
   // Lists, statuses, links and positions may have been waiting for the new books

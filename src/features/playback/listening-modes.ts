@@ -1,4 +1,5 @@
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 
 export const FENNOW_MODE_NOTICE = 'Fennow Mode is on'
 export const FENNOW_MODE_HINT =
@@ -16,7 +17,7 @@ export function chapterButtonState(book: { hasChapters: boolean; fennowMode: boo
 }
 
 export const shouldShowFennowNotice = (lastShownAt: number | null, now: number): boolean =>
-  lastShownAt === null || now - lastShownAt >= FENNOW_NOTICE_MS
+  hasPassed(FENNOW_NOTICE_MS, lastShownAt, now)
 
 export const listenToolbarSlot = (fennowMode: boolean) => (fennowMode ? 'history' : 'bookmark')
 

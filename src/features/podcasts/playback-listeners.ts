@@ -18,6 +18,7 @@ import {
   sleepTimerUntilSet,
 } from '#app/features/playback/playback-slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { absSyncEndpoints } from '#app/services/audiobookshelf/sync-endpoints.ts'
 import { playbackEnded } from '#app/store/actions.ts'
@@ -124,7 +125,8 @@ export function startEpisodeProgressListeners(): void {
 
   async function findEpisode({ bookUuid, relativeUri }: PlayerTrack, now: number) {
     const held = episodeLists.get(bookUuid)
-    const known = held && now - held.at < EPISODE_LIST_TTL_MS && episodeForHref(held.episodes, relativeUri)
+    const known =
+      held && !hasPassed(EPISODE_LIST_TTL_MS, held.at, now) && episodeForHref(held.episodes, relativeUri)
     if (known) return known
     const episodes = await getPodcastEpisodes(bookUuid)
     episodeLists.set(bookUuid, { at: now, episodes })
@@ -167,10 +169,7 @@ export function startEpisodeProgressListeners(): void {
     actionCreator: audioPositionChanged,
     effect({ payload }, store) {
       const track = store.getState().playback.currentTrack
-      if (
-        !mayBeEpisode(track) ||
-        Date.now() - (lastWrites.get(track.bookUuid) ?? 0) < EPISODE_PROGRESS_WRITE_MS
-      )
+      if (!mayBeEpisode(track) || !hasPassed(EPISODE_PROGRESS_WRITE_MS, lastWrites.get(track.bookUuid)))
         return
       lastWrites.set(track.bookUuid, Date.now())
       record(store.dispatch, track, payload.position)

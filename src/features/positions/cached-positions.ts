@@ -29,6 +29,7 @@ import {
   getListeningBookUuid,
   getOpenText,
 } from '#app/features/playback/selectors.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { type Locator, parseLocator, type TimedLocator } from '#app/lib/publication/locator.ts'
 import { playbackEnded } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -177,7 +178,7 @@ export function startCachedPositionListeners(dispatch: AppDispatch): void {
     actionCreator: audioPositionChanged,
     async effect(_action, store) {
       const bookUuid = getAudioBookUuid(store.getState())
-      if (!bookUuid || Date.now() - refreshedAt < REFRESH_INTERVAL_MS) return
+      if (!bookUuid || !hasPassed(REFRESH_INTERVAL_MS, refreshedAt)) return
       refreshedAt = Date.now()
       await refreshListBooksPosition(store.dispatch, bookUuid)
     },

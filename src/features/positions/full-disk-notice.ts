@@ -1,4 +1,5 @@
 import { isDiskFull } from '#app/lib/error-text.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 
@@ -16,10 +17,9 @@ export function startFullDiskNotices(to: AppDispatch): void {
 /** Returns whether the disk was full. Then it also shows a notice, at most once a minute. */
 export function noticeFullDisk(error: unknown): boolean {
   if (!isDiskFull(error)) return false
-  const now = Date.now()
-  if (now - lastNoticeAt > GAP_MS) {
-    lastNoticeAt = now
-    dispatch?.(prepareNoticeToast(NOTICE, now, NOTICE_MS))
+  if (hasPassed(GAP_MS, lastNoticeAt)) {
+    lastNoticeAt = Date.now()
+    dispatch?.(prepareNoticeToast(NOTICE, lastNoticeAt, NOTICE_MS))
   }
   return true
 }

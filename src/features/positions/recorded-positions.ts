@@ -15,6 +15,7 @@ import {
   isPlayingChanged,
 } from '#app/features/playback/playback-slice.ts'
 import { getListeningBookUuid } from '#app/features/playback/selectors.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { appForegrounded, migrationsComplete, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -133,7 +134,7 @@ export function startRecordedPositionListeners(): void {
       } else if (audioTrackChanged.match(action)) await storeRecordedPositions('trackChange')
       else if (isPlayingChanged.match(action)) {
         if (!action.payload.isPlaying) await flushRecordedPositions('pause')
-      } else if (Date.now() - run.endedAt >= TICK_INTERVAL_MS) {
+      } else if (hasPassed(TICK_INTERVAL_MS, run.endedAt)) {
         await storeRecordedPositions('tick')
         const bookUuid = getListeningBookUuid(store.getState())
         if (bookUuid) store.dispatch(positionStored({ bookUuid }))

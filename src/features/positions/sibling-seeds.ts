@@ -12,6 +12,7 @@ import {
 import type { BookFormat } from '#app/database/schema.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { textSpanFraction } from '#app/lib/publication/chapter-spans.ts'
 import { locatorFraction, projectionFormat } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
@@ -36,7 +37,7 @@ export const siblingsOf = async (bookUuid: string) =>
 const bookRows = new Map<string, { row: Promise<BookRow | null>; at: number }>()
 function getCachedBookRow(bookUuid: string): Promise<BookRow | null> {
   const cached = bookRows.get(bookUuid)
-  if (cached && Date.now() - cached.at < BOOK_ROW_MAX_AGE_MS) return cached.row
+  if (cached && !hasPassed(BOOK_ROW_MAX_AGE_MS, cached.at)) return cached.row
   const row = getBookRow(bookUuid)
   bookRows.set(bookUuid, { row, at: Date.now() })
   row.catch(() => bookRows.delete(bookUuid))

@@ -6,6 +6,7 @@ import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getAudioBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import {
   appForegrounded,
   migrationsComplete,
@@ -85,7 +86,7 @@ function startFinishListeners() {
   startAppListening({
     actionCreator: voduroEndOfBookReached,
     async effect({ payload }) {
-      if (Date.now() - lastEndAt < END_OF_BOOK_GAP_MS) return
+      if (!hasPassed(END_OF_BOOK_GAP_MS, lastEndAt)) return
       lastEndAt = Date.now()
       await (await prompts())?.offerFinishAtEnd(payload.bookUuid)
     },

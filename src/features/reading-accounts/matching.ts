@@ -1,4 +1,5 @@
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import {
   fetchBookSummary,
   type HardcoverBookSummary,
@@ -54,7 +55,7 @@ export async function getMatchStatus(bookUuid: string): Promise<HardcoverMatchSt
   if (!entry) return { kind: 'no-book-key' }
   const miss = misses.get(missKey(entry))
   // The user may have matched the book by title, or another copy of it, since then
-  if (miss && Date.now() - miss.at < MISS_LIFE_MS && !(await existingLink(entry.keys))) return miss.outcome
+  if (miss && !hasPassed(MISS_LIFE_MS, miss.at) && !(await existingLink(entry.keys))) return miss.outcome
   const token = await hardcoverAccessToken().catch(() => null)
   if (!token) return { kind: 'no-account' }
   const outcome = await matchEntryByIdentifiers(token, entry).catch(() => null)

@@ -37,6 +37,11 @@ test.each<[CheckMode, CheckInterval, checkedAt: number | null, now: number, due:
   ['foreground', 'open', at(0, 1), at(0, 1, 15), true],
   ['foreground', '1h', at(0, 1), at(0, 1, 14), false],
   ['manual', 'open', at(0, 1), at(0, 1), true],
+  // The clock was a year ahead
+  ['background', 'recommended', at(365, 0), at(0, 10), true],
+  ['background', '3h', at(365, 0), at(0, 10), true],
+  ['background', 'times', at(365, 0), at(0, 10), true],
+  ['foreground', 'open', at(365, 0), at(0, 10), true],
 ])('a %s check under "%s", case %#', (mode, interval, checkedAt, now, due) => {
   vi.stubEnv('TZ', 'UTC')
   expect(isDue(checkedAt, interval, mode, now, mondays, [480, 1080])).toBe(due)

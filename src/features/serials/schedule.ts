@@ -1,6 +1,7 @@
 import { maxBy, uniq } from 'es-toolkit/array'
 import { range } from 'es-toolkit/math'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 
 export type CheckInterval = GlobalPreferences['serialsCheckInterval']
 export type CheckMode = 'manual' | 'foreground' | 'background'
@@ -63,9 +64,9 @@ function nextScheduledPost({ minuteOfDay, weekdays }: ReleaseSchedule, now: numb
 
 function isRecommendedCheckDue(posts: readonly number[], checkedAt: number, now: number): boolean {
   const schedule = detectSchedule(posts, now)
-  if (!schedule) return now - checkedAt >= UNSCHEDULED_INTERVAL_MS
+  if (!schedule) return hasPassed(UNSCHEDULED_INTERVAL_MS, checkedAt, now)
   const expected = nextScheduledPost(schedule, checkedAt - CHECK_AFTER_PREDICTED_MS)
-  return now >= expected + CHECK_AFTER_PREDICTED_MS || now - checkedAt >= SCHEDULED_FALLBACK_MS
+  return now >= expected + CHECK_AFTER_PREDICTED_MS || hasPassed(SCHEDULED_FALLBACK_MS, checkedAt, now)
 }
 
 /** Converts a check time, which is in minutes after local midnight. */
@@ -90,15 +91,15 @@ export function isDue(
   checkTimes: readonly number[] = [],
 ): boolean {
   if (mode === 'manual') return true
-  if (mode === 'foreground') return checkedAt === null || now - checkedAt >= FOREGROUND_MIN_GAP_MS
+  if (mode === 'foreground') return hasPassed(FOREGROUND_MIN_GAP_MS, checkedAt, now)
   if (interval === 'open') return false
   if (interval === 'times') {
     const chosen = lastChosenTimeBefore(checkTimes, now)
-    return chosen !== null && (checkedAt === null || checkedAt < chosen)
+    return chosen !== null && hasPassed(now - chosen, checkedAt, now)
   }
   if (checkedAt === null) return true
   if (interval === 'recommended') return isRecommendedCheckDue(posts, checkedAt, now)
-  return now - checkedAt >= (intervalMs(interval) ?? Infinity)
+  return hasPassed(intervalMs(interval) ?? Infinity, checkedAt, now)
 }
 
 const normalizeCheckTimes = (times: readonly number[]) =>

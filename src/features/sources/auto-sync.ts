@@ -2,6 +2,7 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { speaksStoryteller } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 
 const AUTO_SYNC_DELAY_MS = 3000
@@ -24,9 +25,9 @@ function decideAutoSync(
     .filter(({ provider }) => speaksStoryteller(provider))
     .map(({ lastSyncedAt }) => lastSyncedAt ?? 0)
   const oldestSync = syncTimes.length ? Math.min(...syncTimes) : 0
-  if (claimedAt === null && oldestSync > 0 && now - oldestSync < LAUNCH_SYNC_GAP_MS)
+  if (claimedAt === null && !hasPassed(LAUNCH_SYNC_GAP_MS, oldestSync, now))
     return { claimedAt: oldestSync, skipped: 'skipped at launch: synced recently' }
-  if (claimedAt !== null && now - claimedAt < AUTO_SYNC_GAP_MS)
+  if (claimedAt !== null && !hasPassed(AUTO_SYNC_GAP_MS, claimedAt, now))
     return { claimedAt, skipped: 'skipped: another screen synced recently' }
   return { claimedAt: now }
 }

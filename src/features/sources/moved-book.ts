@@ -6,6 +6,7 @@ import type { Server } from '#app/database/servers/servers.ts'
 import { httpStatusOfFailure, isSourceGone } from '#app/features/downloads/queue-rules.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { GoneError } from '#app/lib/failure-code.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { runningSyncEnded } from './syncs-in-progress.ts'
@@ -29,7 +30,7 @@ async function syncAnew({ uuid, provider }: Server, dispatch: AppDispatch): Prom
 /** Rejects when the server isn't there now. */
 function search(server: Server, dispatch: AppDispatch): Promise<void> {
   const last = searches.get(server.uuid)
-  if (last && Date.now() - last.startedAt < SEARCH_INTERVAL_MS) return last.ended
+  if (last && !hasPassed(SEARCH_INTERVAL_MS, last.startedAt)) return last.ended
   const ended = syncAnew(server, dispatch)
   searches.set(server.uuid, { startedAt: Date.now(), ended })
   return ended

@@ -1,3 +1,4 @@
+import { hasPassed } from '#app/lib/has-passed.ts'
 const LAUNCH_GAP_MS = 15 * 60_000
 const REFRESH_GAP_MS = 2 * 60_000
 
@@ -14,7 +15,9 @@ export function syncSkipReason(
     now,
   }: { lastSyncedAt: number | null; succeededAt?: number; hasFailed?: boolean; now: number },
 ): string | null {
-  if (reason === 'launch' && now - (lastSyncedAt ?? 0) < LAUNCH_GAP_MS)
+  if (reason === 'launch' && !hasPassed(LAUNCH_GAP_MS, lastSyncedAt, now))
     return ' at launch: synced <15 min ago'
-  return !serverUuid && !hasFailed && now - succeededAt < REFRESH_GAP_MS ? ': synced <120s ago' : null
+  return !serverUuid && !hasFailed && !hasPassed(REFRESH_GAP_MS, succeededAt, now)
+    ? ': synced <120s ago'
+    : null
 }

@@ -172,3 +172,16 @@ test('a book that plays as the computer goes to sleep is silent on waking, and w
   await expect.poll(where).toEqual(['2.mp3', 6, true])
   await player.unload()
 })
+
+test('what is heard is still recorded after the clock was set back', async () => {
+  await player.loadTracks(tracks)
+  await player.setRate(3)
+  await player.seekTo('2.mp3', 5)
+  await player.play()
+  const before = Date.now()
+  await expect.poll(async () => (await recorded())?.timestamp, { timeout: 5000 }).toBeGreaterThan(before)
+  vi.useFakeTimers({ toFake: ['Date'], now: before - 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await expect.poll(async () => (await recorded())?.timestamp, { timeout: 5000 }).toBeLessThan(before)
+  await player.unload()
+})

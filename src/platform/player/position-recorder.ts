@@ -1,3 +1,4 @@
+import { hasPassed } from '#app/lib/has-passed.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { service, serviceNow } from '#app/platform/bridge/device.ts'
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
@@ -115,7 +116,7 @@ export function recordSeek(): void {
 export function startPositionRecorder(): void {
   onNativeEvent('positionChanged', () => {
     const interval = recordIntervalMs / trackPlayer.rate
-    if (!trackPlayer.isPlaying || Date.now() - recorder.lastRecordedAt < interval) return
+    if (!trackPlayer.isPlaying || !hasPassed(interval, recorder.lastRecordedAt)) return
     if (recorder.playedMs < overrideAfterMs && recorder.playedMs + interval >= overrideAfterMs)
       recorder.rewound = true
     recorder.playedMs += interval

@@ -184,6 +184,8 @@ test('a refused token asks for a sign-in, like with other servers', async () => 
 test.each([
   [{ reason: 'launch' }, { lastSyncedAt: -10 }, true],
   [{ reason: 'launch' }, { lastSyncedAt: -16 }, false],
+  // The clock was ahead
+  [{ reason: 'launch' }, { lastSyncedAt: 999 }, false],
   [{ reason: 'refresh' }, { lastSyncedAt: -1, succeededAt: -1 }, true],
   [{ reason: 'refresh' }, { lastSyncedAt: -1, succeededAt: -1, hasFailed: true }, false],
   [{ serverUuid: 'named' }, { lastSyncedAt: -1, succeededAt: -1 }, false],

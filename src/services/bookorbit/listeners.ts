@@ -2,6 +2,7 @@ import { createAction } from '@reduxjs/toolkit'
 import { findServer, getServers, type Server } from '#app/database/servers/servers.ts'
 import { isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 
@@ -23,7 +24,7 @@ function isBookOrbitSyncDue(
   if (server.provider !== 'bookorbit_manual' || server.enabled !== 'true') return false
   if (serverUuid) return serverUuid === server.uuid
   const interval = reason === 'launch' ? LAUNCH_SYNC_INTERVAL_MS : SYNC_INTERVAL_MS
-  return Date.now() - (server.lastSyncedAt ?? 0) >= interval
+  return hasPassed(interval, server.lastSyncedAt)
 }
 
 export function startBookOrbitListeners(): void {

@@ -8,6 +8,7 @@ import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
 import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { migrationsComplete, playbackEnded, plexSyncRequested, sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -116,7 +117,7 @@ function startTimelineListener(): void {
       else if (playbackEnded.match(action)) await report(state, 'stopped')
       else if (isPlayingChanged.match(action))
         await report(state, action.payload.isPlaying ? 'playing' : 'paused')
-      else if (state.playback.isPlaying && Date.now() - positionReportedAt >= POSITION_REPORT_GAP_MS) {
+      else if (state.playback.isPlaying && hasPassed(POSITION_REPORT_GAP_MS, positionReportedAt)) {
         positionReportedAt = Date.now()
         await report(state, 'playing')
       }

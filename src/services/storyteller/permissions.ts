@@ -1,6 +1,7 @@
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { isLecternCloudServer } from '#app/database/servers/sources.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 
@@ -24,7 +25,7 @@ export const storytellerAccountId = (value: unknown): string | undefined =>
 
 const PERMISSIONS_STALE_MS = 6 * 3_600_000
 export const permissionsAreStale = (checkedAt: number | null, now: number): boolean =>
-  checkedAt === null || now - checkedAt > PERMISSIONS_STALE_MS
+  hasPassed(PERMISSIONS_STALE_MS, checkedAt, now)
 
 type Candidate = Pick<Server, 'uuid' | 'provider' | 'enabled' | 'userPermissions'>
 

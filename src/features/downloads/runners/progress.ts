@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { writeDownloadProgress } from '#app/features/downloads/queries.ts'
 import { showDownloadState } from '#app/features/library/cached-books.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { throttle } from '#app/lib/throttle.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
@@ -18,7 +19,7 @@ export function createProgressWriter(dispatch: AppDispatch, target: DownloadTarg
   let writing: Promise<void> = Promise.resolve()
 
   async function persistDownloadProgress(downloadProgress: number): Promise<void> {
-    if (Date.now() - writtenAt >= ROW_INTERVAL_MS) {
+    if (hasPassed(ROW_INTERVAL_MS, writtenAt)) {
       writtenAt = Date.now()
       if (!(await writeDownloadProgress(target, downloadProgress))) return onRowGone()
     }

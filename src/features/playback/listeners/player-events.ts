@@ -41,6 +41,7 @@ import {
   isAudioFormat,
   summarizeTrack,
 } from '#app/features/playback/track-records.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import type { NativeEvents } from '#app/platform/bridge/native-events.ts'
 import { clearMemoryCache } from '#app/platform/display/images.ts'
@@ -63,7 +64,7 @@ function listenAlways<Event extends keyof NativeEvents>(
 function throttleReports(forward: (position: number) => void, more: () => boolean = () => true) {
   let forwardedAt = 0
   return ({ position }: { position: number }) => {
-    if (more() && Math.abs(Date.now() - forwardedAt) < reportIntervalMs) return
+    if (more() && !hasPassed(reportIntervalMs, forwardedAt)) return
     forwardedAt = Date.now()
     forward(position)
   }

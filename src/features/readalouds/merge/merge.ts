@@ -8,6 +8,7 @@ import { getBookUploadAssets } from '#app/database/books/upload-assets.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { holdFiles } from '#app/database/storage/kept-books.ts'
 import { uploadWithSessionRenewal } from '#app/features/readalouds/upload/upload.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { isStorytellerBook } from '#app/services/storyteller/book-record.ts'
@@ -99,7 +100,7 @@ async function uploadCopies({ dispatch, sourceBooks, serverUuid, publish, signal
       signal,
       onProgress(sent) {
         samples = pushSpeedSample(samples, { atMs: Date.now(), bytesUploaded: sent })
-        if (Date.now() - publishedAt >= STATS_INTERVAL_MS) publishStats(sent)
+        if (hasPassed(STATS_INTERVAL_MS, publishedAt)) publishStats(sent)
       },
       onRequestLatency(ms) {
         latencies = pushLatencySample(latencies, ms)

@@ -2,6 +2,7 @@ import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { db } from '#app/database/handles.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { upsertServerLibraryBooks } from '#app/features/sources/catalog-import.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
 import { type BookOrbitBook, storedAccess } from '#app/services/bookorbit/records.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
@@ -67,7 +68,7 @@ export const ensureBookOrbitBookDetails = (bookUuid: string): Promise<boolean> =
     const copy = await findOrbitCopy(bookUuid)
     if (!copy) return false
     const loadedAt = await readOrbitCache(copy.serverUuid, copy.remoteId, DETAIL_LOADED_AT)
-    if (typeof loadedAt === 'number' && Date.now() - loadedAt < DETAIL_FRESH_MS) return false
+    if (typeof loadedAt === 'number' && !hasPassed(DETAIL_FRESH_MS, loadedAt)) return false
     await refreshBookOrbitBook(copy.serverUuid, copy.remoteId, false)
     return true
   })

@@ -10,6 +10,7 @@ import {
   saveCredential,
 } from '#app/features/sources/server-credentials.ts'
 import { retryRefusedDownloads } from '#app/features/sources/source-sign-in.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import {
@@ -191,12 +192,12 @@ export const askPlexServer =
 export const rediscoverServers =
   (serverUuid: string): Thunk<void> =>
   async (dispatch) => {
-    const isRecent = (time: number) => Date.now() - time < REDISCOVERY_WINDOW_MS
     const server = await findServer(serverUuid).catch(() => undefined)
-    if (server?.provider !== 'plex_manual' || isRecent(rediscovery.attemptedAt)) return
+    if (server?.provider !== 'plex_manual' || !hasPassed(REDISCOVERY_WINDOW_MS, rediscovery.attemptedAt))
+      return
     rediscovery.attemptedAt = Date.now()
     const resource = await getPlexResource(server.plexMachineIdentifier)
-    if (!isRecent(resource?.lastSeenAt ?? 0)) await dispatch(refreshPlexServers(serverUuid))
+    if (hasPassed(REDISCOVERY_WINDOW_MS, resource?.lastSeenAt)) await dispatch(refreshPlexServers(serverUuid))
   }
 
 export async function forgetPlexAccount(dispatch: AppDispatch): Promise<void> {
