@@ -39,7 +39,9 @@ function useBookIndex(bookUuid: string) {
   return {
     isLoading,
     working,
-    ready: !working && !!row && hasCurrentIndex(row),
+    ready: !working && row?.status === 'READY' && row.source !== 'audio',
+    /** A serial has got chapters since. */
+    isOutdated: !!row && !hasCurrentIndex(row),
     stopped: indexing || row?.status === 'ERROR',
     progress: indexing ? row.progress : 0,
     start: () => void start({ bookUuid }),
@@ -75,11 +77,20 @@ export function DeepView({
         />
       )
     return (
-      <EntityList
-        bookUuid={bookUuid}
-        onSelect={setSelected}
-        onFirstMention={({ firstLocator, canonical }) => firstLocator && onNavigate(firstLocator, canonical)}
-      />
+      <>
+        {index.isOutdated && (
+          <Button variant="secondary" className="mx-4 mb-2" onPress={index.start}>
+            <Text>Index the new chapters</Text>
+          </Button>
+        )}
+        <EntityList
+          bookUuid={bookUuid}
+          onSelect={setSelected}
+          onFirstMention={({ firstLocator, canonical }) =>
+            firstLocator && onNavigate(firstLocator, canonical)
+          }
+        />
+      </>
     )
   }
 
