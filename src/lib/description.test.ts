@@ -5,6 +5,7 @@ test.each([
   ['<p>One</p> <p>Two &amp; three</p>', 'One\n\nTwo & three'],
   ['Line one<BR/>Line two<script>alert(1)</script>', 'Line one\n\nLine two'],
   ['<i>&amp;lt; &#x110000; &#8217;&unknown;</i>', '&lt; &#x110000; ’&unknown;'],
+  ['It&#39;s late.\nGo.', "It's late.\nGo."],
   [' x < y and y > z\n\n', ' x < y and y > z\n\n'],
 ])('%j from a server reads %j', (stored, text) => {
   expect(descriptionFromServer(stored)).toBe(text)
