@@ -1,6 +1,7 @@
 import { sql } from 'kysely'
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { deleteBook } from '#app/database/books/book-removal.ts'
+import { updateBook } from '#app/database/books/books.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
@@ -38,6 +39,7 @@ import {
   enqueueChanges,
   enqueueListPush,
   enqueueProgressPush,
+  enqueueRolePush,
   enqueueStatusPush,
   withdrawListPush,
 } from './pushes.ts'
@@ -142,9 +144,13 @@ test.each<[string, SmallBook, object]>([
   expect(await matchBook(await addBook(book))).toMatchObject(outcome)
 })
 
-test('a match by title ends a remembered miss', async () => {
+test('a match by title ends a remembered miss, as a corrected number does', async () => {
   const book = await addBook({ asin: 'B00UNKNOWN' })
   expect(await getMatchStatus(book)).toEqual({ kind: 'not-found' })
+  const corrected = await addBook({ asin: 'B00UNKNOWN' })
+  expect(await getMatchStatus(corrected)).toEqual({ kind: 'not-found' })
+  await updateBook(corrected, { asin: ASIN })
+  expect(await getMatchStatus(corrected)).toMatchObject({ kind: 'matched' })
   await matchBook(book)
   expect(await getMatchStatus(book)).toMatchObject({ kind: 'matched' })
 })
@@ -319,6 +325,15 @@ test.each([
   await markUnread(book)
   await drainOutbox()
   expect(state.entries).toHaveLength(left)
+})
+
+test('a book that was put on a list and then marked unread is wanted on Hardcover', async () => {
+  const book = await addBook()
+  await enqueueStatusPush(book)
+  await enqueueRolePush(book, 'wantToRead')
+  await markUnread(book)
+  await drainOutbox()
+  expect(state.entries).toMatchObject([{ status_id: 1 }])
 })
 
 test("progress goes only when wanted, and moves Hardcover's place back only when forced", async () => {

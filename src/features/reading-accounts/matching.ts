@@ -42,7 +42,7 @@ export type HardcoverMatchStatus =
 const MISS_LIFE_MS = 24 * 3_600_000
 /** Books that Hardcover didn't find, so that it is asked at most once a day about each. */
 const misses = new Map<string, { at: number; outcome: IdentifierMiss }>()
-const missKey = ({ keys }: MatchableEntry) => keys.join('|')
+const missKey = ({ keys, asins, isbns }: MatchableEntry) => [...keys, ...asins, ...isbns].join('|')
 
 export async function getEntryLink(bookUuid: string): Promise<BookProviderLink | null> {
   const entry = await loadMatchableEntry(bookUuid)

@@ -285,12 +285,12 @@ export async function withdrawChanges(
 export async function withdrawState(
   provider: string,
   bookKeys: readonly string[],
-  statusId: number,
+  ...statusIds: number[]
 ): Promise<boolean> {
   const { numDeletedRows } = await deleteRowsOf(provider)
     .where('bookKey', 'in', bookKeys)
     .where('kind', '=', 'state')
-    .where(sql<boolean>`payload ->> 'statusId' = ${statusId}`)
+    .where(sql<number>`payload ->> 'statusId'`, 'in', statusIds)
     .executeTakeFirst()
   return numDeletedRows > 0n
 }

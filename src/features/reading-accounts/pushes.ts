@@ -3,6 +3,7 @@ import { db } from '#app/database/handles.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { loadMatchableEntry } from '#app/services/hardcover/links.ts'
 import {
+  HARDCOVER_STATUS,
   localDateString,
   progressCountsAsStarted,
   roleToHardcover,
@@ -58,8 +59,12 @@ export const enqueueStatusPush = (bookUuid: string): Promise<void> =>
     const statusId = statusToHardcover(status?.name)
     if (statusId)
       await enqueueChanges(bookUuid, { kind: 'state', payload: stateToday(statusId), supersedes: ['revert'] })
-    else if (status?.name === 'Unread')
-      await enqueueChanges(bookUuid, { kind: 'revert', payload: {}, supersedes: ['state', 'progress'] })
+    else if (status?.name === 'Unread') {
+      await enqueueChanges(bookUuid, { kind: 'revert', payload: {}, supersedes: ['progress'] })
+      // A waiting shelf of a list, such as "Want to Read", is still sent
+      const { reading, read } = HARDCOVER_STATUS
+      await withdrawState(HARDCOVER, (await trackable(bookUuid))?.keys ?? [], reading, read)
+    }
   })
 
 export const enqueueRolePush = (bookUuid: string, role: ListRole): Promise<boolean> =>
