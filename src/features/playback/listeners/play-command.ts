@@ -1,5 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
 import { beginPlaying } from '#app/features/playback/open/begin-playing.ts'
+import { hasNewAddresses } from '#app/features/playback/open/outdated-session.ts'
 import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { askServersBeforePlaying } from '#app/features/positions/server-sync/listeners.ts'
@@ -9,7 +11,7 @@ import type { AppDispatch, RootState } from '#app/store/types.ts'
 
 const LOAD_WAIT_MS = 20_000
 
-/** Opens a book whose audio couldn't be loaded, such as while its server was away. */
+/** Opens a book whose audio couldn't be loaded, such as while its server was away, or has moved since. */
 function openAgain({ playback }: RootState, dispatch: AppDispatch): void {
   const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat: format } = playback
   if (bookUuid && format && format !== 'ebook')
@@ -25,11 +27,13 @@ export function startPlayCommandListeners(): void {
       if (getIsAudioLoading(store.getState()))
         await store.condition((_action, state) => !getIsAudioLoading(state), LOAD_WAIT_MS)
       const state = store.getState()
-      const bookUuid = getCurrentTrack(state)?.bookUuid
-      if (!bookUuid) return openAgain(state, store.dispatch)
+      const track = getCurrentTrack(state)
+      // The list of a show is long, and its episodes keep their names
+      const book = track && !track.isEpisode && (await readBook(store.dispatch, track.bookUuid))
+      if (!track || (book && (await hasNewAddresses(book, track)))) return openAgain(state, store.dispatch)
       await beginPlaying(store, {
         automaticRewind,
-        beforehand: () => askServersBeforePlaying(store, bookUuid),
+        beforehand: () => askServersBeforePlaying(store, track.bookUuid),
       })
     },
   })

@@ -4,7 +4,7 @@ import { nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { isSameOrigin } from '#app/lib/token-header.ts'
-import { type AudioOpenContext, findServer, isDownloaded } from './open-context.ts'
+import { type AudioOpenContext, findServer, isDownloaded, storedAudioManifest } from './open-context.ts'
 import { generateTracks } from './tracks.ts'
 
 /*
@@ -15,13 +15,18 @@ import { generateTracks } from './tracks.ts'
 export const isStreamed = ({ uri }: PlayerTrack) => isWebAddress(uri)
 const urisOf = (tracks: readonly PlayerTrack[]) => tracks.map(({ uri }) => uri)
 
-/** True when the audio was downloaded since, its server has moved, or the show's episodes have changed. */
+/**
+ * True when the audio was downloaded since, its server has moved or has other files for the book, or the show's episodes
+ * have changed.
+ */
 export async function hasNewAddresses(book: EntryBook, loaded: PlayerTrack): Promise<boolean> {
   if (loaded.format !== 'audiobook') return false
   if (book.podcast) {
     const [tracks, held] = await Promise.all([generateTracks(book, 'audiobook'), nativePlayer.getTracks()])
     return !isEqual(urisOf(tracks), urisOf(held))
   }
+  const { readingOrder } = storedAudioManifest(book, 'audiobook') ?? {}
+  if (!readingOrder?.some(({ href }) => href === loaded.relativeUri)) return true
   if (!isStreamed(loaded)) return false
   if (isDownloaded(book, 'audiobook')) return true
   const server = await findServer(book)
