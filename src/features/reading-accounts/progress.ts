@@ -30,6 +30,7 @@ import {
 } from '#app/services/hardcover/user-books.ts'
 import { progressSyncedFromICloud } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { enqueueChanges, enqueueProgressPush, logFailure, progressChanges, trackable } from './pushes.ts'
 
 type RemotePlace = { progression: number; read: HardcoverUserBookRead }
@@ -62,11 +63,16 @@ export async function sendReadingEnd(bookUuid: string): Promise<void> {
   if (last?.bookUuid === bookUuid && !isAudioLocator(last.locator)) await sendSessionEnd(bookUuid, 'text')
 }
 
-/**
- * Queues the current position, even when sending progress is switched off. Returns false for a book that wasn't begun.
- */
-export async function pushCurrentProgress(bookUuid: string): Promise<boolean> {
-  return enqueueChanges(bookUuid, ...progressChanges(await currentProgress(bookUuid), true))
+/** Queues the current position, even when sending progress is switched off, and says what came of it. */
+export async function sendProgressNow(bookUuid: string, dispatch: AppDispatch): Promise<void> {
+  let notice = "Couldn't send your progress. Try again."
+  try {
+    const isBegun = await enqueueChanges(bookUuid, ...progressChanges(await currentProgress(bookUuid), true))
+    notice = isBegun ? 'Sending your progress to Hardcover' : 'This book has no progress to send yet'
+  } catch (error) {
+    logger.warn('[reading-accounts] sending progress failed', error)
+  }
+  dispatch(prepareNoticeToast(notice))
 }
 
 async function fetchRemotePlace(bookUuid: string): Promise<RemotePlace | null> {

@@ -148,7 +148,7 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
         onToggleSync,
         onRate: () => router.push({ pathname: '/finish-book/[uuid]', params: { uuid } }),
         onSendProgress: () =>
-          runLoaded(import('./progress.ts'), ({ pushCurrentProgress }) => pushCurrentProgress(uuid)),
+          runLoaded(import('./progress.ts'), ({ sendProgressNow }) => sendProgressNow(uuid, dispatch)),
         onGetProgress: () =>
           runLoaded(import('./progress.ts'), ({ getProgressFromHardcover }) =>
             getProgressFromHardcover(uuid, dispatch),

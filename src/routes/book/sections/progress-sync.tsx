@@ -1,11 +1,9 @@
-import { logger } from '#app/core/logging/logger.ts'
 import { useLinkedHardcoverAccount } from '#app/features/reading-accounts/endpoints.ts'
-import { getProgressFromHardcover, pushCurrentProgress } from '#app/features/reading-accounts/progress.ts'
+import { getProgressFromHardcover, sendProgressNow } from '#app/features/reading-accounts/progress.ts'
 import { trackingOf, updateTracking } from '#app/features/reading-accounts/tracking-preference.ts'
 import { shouldSendProgress } from '#app/services/hardcover/rules.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery } from '#app/store/preference-endpoints.ts'
-import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { AccentSwitch } from '#app/ui/controls/switch.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -21,19 +19,6 @@ export function BookProgressSyncSection({ bookUuid }: { bookUuid: string }) {
   if (!account || !preferences || dontTrack) return null
 
   const choose = (sendProgress: boolean) => updateTracking(dispatch, bookUuid, { sendProgress })
-  const sendNow = () =>
-    pushCurrentProgress(bookUuid).then(
-      (isSent) =>
-        dispatch(
-          prepareNoticeToast(
-            isSent ? 'Sending your progress to Hardcover' : 'This book has no progress to send yet',
-          ),
-        ),
-      (error: unknown) => {
-        logger.warn('[book] sending progress failed', error)
-        dispatch(prepareNoticeToast("Couldn't send your progress. Try again."))
-      },
-    )
   const footer =
     ownChoice === null
       ? 'Sending follows Settings › Servers & Sources › Hardcover until you change it here.'
@@ -56,7 +41,7 @@ export function BookProgressSyncSection({ bookUuid }: { bookUuid: string }) {
         title="Send Progress Now"
         icon="icloud.and.arrow.up"
         chevron={false}
-        onPress={() => void sendNow()}
+        onPress={() => void sendProgressNow(bookUuid, dispatch)}
       />
       <ListRow
         title="Get Progress from Hardcover…"
