@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { hasPassed } from '#app/lib/has-passed.ts'
+import { isTypedAddress } from './home-network.ts'
 
 /*
  * A login that a server has refused isn't sent to it again until the user signs in: some servers lock the account after
@@ -18,7 +19,10 @@ type Login = {
 /** By origin and login. */
 const logins = new Map<string, Login>()
 
-/** A server can refuse one address to everybody. The second one shows that the login itself is wrong. */
+/**
+ * A server can refuse one address to everybody, or each download to an account that is right. After the second one, only
+ * the address that the user typed for the server is tried once more.
+ */
 const ENOUGH_REFUSALS = 2
 /** A password can have been changed since it was accepted. Then a page full of covers must not try it with each. */
 const ACCEPTED_FOR_MS = 10_000
@@ -30,7 +34,8 @@ const REFUSED_FOR_MS = 15 * 60_000
 export const tryLoginsAgain = (): void => logins.clear()
 
 const isRefused = ({ refusedAt, answeredAt }: Login, url: string) =>
-  (refusedAt.has(url) || refusedAt.size >= ENOUGH_REFUSALS) && !hasPassed(REFUSED_FOR_MS, answeredAt)
+  (refusedAt.has(url) || (refusedAt.size >= ENOUGH_REFUSALS && !isTypedAddress(url, undefined))) &&
+  !hasPassed(REFUSED_FOR_MS, answeredAt)
 
 /** Sends a request, without its login if the server has refused that. Only passwords count, not tokens. */
 export async function sendWithLogin<Answer extends { statusCode: number }>(
