@@ -2,6 +2,7 @@ import { skipToken } from '@reduxjs/toolkit/query'
 import { upperFirst } from 'es-toolkit/string'
 import { useRouter } from 'expo-router'
 import { ActivityIndicator, View } from 'react-native'
+import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { WelcomeSignalCounts } from '#app/database/shelves/home-shelves.ts'
 import { TBR_LIST_SLUG } from '#app/database/shelves/list-names.ts'
 import { useRestoreFromICloud } from '#app/features/backup/cloud/restore-state.ts'
@@ -13,6 +14,7 @@ import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useGetServerPodcastShowCountQuery } from '#app/features/podcasts/endpoints.ts'
 import { hrefInTab, type ReauthTarget } from '#app/features/sources/reauth-target.ts'
+import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { countOf } from '#app/lib/format.ts'
 import { HAS_ICLOUD, PULL_DOWN } from '#app/platform/system.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
@@ -153,10 +155,21 @@ const ActionButton = ({ icon, label, hint, primary = false, asLink = false, onPr
   </Button>
 )
 
+function useNoBooksText(): string {
+  const servers = useListServersQuery().data?.filter(({ enabled }) => enabled === 'true') ?? []
+  const { serversSyncing, serverSyncErrors } = useAppSelector(({ library }) => library)
+  const failed = servers.find(({ uuid }) => serverSyncErrors[uuid])
+  if (serversSyncing.length) return 'Your servers are being read. Their books appear here.'
+  if (!servers.length) return 'Your servers are switched off.'
+  if (failed)
+    return `${getServerDisplayName(failed)} couldn't be read: ${serverSyncErrors[failed.uuid]!.message}`
+  return `Your servers have no books for you. ${upperFirst(PULL_DOWN)} to sync again.`
+}
+
 /** Says why Home has no shelves although there are servers. `hasBooks` is true when the user has hidden them all. */
 export function HomeNoShelvesCard({ hasBooks }: { hasBooks: boolean }) {
   const { tabPush } = useTabRouter()
-  const isSyncing = useAppSelector(({ library }) => library.serversSyncing.length > 0)
+  const noBooks = useNoBooksText()
   const podcastsOn = useGetGlobalPreferencesQuery().data?.podcasts.enabled
   const hiddenShows = useGetServerPodcastShowCountQuery(podcastsOn ? skipToken : {}).currentData ?? 0
   const { text, icon, label, hint, path } = hasBooks
@@ -176,9 +189,7 @@ export function HomeNoShelvesCard({ hasBooks }: { hasBooks: boolean }) {
           path: 'settings/podcasts',
         }
       : {
-          text: isSyncing
-            ? 'Your servers are being read. Their books appear here.'
-            : `Your servers have no books for you. ${upperFirst(PULL_DOWN)} to sync again.`,
+          text: noBooks,
           icon: 'plus.circle',
           label: 'Add Books & Sources',
           hint: 'Connect a library server or import books from this device',
