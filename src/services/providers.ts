@@ -106,8 +106,6 @@ export type Provider = {
    * Asks the user's account for the addresses and the token of a server that doesn't answer or refuses the stored token.
    */
   askAccount?: (serverUuid: string, dispatch: AppDispatch) => Promise<AccountAnswer>
-  /** Returns whether an error means that the user must sign in again. */
-  needsSignIn?: (error: unknown) => boolean
 
   /** Downloads a book. Without it, the source's books can't be downloaded. */
   download?: SourceDownloader

@@ -24,6 +24,7 @@ import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { ExplainedError } from '#app/lib/failure-code.ts'
 import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -47,10 +48,10 @@ async function move(from: string, to: string): Promise<boolean> {
 
 export const BOOKS_AWAY_MESSAGE =
   "The folder with your books can't be found. Connect its disk, then try again."
-export class BooksAwayError extends Error {
+export class BooksAwayError extends ExplainedError {
   override name = 'BooksAwayError'
   constructor() {
-    super(BOOKS_AWAY_MESSAGE)
+    super('unreachable', BOOKS_AWAY_MESSAGE)
   }
 }
 /** This file is only in the right folder. When the disk is away, another one can be in its place, even with new books. */

@@ -275,7 +275,7 @@ test('a server that stays silent is given up after a minute, and tried again lat
   await expect.poll(() => peer.received(FILES)).toHaveLength(1)
   vi.advanceTimersByTime(60_000)
   await reaches('silent', 'QUEUED')
-  expect(await failureOf('silent')).toMatch(/^Download timed out after 60s before any progress/)
+  expect(await failureOf('silent')).toBe('unreachable')
 })
 
 test('a file that its server has lost comes from a linked copy', async () => {

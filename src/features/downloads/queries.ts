@@ -7,7 +7,8 @@ import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { downloadSourceIsOn, getDownloadSources } from '#app/database/storage/download-sources.ts'
-import type { DownloadFailureKind, QueuedDownload } from './queue-rules.ts'
+import { failureForRow } from '#app/features/library/download-status.ts'
+import { classifyDownloadError, type DownloadFailureKind, type QueuedDownload } from './queue-rules.ts'
 
 /*
  * Reads and writes the queue. Each write names the states that it may change, so that a late one can't undo a
@@ -76,13 +77,7 @@ async function transition(
 const RUNNING: DownloadStatus[] = ['DOWNLOADING', 'QUEUED', 'PAUSED']
 
 export const writeDownloadProgress = (target: DownloadTarget, progress: number): Promise<boolean> =>
-  transition(
-    target,
-    RUNNING,
-    'DOWNLOADING',
-    sql`, download_progress = ${progress}, download_last_error = null`,
-    UNSEEN,
-  )
+  transition(target, RUNNING, 'DOWNLOADING', sql`, download_progress = ${progress}`, UNSEEN)
 
 /** `bytes` is the size of the files on the disk. The clean-up compares it later to find missing files. */
 export const markDownloaded = (target: DownloadTarget, bytes: number): Promise<boolean> =>
@@ -141,30 +136,31 @@ export const queueMissingDownload = (target: DownloadTarget): Promise<boolean> =
     'and book_uuid in (select uuid from book where server_uuid is not null)',
   )
 
-/** Returns the number of the attempt, or null when the row has been removed or finished. */
+/** Returns null when the row has been removed or finished. */
 export function recordDownloadFailure(
   { bookUuid, format }: DownloadTarget,
-  kind: DownloadFailureKind,
-  message: string,
-): Promise<number | null> {
+  error: unknown,
+): Promise<{ kind: DownloadFailureKind; attempts: number } | null> {
   const lastPosition = sql`(select max(download_queue_position) from (${fromEveryFormat(
     (each) => sql`select download_queue_position from ${sql.table(each)}`,
   )}))`
-  const outcome =
-    kind === 'permanent'
-      ? sql`download_status = 'ERROR'`
-      : sql`download_status = 'QUEUED', download_failed_attempts = download_failed_attempts + 1,
-          download_queue_position = iif(download_queue_position > 0, download_queue_position, ${lastPosition} + 1)`
+  const outcomes = {
+    permanent: sql`download_status = 'ERROR'`,
+    transient: sql`download_status = 'QUEUED', download_failed_attempts = download_failed_attempts + 1,
+      download_queue_position = iif(download_queue_position > 0, download_queue_position, ${lastPosition} + 1)`,
+  }
   return db.transaction().execute(async (transaction) => {
     const row = await transaction
       .selectFrom(format)
-      .select(['downloadStatus', 'downloadFailedAttempts'])
+      .select(['downloadStatus', 'downloadFailedAttempts', 'downloadLastError'])
       .where('bookUuid', '=', bookUuid)
       .executeTakeFirst()
     if (!row || row.downloadStatus === 'NONE' || row.downloadStatus === 'DOWNLOADED') return null
-    await sql`update ${sql.table(format)} set ${outcome}, download_progress = 0, download_last_error = ${message}
+    const kind = classifyDownloadError(error, row.downloadLastError)
+    await sql`update ${sql.table(format)}
+      set ${outcomes[kind]}, download_progress = 0, download_last_error = ${failureForRow(error)}
       where book_uuid = ${bookUuid}`.execute(transaction)
-    return row.downloadFailedAttempts + 1
+    return { kind, attempts: row.downloadFailedAttempts + 1 }
   })
 }
 
@@ -178,13 +174,12 @@ async function requeueFailed(condition: (format: BookFormat) => RawBuilder<unkno
   }
   return count
 }
-const wasRefused = sql`(download_last_error like '%HTTP 401%' or download_last_error like '%HTTP 403%')`
+const wasRefused = sql`(download_last_error like 'signInNeeded%' or download_last_error like 'refused 403%')`
 
 /** Queues failed downloads again, except those that would fail the same way. Returns how many. */
 export async function sweepFailedDownloads(): Promise<number> {
   const count = await requeueFailed(
-    (format) => sql`(download_last_error is null
-      or not (${wasRefused} or download_last_error like '%has no serverBookUuid%'))
+    (format) => sql`(download_last_error is null or not ${wasRefused})
       ${format === 'readaloud' ? sql`and status is not 'ALIGNED'` : sql``}`,
   )
   if (count) logger.info(`[downloadListener] returned ${count} previously-failed download(s) to the queue`)
@@ -193,9 +188,8 @@ export async function sweepFailedDownloads(): Promise<number> {
 
 /** After a sign-in, queues the downloads again that the server had refused. Returns how many. */
 export async function requeueSignInFailedDownloads(serverUuid: string): Promise<number> {
-  // Some sources say it in words, without the status
   const count = await requeueFailed(
-    () => sql`(${wasRefused} or download_last_error like '%sign in %again%')
+    () => sql`${wasRefused}
       and book_uuid in (select uuid from book where server_uuid = ${serverUuid})`,
   )
   if (count) logger.info(`[failedDownloads] signed in again: ${count} refused download(s) back in the queue`)

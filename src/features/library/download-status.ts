@@ -1,4 +1,5 @@
 import type { DownloadStatus } from '#app/database/schema.ts'
+import { ExplainedError, failureCodeOf, httpStatusOf } from '#app/lib/failure-code.ts'
 
 export const DOWNLOAD_STATUS_WORDS = {
   queued: 'Waiting to download',
@@ -9,53 +10,67 @@ export const DOWNLOAD_STATUS_WORDS = {
   error: 'Needs attention',
 } as const
 
-type ErrorText = string | null | undefined
+/** What `failureForRow` has returned. */
+type StoredFailure = string | null | undefined
 
 /** True while a download is queued or running. */
 export const isDownloadActive = (status: DownloadStatus | null | undefined): boolean =>
   status === 'DOWNLOADING' || status === 'QUEUED'
 
-const httpStatusOf = (error: ErrorText) => Number(/HTTP\s+(\d{3})/i.exec(error ?? '')?.[1])
+/**
+ * Returns what the row of a failed download keeps: a code and the HTTP status, such as "unreachable 503", and the words of
+ * an `ExplainedError`.
+ */
+export function failureForRow(error: unknown): string {
+  const explanation = error instanceof ExplainedError ? `: ${error.message.replace(/\.$/, '')}` : ''
+  return [failureCodeOf(error), httpStatusOf(error)].filter(Boolean).join(' ') + explanation
+}
 
-const NO_ACCESS = /account can't open this book/i
-/** Some sources say it in words, without the status. */
-export const needsSignIn = (error: ErrorText): boolean =>
-  !NO_ACCESS.test(error ?? '') &&
-  ([401, 403].includes(httpStatusOf(error)) || /sign in .*again/i.test(error ?? ''))
+const TRY_AGAIN = 'Try the download again. If it still fails, check the server and your connection.'
+const FAILURES: Partial<Record<string, { reason: string; advice?: string }>> = {
+  unreachable: { reason: "Can't reach the server" },
+  signInNeeded: {
+    reason: 'Sign in to the server again',
+    advice: 'Sign in to this source again in Settings → Servers & Sources, then retry.',
+  },
+  gone: {
+    reason: 'The server no longer has this file',
+    advice: 'Check that the file is still available on its server, then sync the library before retrying.',
+  },
+  noRoom: {
+    reason: 'Not enough storage',
+    advice: 'Free some space on this device, then retry the download.',
+  },
+  refused: { reason: 'The server refused the download' },
+  damaged: {
+    reason: "This book can't be opened",
+    advice: 'Its file may be damaged on the server. Replace it there, then retry the download.',
+  },
+}
 
-export const NO_ROOM = 'Not enough storage'
-const FILE_GONE = 'The server no longer has this file'
-/** The first match wins: a full disk is the better explanation of a dropped connection. */
-const REASONS: [RegExp, string][] = [
-  [/folder with your books/i, 'The disk with your books is away'],
-  [/no space|ENOSPC|disk is full|insufficient storage|not enough (free )?(storage|space)/i, NO_ROOM],
-  [
-    /network|offline|timed out|timeout|could not connect|connection|unreachable|NSURLErrorDomain/i,
-    "Can't reach the server",
-  ],
-  [/missing on (the|your)|moved or deleted|changed on BookOrbit/i, FILE_GONE],
-  [
-    /book_error_(openFailed|publicationIsNotValid)|has no (playable readingorder|tracks|audio files|media parts)/i,
-    "This book can't be opened",
-  ],
-  [NO_ACCESS, "Your account can't open this book"],
-  [/account may not download/i, 'Your account may not download books'],
-  [
-    /no (acquisition|download) url|not (associated with|from) a plex server|did not originate from a server|has no serverbookuuid/i,
-    'This book has no download',
-  ],
-]
+/** In rows of earlier versions, the error's message stands in place of the code. They have no reason. */
+function readFailure(stored: StoredFailure) {
+  const [, code = '', status, explanation] = /^(\w+)(?: (\d{3}))?(?:: (.+))?$/.exec(stored ?? '') ?? []
+  const known = FAILURES[code]
+  const general = code === 'unreachable' && status ? 'The server had a problem' : known?.reason
+  return {
+    code,
+    status,
+    reason: (known && explanation) ?? general ?? null,
+    // An explanation says what to do
+    advice: known?.advice ?? (known && explanation ? null : TRY_AGAIN),
+  }
+}
 
-/** Returns a short reason for the user, or null when the error is not recognised. */
-export function downloadFailureReason(error: ErrorText): string | null {
-  if (!error) return null
-  if (needsSignIn(error)) return 'Sign in to the server again'
-  const status = httpStatusOf(error)
-  if (status === 404 || status === 410) return FILE_GONE
-  if (status >= 500 && status <= 599) return 'The server had a problem'
-  const reason = REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? null
-  const [, missing] = /([\d.]+ [MG]B) more must be free/.exec(error) ?? []
-  return reason === NO_ROOM && missing ? `${NO_ROOM}, ${missing} more needed` : reason
+export const needsSignIn = (stored: StoredFailure): boolean => readFailure(stored).code === 'signInNeeded'
+
+/** Returns a short reason for the user, or null when there is none to tell. */
+export const downloadFailureReason = (stored: StoredFailure): string | null => readFailure(stored).reason
+
+export function downloadErrorExplanation(stored: StoredFailure): string {
+  const { status, reason, advice } = readFailure(stored)
+  const answer = status && `Server response: HTTP ${status}.`
+  return [`${reason ?? 'The download could not finish'}.`, answer, advice].filter(Boolean).join('\n\n')
 }
 
 export function downloadStatusLabel(
@@ -64,7 +79,7 @@ export function downloadStatusLabel(
     progress,
     failedAttempts,
     lastError,
-  }: { progress?: number | null; failedAttempts?: number | null; lastError?: ErrorText } = {},
+  }: { progress?: number | null; failedAttempts?: number | null; lastError?: StoredFailure } = {},
 ): string {
   const words = DOWNLOAD_STATUS_WORDS
   const withReason = (word: string) => [word, downloadFailureReason(lastError)].filter(Boolean).join(': ')

@@ -45,7 +45,7 @@ test('missing formats get placeholders, one of which can be requested', async ()
     ['Not downloaded', 'download'],
     ['Not in your library. Orbit can look for it', 'request'],
   ])
-  const sources = entry.sources.map((copy) => ({ ...copy, ebookLastError: 'ENOSPC' }))
+  const sources = entry.sources.map((copy) => ({ ...copy, ebookLastError: 'noRoom' }))
   expect(formatRowsOfEntry({ ...entry, sources })).toMatchObject([
     { subtitle: 'Needs attention: Not enough storage', action: 'download' },
   ])
@@ -166,16 +166,12 @@ test('sizes and lengths round at their limits', () => {
 })
 
 test.each([
-  ['http  404', 'Needs attention: The server no longer has this file'],
-  ['HTTP 403', 'Needs attention: Sign in to the server again'],
-  ['Sign in to BookOrbit again.', 'Needs attention: Sign in to the server again'],
-  ['HTTP 400 network', "Needs attention: Can't reach the server"],
-  ['connection lost: ENOSPC', 'Needs attention: Not enough storage'],
+  ['gone 404', 'Needs attention: The server no longer has this file'],
   [
-    'Not enough storage: this download needs room and the device has 1 MB free; 255 MB more must be free',
+    'noRoom: Not enough storage, 255 MB more needed',
     'Needs attention: Not enough storage, 255 MB more needed',
   ],
-  ['something else', 'Needs attention'],
+  ['the words of an earlier version: HTTP 404', 'Needs attention'],
 ])('the error "%s" reads "%s"', (lastError, label) => {
   expect(downloadStatusLabel('ERROR', { lastError })).toBe(label)
 })

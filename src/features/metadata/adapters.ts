@@ -3,9 +3,9 @@ import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
 import { confirmLinks } from '#app/database/links/link-groups.ts'
 import { getServerDisplayName, PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { getServer, type Server } from '#app/database/servers/servers.ts'
-import { isSourceGone } from '#app/features/downloads/queue-rules.ts'
 import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { askForBook } from '#app/features/sources/moved-book.ts'
+import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { allAdapter, type EditTargetEntry } from './all-adapter.ts'
@@ -68,7 +68,7 @@ async function findAdapter(
   const adapter = await open(server)
   if ('error' in adapter) return adapter
   const sayRefusal = (cause: unknown): never => {
-    if (!provider?.needsSignIn?.(cause)) throw cause
+    if (failureCodeOf(cause) !== 'signInNeeded') throw cause
     const text = `Sign in to ${PROVIDER_FACTS[server.provider].name} again to edit.`
     throw Object.assign(new Error(text, { cause }), { status: 401 })
   }
@@ -89,7 +89,7 @@ async function findAdapter(
     try {
       return await askServerWhereItIs(server.uuid, send, dispatch)
     } catch (error) {
-      if (!provider?.askAccount || !provider.needsSignIn?.(error)) return sayRefusal(error)
+      if (!provider?.askAccount || failureCodeOf(error) !== 'signInNeeded') return sayRefusal(error)
       // Also without news from the account: a sign-in may have stored a new token since the form was opened
       await provider.askAccount(server.uuid, dispatch)
       return reopen(await getServer(server.uuid))
@@ -114,7 +114,7 @@ async function findAdapter(
     try {
       return await ask(request)
     } catch (error) {
-      if (!isSourceGone(error)) throw error
+      if (failureCodeOf(error) !== 'gone') throw error
       await load()
       return ask(request)
     }

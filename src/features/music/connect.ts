@@ -1,6 +1,6 @@
 import { findServer } from '#app/database/servers/servers.ts'
 import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
-import { explainSourceFailure } from '#app/features/sources/source-failures.ts'
+import { sourceFailureText } from '#app/features/sources/source-failures.ts'
 import type { MusicSourceAdapter, MusicSourceKind, PlexMusicLibrary } from '#app/lib/music/records.ts'
 import { findPlexClient } from '#app/services/plex/account/client.ts'
 import { askPlexServer } from '#app/services/plex/account/session.ts'
@@ -26,8 +26,8 @@ function plexLibrary(
       serverUuid,
       (server) => dispatch(askPlexServer(server, (client) => request(plexMusicSource(client, sectionKey)))),
       dispatch,
-    ).catch(async (error: unknown) => {
-      throw new Error((await explainSourceFailure('plex_manual', error)).message, { cause: error })
+    ).catch((error: unknown) => {
+      throw new Error(sourceFailureText('plex_manual', error), { cause: error })
     })
   return {
     playlists: () => ask((source) => source.playlists()),

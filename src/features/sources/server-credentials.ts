@@ -5,6 +5,7 @@ import { listServerConnections } from '#app/database/servers/connections.ts'
 import { accountIdOf } from '#app/database/servers/server-identity.ts'
 import { findServer, getServer, type Server } from '#app/database/servers/servers.ts'
 import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/slice.ts'
+import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
@@ -185,7 +186,7 @@ export const serverCredentialEndpoints = localApi.injectEndpoints({
           server = await getServer(serverUuid)
           return { data: await accessTokenOf(server) }
         } catch (error) {
-          if (!(await loadProvider(server?.provider))?.needsSignIn?.(error))
+          if (failureCodeOf(error) !== 'signInNeeded')
             return { error: { error: (error instanceof Error && error.message) || 'No sign-in token' } }
           dispatch(markServerNeedsReauth(serverUuid))
           return { data: null }

@@ -1,14 +1,13 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { fetchFailureKind, httpStatusOf, isReportableFetchFailure } from '#app/core/reporting/noise.ts'
+import { fetchFailureKind, isReportableFetchFailure } from '#app/core/reporting/noise.ts'
 import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { findServer } from '#app/database/servers/servers.ts'
-import { httpStatusOfFailure } from '#app/features/downloads/queue-rules.ts'
 import { markServerNeedsReauth, markServerSyncError } from '#app/features/library/slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { loadProvider } from '#app/services/providers.ts'
+import { failureCodeOf, httpStatusOf } from '#app/lib/failure-code.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { connectionEndpoints } from './health/connection-endpoints.ts'
 
@@ -34,15 +33,14 @@ export function reportSourceFailure(
 /** Tells the user why a sync failed. */
 export function syncFailureText(error: unknown): string {
   const message = syncErrorMessage(error)
-  return httpStatusOfFailure(error) === 403 ? `Your account can't open this library. (${message})` : message
+  return httpStatusOf(error) === 403 ? `Your account can't open this library. (${message})` : message
 }
 
-/** Tells the user why a request to a source failed, and whether a new sign-in helps. */
-export async function explainSourceFailure(provider: ServerProvider, error: unknown) {
-  const needsSignIn = !!(await loadProvider(provider))?.needsSignIn?.(error)
-  const message = needsSignIn ? `Sign in to ${PROVIDER_FACTS[provider].name} again.` : syncFailureText(error)
-  return { needsSignIn, message }
-}
+/** Tells the user why a request to a source failed. */
+export const sourceFailureText = (provider: ServerProvider, error: unknown): string =>
+  failureCodeOf(error) === 'signInNeeded'
+    ? `Sign in to ${PROVIDER_FACTS[provider].name} again.`
+    : syncFailureText(error)
 
 /**
  * Lets the server's page say why a sync failed, asks for a new sign-in if that would help, and checks whether the server
@@ -57,8 +55,7 @@ export async function showSyncFailure(
   const provider = (await findServer(serverUuid))?.provider
   // It was removed during the sync
   if (!provider) return
-  const { needsSignIn, message } = await explainSourceFailure(provider, error)
-  if (needsSignIn) dispatch(markServerNeedsReauth(serverUuid))
-  dispatch(markServerSyncError({ serverUuid, message }))
+  if (failureCodeOf(error) === 'signInNeeded') dispatch(markServerNeedsReauth(serverUuid))
+  dispatch(markServerSyncError({ serverUuid, message: sourceFailureText(provider, error) }))
   void dispatch(checkServerConnectionsHealth.initiate({ serverUuid }, { track: false }))
 }

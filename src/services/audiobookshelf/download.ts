@@ -1,13 +1,17 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { findServer } from '#app/database/servers/servers.ts'
-import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
-import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
+import {
+  type DownloadJob,
+  NO_DOWNLOAD,
+  type SourceDownloader,
+} from '#app/features/downloads/runners/download-job.ts'
 import { storeAudiobookManifest } from '#app/features/downloads/runners/prepare.ts'
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { downloadWantedEpisodes, finishPodcastDownload } from '#app/features/podcasts/episode-runner.ts'
+import { ExplainedError } from '#app/lib/failure-code.ts'
 import { absAuth, mayDownloadFromAbs } from './auth.ts'
 import { type AbsAuth, absGetItem, requireFiles } from './client.ts'
 import { absDownloadedManifest, absLocalNames, sortedAbsAudioFiles } from './manifest.ts'
@@ -26,7 +30,7 @@ async function fetchBook(job: DownloadJob, auth: AbsAuth, itemId: string): Promi
   job.stage = 'fetching_item_details'
   const item = requireFiles(await absGetItem({ ...auth, itemId, signal: job.signal }))
   const files = sortedAbsAudioFiles(item)
-  if (!files.length) throw new PermanentDownloadError(`ABS item ${itemId} has no audio files`)
+  if (!files.length) throw new ExplainedError('refused', NO_DOWNLOAD)
   const localNameOf = absLocalNames(item)
   const transfers = files.map((file) => ({
     remoteUrl: absAudioFileUrl(auth.baseUrl, itemId, file.ino),
@@ -41,9 +45,9 @@ async function fetchBook(job: DownloadJob, auth: AbsAuth, itemId: string): Promi
 const fetchEpisodes = (job: DownloadJob, auth: AbsAuth) =>
   downloadWantedEpisodes(job, {
     ...transferOptions(auth),
-    remoteUrlOf({ audioUrl, episodeId }) {
+    remoteUrlOf({ audioUrl }) {
       const url = rehostAudioUrl(audioUrl, auth.baseUrl)
-      if (!url) throw new PermanentDownloadError(`No download URL found for episode ${episodeId}`)
+      if (!url) throw new ExplainedError('refused', NO_DOWNLOAD)
       return url
     },
   })
@@ -62,7 +66,7 @@ export const absDownloader: SourceDownloader = {
   async fetch(job) {
     job.stage = 'resolving_download_info'
     const itemId = absItemIdOf(job.book)
-    if (!itemId) throw new PermanentDownloadError('No download URL found for this book.')
+    if (!itemId) throw new ExplainedError('refused', NO_DOWNLOAD)
     const auth = await absAuth(job.server.uuid)
     await (job.book.podcast ? fetchEpisodes(job, auth) : fetchBook(job, auth, itemId))
     return () => ensureLocalCovers(job, () => absCoverUrl(auth.baseUrl, itemId), bearerHeader(auth.token))

@@ -1,4 +1,3 @@
-import { httpStatusOf } from '#app/core/reporting/noise.ts'
 import type { Provider } from '#app/services/providers.ts'
 import { absSignIn } from './auth.ts'
 import { absAuthorInfo, refreshAbsBook } from './book-info.ts'
@@ -11,7 +10,6 @@ import { runAbsSync } from './sync-endpoints.ts'
 export const provider: Provider = {
   sync: runAbsSync,
   signIn: absSignIn,
-  needsSignIn: (error) => httpStatusOf(error) === 401,
   download: absDownloader,
   progress: absProgress,
   metadata: absMetadata,

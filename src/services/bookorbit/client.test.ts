@@ -11,7 +11,6 @@ import { json } from '../../../test/servers/base.ts'
 import { addSingleSignOn } from '../../../test/servers/bookorbit-sso.ts'
 import { type BookOrbitPeer, ORBIT_PASSWORD, startBookOrbit } from '../../../test/servers/bookorbit.ts'
 import { BookOrbitClient } from './client.ts'
-import { bookOrbitNeedsSignIn } from './errors.ts'
 import { syncBookOrbit } from './library/sync.ts'
 import { readOidcCallback } from './oidc.ts'
 import { bookOrbitClient } from './session.ts'
@@ -45,7 +44,7 @@ test('ten requests that meet a refused or nearly expired token ask for one renew
 
   peer.tokens.expire()
   peer.refreshTokens.expire()
-  expect(bookOrbitNeedsSignIn(await client.user().catch((error: unknown) => error))).toBe(true)
+  await expect(client.user()).rejects.toMatchObject({ status: 401 })
 })
 
 test('a renewal that ends after a sign-out stores nothing', async () => {

@@ -42,11 +42,6 @@ export class BookOrbitBookMovedError extends GoneError {
 export const hasStatus = (error: unknown, ...statuses: number[]): error is BookOrbitError =>
   error instanceof BookOrbitError && statuses.includes(error.status)
 
-export const bookOrbitNeedsSignIn = (error: unknown): boolean =>
-  hasStatus(error, 401) ||
-  (error instanceof Error &&
-    (error.message === SIGN_IN_AGAIN || error.message.startsWith('BookOrbit could not renew this session')))
-
 const STATUS_MESSAGES: Partial<Record<number, string>> = {
   401: SIGN_IN_AGAIN,
   403: 'Your BookOrbit account cannot perform this action.',

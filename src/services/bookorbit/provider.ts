@@ -1,5 +1,4 @@
 import type { Provider } from '#app/services/providers.ts'
-import { bookOrbitNeedsSignIn } from './errors.ts'
 import {
   queueOrbitAnnotation,
   queueOrbitHighlight,
@@ -29,7 +28,6 @@ export const provider: Provider = {
   },
   accessToken: async (serverUuid) => (await bookOrbitClient(serverUuid)).accessToken(),
   signIn: bookOrbitSignIn,
-  needsSignIn: bookOrbitNeedsSignIn,
   download: bookOrbitDownloader,
   progress: bookOrbitProgress,
   metadata: bookOrbitMetadata,

@@ -650,12 +650,16 @@ describe('downloads', () => {
   })
 
   test.each([
-    ['a locked loan', '/locked', LCP_NOT_YET_MESSAGE],
+    ['a locked loan', '/locked', LCP_NOT_YET_MESSAGE.slice(0, -1)],
+    ["Adobe's ticket for a locked book", '/ticket', 'protected with Adobe DRM'],
     ['a web page', '/sign-in', 'web page instead of the book'],
-    ['a script', 'javascript:alert(1)', 'No acquisition URL'],
+    ['a script', 'javascript:alert(1)', 'This book has no download'],
   ])('%s in place of the book fails with a message, and is not tried again', async (_, link, message) => {
     peer.route('GET /locked', () => json({ encryption: {}, links: [{ rel: 'publication' }] }))
     peer.route('GET /sign-in', () => SIGN_IN_PAGE)
+    peer.route('GET /ticket', () => ({
+      body: '<?xml version="1.0"?><fulfillmentToken xmlns="http://ns.adobe.com/adept"/>',
+    }))
     const ebook = await download(new URL(link, peer.url).href)
     await expect.poll(ebook, patiently).toMatchObject({ downloadStatus: 'ERROR' })
     expect(JSON.stringify(await ebook())).toContain(message)

@@ -4,31 +4,33 @@ import { prepareAuthorization } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { isTitleOfAnother } from '#app/database/books/changed-ids.ts'
 import { getBookSourceUrl } from '#app/database/servers/servers.ts'
-import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { deleteArchive, fetchArchive, installArchive } from '#app/features/downloads/runners/archive.ts'
 import {
-  describeTarget,
   type DownloadJob,
+  NO_DOWNLOAD,
   type SourceDownloader,
 } from '#app/features/downloads/runners/download-job.ts'
 import { bearerHeader, fileSize } from '#app/features/downloads/runners/transfer.ts'
 import { readBasicCredentials } from '#app/features/sources/server-credentials.ts'
+import { ExplainedError, GoneError } from '#app/lib/failure-code.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { loginFor } from './addresses.ts'
 import { getOpdsAcquisitionUrl } from './download-endpoints.ts'
 import { readOpdsCatalogsAgain } from './indexing/runs.ts'
 import { type BearerToken, LCP_NOT_YET_MESSAGE, looksLikeLcpLicense, parseBearerToken } from './loans.ts'
 
-type LoanHandoff = { kind: 'bearer'; token: BearerToken } | { kind: 'lcp' }
+type LoanHandoff = { kind: 'bearer'; token: BearerToken } | { kind: 'locked'; reason: string }
+const ADOBE_MESSAGE = "This book is protected with Adobe DRM. Lectern Voduro can't open protected copies yet."
 const MAX_HANDOFF_BYTES = 65_536
 
-/** A library may send a small JSON document instead of the book. Returns null when the file is something else. */
+/** A library may send a small document instead of the book. Returns null when the file is something else. */
 async function readLoanHandoff(path: string): Promise<LoanHandoff | null> {
   if (((await fileSize(path)) ?? Infinity) > MAX_HANDOFF_BYTES) return null
   const text = await files.readText(path).catch(() => '')
   const token = parseBearerToken(text)
   if (token) return { kind: 'bearer', token }
-  return looksLikeLcpLicense(text) ? { kind: 'lcp' } : null
+  if (text.includes('<fulfillmentToken')) return { kind: 'locked', reason: ADOBE_MESSAGE }
+  return looksLikeLcpLicense(text) ? { kind: 'locked', reason: LCP_NOT_YET_MESSAGE } : null
 }
 
 async function isWebPage(path: string): Promise<boolean> {
@@ -61,7 +63,7 @@ async function fetchFrom(url: string, job: DownloadJob): Promise<void> {
   const handoff = await readLoanHandoff(archive)
   if (handoff) {
     await deleteArchive(job)
-    if (handoff.kind === 'lcp') throw new PermanentDownloadError(LCP_NOT_YET_MESSAGE)
+    if (handoff.kind === 'locked') throw new ExplainedError('refused', handoff.reason)
     const { location, accessToken } = handoff.token
     logger.info(`${logPrefix} following the library's download token to ${URL.parse(location)?.origin}`)
     await fetchArchive(
@@ -72,14 +74,15 @@ async function fetchFrom(url: string, job: DownloadJob): Promise<void> {
   }
   if (await isWebPage(archive)) {
     await deleteArchive(job)
-    throw new PermanentDownloadError(
+    throw new ExplainedError(
+      'signInNeeded',
       'The catalog sent a web page instead of the book. You may need to sign in to it again.',
     )
   }
   await installArchive(job)
 }
 
-class OtherBookError extends Error {}
+class OtherBookError extends GoneError {}
 
 async function fetchOpdsBook(job: DownloadJob): Promise<void> {
   const { bookUuid, format, server, dispatch } = job
@@ -87,7 +90,7 @@ async function fetchOpdsBook(job: DownloadJob): Promise<void> {
     job.stage = 'resolving_acquisition_url'
     const url = chosen ?? (await getBookSourceUrl(bookUuid, format))
     if (url && isWebAddress(url)) return url
-    throw new PermanentDownloadError(`No acquisition URL found for OPDS book ${describeTarget(job)}`)
+    throw new ExplainedError('refused', NO_DOWNLOAD)
   }
   job.checkTitle = async (title) => {
     if (await isTitleOfAnother(title, { bookUuid, serverUuid: server.uuid }, 'opdsEntryId'))

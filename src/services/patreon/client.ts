@@ -1,4 +1,5 @@
 import { uniqBy } from 'es-toolkit/array'
+import { ExplainedError } from '#app/lib/failure-code.ts'
 import { numberOrNull } from '#app/lib/loose-json.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { getToken, markSessionExpired, PATREON_CONFIG, sessionHeaders } from './session.ts'
@@ -52,12 +53,10 @@ export type PatreonCampaign = ReturnType<typeof toCampaign>
 export type PatreonPost = ReturnType<typeof normalisePost>
 
 /** Thrown when Patreon no longer accepts the session. Callers stop syncing until the next sign-in. */
-export class PatreonAuthError extends Error {
+export class PatreonAuthError extends ExplainedError {
   override name = 'PatreonAuthError'
-  statusCode: number
-  constructor(statusCode: number) {
-    super('Patreon sign-in expired. Sign in again to keep syncing.')
-    this.statusCode = statusCode
+  constructor() {
+    super('signInNeeded', 'Patreon sign-in expired. Sign in again to keep syncing.')
   }
 }
 
@@ -76,9 +75,9 @@ async function makeRequest<Body>(url: string, cancel?: AbortSignal): Promise<Bod
   const { status, headers } = response
   if (status === 401 || status === 403 || headers.get('cf-mitigated') === 'challenge') {
     await markSessionExpired()
-    throw new PatreonAuthError(status)
+    throw new PatreonAuthError()
   }
-  if (!response.ok) throw new Error(`Patreon API error: ${status}`)
+  if (!response.ok) throw Object.assign(new Error(`Patreon API error: ${status}`), { status })
   return response.json()
 }
 

@@ -180,7 +180,9 @@ test('each campaign gets one book, which follows its name and its membership', a
 
 test('a page without posts fails for good, and there is no audio to download', async () => {
   const bookUuid = await download('ERROR')
-  expect(await ebookRow(bookUuid)).toMatchObject({ downloadLastError: 'This Patreon page has no posts yet.' })
+  expect(await ebookRow(bookUuid)).toMatchObject({
+    downloadLastError: 'refused: This Patreon page has no posts yet',
+  })
   expect((await requestDownload(bookUuid, 'audiobook')).error).toEqual({
     error: 'Patreon books are text only.',
   })
@@ -277,6 +279,24 @@ test('the place stays at its words when the post is edited before them', async (
   expect(await announced()).toEqual(['Next'])
   const { locator } = (await getBookPosition(bookUuid))!
   expect((await shown()).slice(Number(locator.locations?.character))).toMatch(/^Step 40/)
+})
+
+test('a reader whose post is taken off Patreon goes on with the next one, and a sold text stays', async () => {
+  const text = '<p>The stairs creaked under her foot.</p>'.repeat(20)
+  const posts = Array.from({ length: 6 }, (_, at) => campaign.publish(`Post ${at}`, { content: text }))
+  const bookUuid = await download()
+  const hrefOf = (at: number) => `OEBPS/post-${posts[at]!.id}.xhtml`
+  const locator = { href: hrefOf(1), type: 'a/b', locations: { progression: 0.5, totalProgression: 0.25 } }
+  await upsertBookPosition(bookUuid, JSON.stringify(locator), 5)
+  campaign.posts.splice(0, 3)
+  posts[4]!.content = '<p>Now on sale elsewhere.</p>'
+  campaign.publish('New')
+  expect(await announced()).toEqual(['New'])
+  expect((await getBookPosition(bookUuid))!.locator).toMatchObject({
+    href: hrefOf(3),
+    locations: { progression: 0, totalProgression: 0 },
+  })
+  expect(await files.readText(contentFile(bookUuid, `post-${posts[4]!.id}.xhtml`))).toContain('creaked')
 })
 
 test('a serial that was finished gets further chapters, also where finished books are deleted', async () => {

@@ -1,5 +1,4 @@
 import type { Provider } from '#app/services/providers.ts'
-import { PatreonAuthError } from './client.ts'
 import { patreonDownloader } from './download.ts'
 import { runPatreonSync } from './endpoints.ts'
 import { canSyncPatreon, logout } from './session.ts'
@@ -8,6 +7,5 @@ export const provider: Provider = {
   sync: runPatreonSync,
   canSync: canSyncPatreon,
   beforeDelete: logout,
-  needsSignIn: (error) => error instanceof PatreonAuthError,
   download: patreonDownloader,
 }

@@ -1,9 +1,9 @@
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
-import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
-import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
+import { NO_DOWNLOAD, type SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
+import { ExplainedError } from '#app/lib/failure-code.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
 import type { PlexClient } from './account/client.ts'
 import { askPlexServer } from './account/session.ts'
@@ -24,7 +24,7 @@ export const plexDownloader: SourceDownloader = {
   },
   async fetch(job) {
     const { bookUuid, book, server, signal, dispatch } = job
-    if (!book.serverBookUuid) throw new PermanentDownloadError(NOT_ON_PLEX)
+    if (!book.serverBookUuid) throw new ExplainedError('refused', NOT_ON_PLEX)
     const ratingKey = book.serverBookUuid
     job.stage = 'fetching_tracks'
     async function readAlbum(client: PlexClient) {
@@ -34,10 +34,10 @@ export const plexDownloader: SourceDownloader = {
     const { client, tracks } = await dispatch(askPlexServer(server, readAlbum, signal))
     const headers = tokenHeader('plex', client.token)
     const [first] = tracks
-    if (!first) throw new PermanentDownloadError(`Plex album ${ratingKey} has no tracks`)
+    if (!first) throw new ExplainedError('refused', NO_DOWNLOAD)
     const files = tracks.map((track, position) => {
       const part = firstPart(track)
-      if (!part) throw new PermanentDownloadError(`Track ${track.ratingKey} has no media parts`)
+      if (!part) throw new ExplainedError('refused', NO_DOWNLOAD)
       const localName = plexTrackFilename(track, position)
       return { remoteUrl: plexPartUrl(client.baseUrl, part), localName, size: part.size || null }
     })

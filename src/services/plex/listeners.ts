@@ -1,5 +1,4 @@
 import { isAnyOf } from '@reduxjs/toolkit'
-import { isPlainObject } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { getServers } from '#app/database/servers/servers.ts'
 import { audioPositionChanged, bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
@@ -8,6 +7,7 @@ import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
 import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { migrationsComplete, playbackEnded, plexSyncRequested, sourceSynced } from '#app/store/actions.ts'
@@ -70,7 +70,7 @@ function startSyncListener(): void {
       logger.info(`[plexSyncListener] Plex sync complete for ${tag}: ${synced} books synced`)
       successTimes.set(serverUuid, Date.now())
     } catch (error) {
-      if (isPlainObject(error) && error.code === 'auth-expired') return
+      if (failureCodeOf(error) === 'signInNeeded') return
       logger.warn(`[plexSyncListener] Plex sync failed for ${tag}: ${syncErrorMessage(error)}`)
     }
   }

@@ -134,7 +134,7 @@ test('a sync finds the address that answers, reads every page, and prunes only a
   peer.albums.delete('book-1')
   peer.put({ ratingKey: 'heard', title: 'Renamed', lastViewedAt: undefined })
   const mend = peer.fail('/library/sections/1/all', { reply: { status: 200 } })
-  await expect(sync()).rejects.toEqual({ error: expect.stringContaining('no MediaContainer') })
+  await expect(sync()).rejects.toMatchObject({ error: expect.stringContaining('no MediaContainer') })
   expect(store.getState().library.serverSyncErrors).toHaveProperty(serverUuid)
   expect(await heldKeys()).toContain('book-1')
   mend()
@@ -408,7 +408,7 @@ test('a slow chapter pull of the stream does not replace the manifest of a finis
 test('a refused token asks for a sign-in, and the next discovery mends the library and its covers', async () => {
   await sync()
   peer.revokeTokens()
-  await expect(sync()).rejects.toMatchObject({ code: 'auth-expired' })
+  await expect(sync()).rejects.toMatchObject({ failureCode: 'signInNeeded' })
   expect(store.getState().library.serversNeedingReauth).toContain(serverUuid)
   const { uuid: bookUuid } = await readBook()
   const download = () =>
@@ -478,7 +478,7 @@ test('a server that is no longer shared asks for no sign-in, and works at once w
   await download()
   await expect.poll(readDownload).toMatchObject({ downloadStatus: 'ERROR' })
   expect(downloadFailureReason((await readDownload()).downloadLastError)).toBe(
-    "Your account can't open this book",
+    "Your account can't open this book on your Plex server",
   )
   const refused = { bookUuid: book.uuid, message: '', cause: 'player-refused', serverUuid }
   dispatch(playbackIssueRaised(refused))

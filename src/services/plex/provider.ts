@@ -5,7 +5,6 @@ import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
 import type { Provider } from '#app/services/providers.ts'
 import { findPlexClient, plexClientOf } from './account/client.ts'
 import { renewPlexAccess } from './account/session.ts'
-import { PlexAuthenticationError } from './account/transport.ts'
 import { plexAlbumFields } from './albums.ts'
 import { isAlbumOfBook } from './book-import.ts'
 import { plexDownloader } from './download.ts'
@@ -20,7 +19,6 @@ export const provider: Provider = {
   // A library with as many albums as before and no newer ones counts as unchanged
   sync: (serverUuid, dispatch, { force, isBookLost } = {}) =>
     runPlexSync(serverUuid, dispatch, { force: force || isBookLost }),
-  needsSignIn: (error) => error instanceof PlexAuthenticationError,
   askAccount: (serverUuid, dispatch) => dispatch(renewPlexAccess(serverUuid)),
   download: plexDownloader,
   progress: plexProgress,

@@ -13,10 +13,11 @@ import { markRestored } from '#app/features/downloads/queries.ts'
 import { getRecording } from '#app/features/narration/queries.ts'
 import { isFinalUnpackError } from '#app/lib/archive-limits.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { describeTarget, type DownloadJob, downloadStage, enterStage } from './download-job.ts'
 import { prepareAudiobook, preparePublication } from './prepare.ts'
-import { downloadFileCrossPlatform, fileSize, isSuccess, type Transfer } from './transfer.ts'
+import { downloadFileCrossPlatform, fileSize, requireSuccess, type Transfer } from './transfer.ts'
 
 /* Downloads a format that comes as one archive: an EPUB, or an audiobook's ZIP with its manifest. */
 
@@ -85,10 +86,7 @@ export async function fetchArchive(
     expectedBytes: (await getFormatSizes([job.bookUuid])).get(targetKey(job)),
     onProgress: (fraction) => job.reportProgress(fraction * 100),
   })
-  if (!isSuccess(status)) {
-    logger.error(`Download failed with HTTP ${status} for ${describeTarget(job)}`)
-    throw new Error(`Server returned HTTP ${status} for book ${describeTarget(job)}`)
-  }
+  requireSuccess(status, describeTarget(job))
   downloadStage(job, 'fetched')
   const bytes = await fileSize(archiveOf(job))
   logger.info(
@@ -125,7 +123,9 @@ export async function installArchive(job: DownloadJob): Promise<void> {
     if (job.format === 'readaloud') await files.deleteAsync(aside, { idempotent: true })
   } catch (error) {
     await Promise.allSettled([deleteArchive(job), files.deleteAsync(folder, { idempotent: true })])
-    throw error
+    // No server was asked, so the file is to blame
+    const isDamaged = error instanceof Error && failureCodeOf(error) === 'unreachable'
+    throw isDamaged ? Object.assign(error, { failureCode: 'damaged' }) : error
   }
 }
 

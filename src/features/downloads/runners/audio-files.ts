@@ -6,12 +6,9 @@ import {
 import { logger } from '#app/core/logging/logger.ts'
 import { reportWarning, reportableError } from '#app/core/reporting/reportable-error.ts'
 import { audioEndsEarly, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'
-import {
-  DOWNLOAD_STALL_TIMEOUT_MS,
-  httpStatusOfFailure,
-  isSourceGone,
-} from '#app/features/downloads/queue-rules.ts'
+import { DOWNLOAD_STALL_TIMEOUT_MS } from '#app/features/downloads/queue-rules.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
+import { failureCodeOf, httpStatusOf } from '#app/lib/failure-code.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { audioFiles } from '#app/platform/storage/audio-files.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -21,7 +18,7 @@ import {
   downloadSizeMatches,
   DownloadTimeoutError,
   fileSize,
-  isSuccess,
+  requireSuccess,
   type Transfer,
 } from './transfer.ts'
 
@@ -90,7 +87,7 @@ async function fetchFile<File extends AudioFile>(
       ? new Error(`Download timed out (stalled) on ${which}`)
       : error
   })
-  if (!isSuccess(status)) throw new Error(`HTTP ${status} downloading ${which}`)
+  requireSuccess(status, which)
   const actual = await fileSize(destPath)
   if (!downloadSizeMatches(size, actual)) {
     await files.deleteAsync(destPath, { idempotent: true })
@@ -130,8 +127,8 @@ export async function downloadAudioFiles<File extends AudioFile>(
     } catch (error) {
       // Episodes don't need each other: one that the server can't read now is tried again after the others
       if (!options.onFileGone) throw error
-      if (isSourceGone(error)) await options.onFileGone(file, error)
-      else if (Number(httpStatusOfFailure(error)) >= 500) failure ??= error
+      if (failureCodeOf(error) === 'gone') await options.onFileGone(file, error)
+      else if (Number(httpStatusOf(error)) >= 500) failure ??= error
       else throw error
     }
     report(1)

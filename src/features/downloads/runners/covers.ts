@@ -6,7 +6,7 @@ import {
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { downloadErrorMessage } from '#app/features/downloads/queue-rules.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { downloadAsync } from '#app/platform/downloads.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { DownloadJob } from './download-job.ts'
@@ -61,7 +61,7 @@ export async function ensureLocalCovers(
       logger.info(`${logPrefix} cover saved to ${storedPath(path)}`)
     } catch (error) {
       logger.warn(
-        `${logPrefix} failed to save local cover (${column}) for ${bookUuid}: ${downloadErrorMessage(error)}`,
+        `${logPrefix} failed to save local cover (${column}) for ${bookUuid}: ${syncErrorMessage(error)}`,
       )
     }
 }

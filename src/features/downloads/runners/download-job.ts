@@ -48,7 +48,7 @@ export type SourceDownloader = {
   ) => Promise<EndpointError | { format?: BookFormat; jumpQueue?: boolean } | null>
   /**
    * Downloads the format's files and stores its manifests, usually with `downloadArchive` or `downloadAudioFiles`.
-   * `classifyDownloadError` decides whether an error is retried. May return work to do after the row is marked
+   * `classifyDownloadError` decides by the error's code whether it is retried. May return work to do after the row is marked
    * downloaded, such as saving covers; its failure is only logged.
    */
   fetch: (job: DownloadJob) => Promise<(() => Promise<unknown>) | void>
@@ -74,6 +74,9 @@ export function downloadStage({ bookUuid, format, logPrefix }: DownloadJob, mark
   trail('download.stage', { book: anonId(bookUuid), format, stage: mark })
   logger.info(`${logPrefix} stage ${mark} for ${bookUuid} (${format})`)
 }
+
+/** For a book of which its source has no file. */
+export const NO_DOWNLOAD = 'This book has no download'
 
 /** Names a download in log lines and failure messages. */
 export const describeTarget = ({ bookUuid, format }: DownloadTarget): string => `${bookUuid} (${format})`

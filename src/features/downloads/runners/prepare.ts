@@ -1,5 +1,4 @@
 import { readAudiobookManifest } from '#app/core/files/archives.ts'
-import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import {
   buildAudiobookManifest,
@@ -12,12 +11,11 @@ import { db } from '#app/database/handles.ts'
 import { insertFirstPosition } from '#app/database/positions/positions.ts'
 import { giveRowToServer } from '#app/database/storage/download-rows.ts'
 import { persistEmbeddedBookCover } from '#app/database/storage/embedded-covers.ts'
-import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
-import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
+import { findMissingFile } from '#app/features/downloads/verify-files.ts'
+import { ExplainedError } from '#app/lib/failure-code.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { parseLocalizedString } from '#app/lib/publication/publication-metadata.ts'
-import { files } from '#app/platform/storage/files.ts'
 import { describeTarget, type DownloadJob, downloadStage, enterStage } from './download-job.ts'
 
 /* Reads an unpacked download and stores on its row what the reader and the player need. */
@@ -30,12 +28,9 @@ export async function storeAudiobookManifest(bookUuid: string, manifest: Audiobo
     .execute()
 }
 
-async function requireFiles({ bookUuid, format }: DownloadJob, links: readonly { href: string }[] = []) {
-  const { firstMissingHref } = await verifyDownloadedFiles(
-    links.map(({ href }) => href),
-    { fileExists: files.exists, localUriFor: (href) => getLocalBookFileUrl(bookUuid, format, href) },
-  )
-  if (firstMissingHref) throw new Error(`Incomplete download: the archive lacks ${firstMissingHref}`)
+async function requireFiles(job: DownloadJob, links: readonly { href: string }[] = []) {
+  const missing = await findMissingFile(job, links)
+  if (missing) throw new Error(`Incomplete download: the archive lacks ${missing}`)
 }
 
 export async function prepareAudiobook(job: DownloadJob, folder: string): Promise<void> {
@@ -43,7 +38,7 @@ export async function prepareAudiobook(job: DownloadJob, folder: string): Promis
   enterStage(job, 'reading_audiobook_manifest')
   const manifest = await readAudiobookManifest(folder).catch(() => null)
   if (!manifest || !hasPlayableReadingOrder(manifest))
-    throw new PermanentDownloadError(`Audiobook ${bookUuid} has no tracks`)
+    throw new ExplainedError('refused', "This book can't be opened: it has no tracks")
   await requireFiles(job, manifest.readingOrder)
   await storeAudiobookManifest(bookUuid, manifest)
   await persistEmbeddedBookCover(bookUuid, 'audiobook', manifest).catch((error: unknown) =>
@@ -63,7 +58,7 @@ async function readNarration(
   enterStage(job, 'reading_overlay_clips')
   downloadStage(job, 'clips')
   if (!hasPlayableReadingOrder(audio))
-    throw new PermanentDownloadError(`Readaloud manifest for ${job.bookUuid} has no playable readingOrder`)
+    throw new ExplainedError('refused', "This book can't be opened: it has no narration")
   if (audio.toc?.length) return audio
   const { starts } = await getOverlayAudioStarts(key)
   const built = buildReadaloudAudioToc(audio.readingOrder, toc, starts)

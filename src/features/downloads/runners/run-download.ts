@@ -14,18 +14,13 @@ import {
   waitForDownloadEnd,
 } from '#app/features/downloads/claims.ts'
 import { getDownloadStatus, markDownloaded } from '#app/features/downloads/queries.ts'
-import {
-  downloadErrorMessage,
-  httpStatusOfFailure,
-  isSourceGone,
-  PermanentDownloadError,
-  toDownloadFailureMessage,
-} from '#app/features/downloads/queue-rules.ts'
 import { showDownloadState } from '#app/features/library/cached-books.ts'
-import { downloadFailureReason } from '#app/features/library/download-status.ts'
+import { downloadFailureReason, failureForRow } from '#app/features/library/download-status.ts'
 import { releaseWantedEpisodes } from '#app/features/podcasts/episode-files.ts'
 import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { askForBook } from '#app/features/sources/moved-book.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { ExplainedError, failureCodeOf } from '#app/lib/failure-code.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import {
@@ -36,18 +31,23 @@ import {
 } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
-import { describeTarget, type DownloadJob, downloadStage, type SourceDownloader } from './download-job.ts'
+import {
+  describeTarget,
+  type DownloadJob,
+  downloadStage,
+  NO_DOWNLOAD,
+  type SourceDownloader,
+} from './download-job.ts'
 import { createProgressWriter } from './progress.ts'
 
 const LOG_PREFIX = '[downloadListener]'
 
 async function resolveSource({ bookUuid }: DownloadTarget) {
   const book = await getBook(bookUuid)
-  if (!book?.serverUuid)
-    throw new PermanentDownloadError('Attempted to download a book that did not originate from a server')
+  if (!book?.serverUuid) throw new ExplainedError('refused', NO_DOWNLOAD)
   const server = await getServer(book.serverUuid)
   const downloader = (await loadProvider(server.provider))?.download
-  if (!downloader) throw new PermanentDownloadError('No download URL found for this book.')
+  if (!downloader) throw new ExplainedError('refused', NO_DOWNLOAD)
   return { book, server, downloader }
 }
 
@@ -76,7 +76,7 @@ async function fail(
   { job, downloader }: { job?: DownloadJob; downloader?: SourceDownloader },
 ): Promise<void> {
   const { stage = 'resolving_book', logPrefix = LOG_PREFIX, tags = {} } = job ?? {}
-  logger.error(`Failed to download ${describeTarget(target)} during ${stage}: ${downloadErrorMessage(error)}`)
+  logger.error(`Failed to download ${describeTarget(target)} during ${stage}: ${syncErrorMessage(error)}`)
   logger.info(`${logPrefix} failure details for ${describeTarget(target)}`, stage, error)
   const source = downloader?.source ?? 'unknown'
   const { settleDownloadFailure } = await import('./settle-failure.ts')
@@ -87,10 +87,10 @@ async function fail(
   // After a refused login they stay wanted, as the next sign-in starts the download again
   if (
     target.format === 'audiobook' &&
-    httpStatusOfFailure(error) !== 401 &&
+    failureCodeOf(error) !== 'signInNeeded' &&
     (await releaseWantedEpisodes(target.bookUuid))
   ) {
-    const reason = downloadFailureReason(toDownloadFailureMessage(error))
+    const reason = downloadFailureReason(failureForRow(error))
     dispatch(prepareNoticeToast(['Episode not downloaded', reason].filter(Boolean).join('. ')))
   }
   if (!job) return
@@ -161,8 +161,8 @@ async function attemptDownload(
   } catch (error) {
     await progress.stop()
     // Then the search for the book has removed it from the library, and with it the row that would say so
-    if (resolved.job && isSourceGone(error) && !(await getBook(target.bookUuid))) {
-      const reason = downloadFailureReason(toDownloadFailureMessage(error))
+    if (resolved.job && failureCodeOf(error) === 'gone' && !(await getBook(target.bookUuid))) {
+      const reason = downloadFailureReason(failureForRow(error))
       dispatch(prepareNoticeToast(`${resolved.job.book.title} not downloaded. ${reason}`))
     }
     if (signal.aborted) return 'cancelled'

@@ -5,8 +5,8 @@ import { targetKey } from '#app/database/storage/download-budget.ts'
 import {
   DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS,
   DOWNLOAD_STALL_TIMEOUT_MS,
-  PermanentDownloadError,
 } from '#app/features/downloads/queue-rules.ts'
+import { ExplainedError } from '#app/lib/failure-code.ts'
 import { resumableDownload } from '#app/platform/downloads.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { describeTarget, type DownloadJob } from './download-job.ts'
@@ -18,19 +18,11 @@ const DOWNLOAD_FREE_SPACE_HEADROOM_BYTES = 256 * MB
 export const formatBytesForReason = (bytes: number) =>
   bytes >= GB ? `${(bytes / GB).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / MB))} MB`
 
-/** Returns null when there is enough space, or when the free space is unknown. */
-function insufficientSpaceReason({
-  freeBytes,
-  expectedBytes,
-}: {
-  freeBytes: number | null
-  expectedBytes?: number | null
-}): string | null {
-  const needed = Math.max(0, expectedBytes ?? 0)
-  const missing = needed + DOWNLOAD_FREE_SPACE_HEADROOM_BYTES - (freeBytes ?? Infinity)
-  if (freeBytes === null || missing <= 0) return null
-  const need = needed ? `about ${formatBytesForReason(needed)}` : 'room'
-  return `Not enough storage: this download needs ${need} and the device has ${formatBytesForReason(freeBytes)} free; ${formatBytesForReason(missing)} more must be free`
+/** Throws when the disk has too little room for so many bytes. `freeBytes` is null when the system doesn't say. */
+function requireRoom(freeBytes: number | null, neededBytes: number): void {
+  const missing = Math.max(0, neededBytes) + DOWNLOAD_FREE_SPACE_HEADROOM_BYTES - (freeBytes ?? Infinity)
+  if (missing > 0)
+    throw new ExplainedError('noRoom', `Not enough storage, ${formatBytesForReason(missing)} more needed`)
 }
 
 export const downloadSizeMatches = (expected: number | null | undefined, actual: number | null): boolean =>
@@ -42,6 +34,10 @@ export async function fileSize(path: string): Promise<number | null> {
   return exists && !isFolder ? size : null
 }
 export const isSuccess = (status: number): boolean => status >= 200 && status <= 299
+/** Throws an error with the status unless it is that of a success. */
+export function requireSuccess(status: number, what: string): void {
+  if (!isSuccess(status)) throw Object.assign(new Error(`HTTP ${status} for ${what}`), { status })
+}
 
 export class DownloadTimeoutError extends Error {
   override name = 'DownloadTimeoutError'
@@ -147,11 +143,7 @@ async function downloadResumingPartial(job: DownloadJob, transfer: Transfer): Pr
 export async function downloadFileCrossPlatform(job: DownloadJob, transfer: Transfer): Promise<number> {
   const { destPath, expectedBytes, auth } = transfer
   const [freeBytes, present] = await Promise.all([files.freeSpace(), fileSize(`${destPath}.part`)])
-  const refusal = insufficientSpaceReason({ freeBytes, expectedBytes: (expectedBytes ?? 0) - (present ?? 0) })
-  if (refusal) {
-    logger.warn(`[downloadShared] ${targetKey(job)} not started: ${refusal}`)
-    throw new PermanentDownloadError(refusal)
-  }
+  requireRoom(freeBytes, (expectedBytes ?? 0) - (present ?? 0))
   await files.makeDirectoryAsync(parentOf(destPath), { intermediates: true })
 
   const status = await downloadResumingPartial(job, transfer)

@@ -1,5 +1,5 @@
 import { Pressable, View } from 'react-native'
-import { needsSignIn } from '#app/features/library/download-status.ts'
+import { downloadErrorExplanation, needsSignIn } from '#app/features/library/download-status.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { showAlert } from '#app/platform/display/dialogs.ts'
@@ -9,7 +9,7 @@ import { ProgressBar } from '#app/ui/progress-bar.tsx'
 import { ReadaloudIcon } from '#app/ui/readaloud-icon.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
-import { type DownloadListRow, downloadErrorExplanation, formatLabel, statusText } from './row-model.ts'
+import { type DownloadListRow, formatLabel, statusText } from './row-model.ts'
 import { canRetry, type DownloadActions } from './use-download-actions.ts'
 
 const COVER_WIDTH = 40

@@ -1,4 +1,3 @@
-import { httpStatusOfFailure, PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { deleteArchive, downloadArchive } from '#app/features/downloads/runners/archive.ts'
 import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
@@ -6,6 +5,7 @@ import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runn
 import { storeAudiobookManifest } from '#app/features/downloads/runners/prepare.ts'
 import { type BearerAuth, bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
+import { ExplainedError, httpStatusOf } from '#app/lib/failure-code.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { readOrbitCache, writeOrbitCache } from '#app/services/bookorbit/state-cache.ts'
@@ -45,14 +45,8 @@ async function fetchAudio(job: DownloadJob, client: BookOrbitClient, remoteId: n
   await storeAudiobookManifest(job.bookUuid, readiumAudioManifest(client.baseUrl, manifest, true))
 }
 
-/**
- * The session is valid, but the account lacks the right to download. With the server's status 403, the user would be
- * told to sign in again.
- */
 const withRefusalInWords = (error: unknown) =>
-  httpStatusOfFailure(error) === 403
-    ? new PermanentDownloadError('This BookOrbit account may not download books.')
-    : error
+  httpStatusOf(error) === 403 ? new ExplainedError('refused', 'Your account may not download books.') : error
 
 export const bookOrbitDownloader: SourceDownloader = {
   source: 'bookorbit',

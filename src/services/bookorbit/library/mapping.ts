@@ -2,10 +2,10 @@ import { minBy } from 'es-toolkit/array'
 import { sum } from 'es-toolkit/math'
 import { parseIsbn13 } from '#app/database/books/identifiers.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { type RemoteBook, type RemoteFormat, serverAddedAt } from '#app/features/sources/catalog-import.ts'
 import { sourceFilenameOf } from '#app/features/sources/source-filename.ts'
 import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
+import { GoneError } from '#app/lib/failure-code.ts'
 import { isAudioExtension } from '#app/lib/file-extensions.ts'
 import { numberOrNull } from '#app/lib/loose-json.ts'
 import type { BookOrbitAccess, BookOrbitBook, BookOrbitFile } from '#app/services/bookorbit/records.ts'
@@ -29,7 +29,7 @@ const filesOf = (book: BookOrbitBook, kind: BookFormat) =>
  */
 export function fileFor(book: BookOrbitBook, kind: BookFormat): BookOrbitFile {
   const file = minBy(filesOf(book, kind), ({ id }) => id)
-  if (!file) throw new PermanentDownloadError(`The ${kind} of this book is missing on the server`)
+  if (!file) throw new GoneError(`The ${kind} of this book is missing on the server`)
   return file
 }
 
