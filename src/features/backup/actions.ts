@@ -10,7 +10,6 @@ import { announce } from '#app/ui/announce.ts'
 import { BackupImportError } from './archive-format.ts'
 import { backupFailureText, type BackupLocation, logBackupFailure } from './backup-failure.ts'
 import { type BackupEntry, deleteBackup, listBackups } from './backup-folder.ts'
-import { setBackupProblem } from './backup-problem.ts'
 import { refreshDeviceBackups, refreshICloudBackups, setBackupState } from './backup-state.ts'
 import { copyBackupToCloud } from './cloud/copy-backup.ts'
 import { deleteICloudBackup, fetchICloudBackup } from './cloud/mirror.ts'
@@ -56,9 +55,8 @@ async function localEntryFor({ location, name }: BackupRef) {
 
 export async function backUpNow(): Promise<void> {
   try {
-    const { backupCategories, backupRetention, backupToICloud, icloudBackupRetention } =
-      await getPreferences()
-    const chosen = normalizeBackupCategories(backupCategories)
+    const preferences = await getPreferences()
+    const chosen = normalizeBackupCategories(preferences.backupCategories)
     if (!chosen.length) return void showAlert('Nothing to Back Up', 'Choose something in What to Back Up.')
     let passphrase = await getSavedBackupPassphrase()
     if (chosen.includes('logins') && !passphrase) {
@@ -69,10 +67,10 @@ export async function backUpNow(): Promise<void> {
     const categories = categoriesForBackup(chosen, !!passphrase)
     if (!categories.length) return
     await whileBusy(async () => {
-      const backup = await createBackup(categories, { passphrase, retention: backupRetention, onProgress })
+      const retention = preferences.backupRetention
+      const backup = await createBackup(categories, { passphrase, retention, onProgress })
       announce('Backed up')
-      if (!backupToICloud) return setBackupProblem(null)
-      const reason = await copyBackupToCloud(backup, icloudBackupRetention)
+      const reason = await copyBackupToCloud(backup, preferences)
       if (reason) void showAlert('Saved on This Device Only', reason)
     })
   } catch (error) {
@@ -94,7 +92,7 @@ async function restoreWithPassphrase({ name, manifest }: Pick<BackupEntry, 'name
     if (!(error instanceof PassphraseError)) throw error
     const typed = await ask(
       passphrase
-        ? "The saved passphrase didn't match. Enter the one from the device that made this backup."
+        ? "The passphrase didn't match. Enter the one from the device that made this backup."
         : undefined,
     )
     return typed ? restoreBackup(name, { passphrase: typed, onProgress }) : null

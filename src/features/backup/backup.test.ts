@@ -48,6 +48,7 @@ import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import { BACKUP_TABLES, type Row } from './archive-format.ts'
 import { inBackupsFolder, listBackups } from './backup-folder.ts'
+import { getBackupProblem } from './backup-problem.ts'
 import { createBackup } from './create-backup.ts'
 import { adoptOpenedBackup, importBackupFile } from './import-backup.ts'
 import { CHOOSABLE_BACKUP_CATEGORIES } from './labels.ts'
@@ -827,13 +828,15 @@ test('a backup in which a single byte has changed is refused, and restores nothi
 test('the schedule backs up once, without logins while no passphrase is saved, and prunes the oldest', async () => {
   for (const createdAt of ['2020-01-01', '2020-01-02'])
     await importBackupFile(pack({ 'manifest.json': manifest({ createdAt }), 'tables.json': '{}' }))
-  await updatePreferences({ metadataBackupSchedule: 'daily', backupRetention: 2 })
+  // The switch came with the settings of a computer that has a shared folder
+  await updatePreferences({ metadataBackupSchedule: 'daily', backupRetention: 2, backupToICloud: true })
   await Promise.all([runScheduledBackup(), runScheduledBackup()])
   await runScheduledBackup()
   expect(await listBackups()).toMatchObject([
     { automatic: true, manifest: { categories: ['progress', 'settings', 'books'], encrypted: false } },
     { automatic: false, createdAtMs: Date.parse('2020-01-02') },
   ])
+  expect(await getBackupProblem()).toBeNull()
 })
 
 test('a backup that a wrong clock dated far ahead neither postpones the next one nor outlives it', async () => {

@@ -47,16 +47,14 @@ export async function runScheduledBackup(): Promise<string | null> {
   running = true
   try {
     const preferences = await getPreferences()
-    const { metadataBackupSchedule: schedule, backupToICloud, icloudBackupRetention } = preferences
+    const schedule = preferences.metadataBackupSchedule
     const [backups, before] = await Promise.all([listBackups(), getBackupProblem()])
     const isDue = hasPassed(BACKUP_INTERVAL_MS.get(schedule) ?? Infinity, backups[0]?.createdAtMs)
     const backup = isDue
       ? await createDueBackup(schedule, preferences)
       : backups.find(({ name }) => name === before?.uncopied)
     if (!backup) return null
-    let reason: string | null = null
-    if (backupToICloud) reason = await copyBackupToCloud(backup, icloudBackupRetention)
-    else await setBackupProblem(null)
+    const reason = await copyBackupToCloud(backup, preferences)
     await refreshDeviceBackups()
     isFailureAnnounced = false
     if (!reason) return null

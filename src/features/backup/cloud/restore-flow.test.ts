@@ -51,7 +51,9 @@ test.each([
   [['right', 'Cancel'], 'Restore cancelled'],
   [['wrong', 'Start', 'wrong again'], "Couldn't restore"],
 ])('the answers %j end in "%s" and save no passphrase', async (answers, title) => {
-  expect(await restoreAnswering(...answers)).toMatchObject({ title, ok: false })
+  const outcome = await restoreAnswering(...answers)
+  expect(outcome).toMatchObject({ title, ok: false })
+  expect(outcome.body).not.toContain('Error:')
   expect(await getSavedBackupPassphrase()).toBeNull()
 })
 

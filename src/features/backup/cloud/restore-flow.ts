@@ -3,6 +3,7 @@ import { clamp } from 'es-toolkit/math'
 import { logger } from '#app/core/logging/logger.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
 import { isEmptyLibrary } from '#app/features/backup/archive-format.ts'
+import { backupFailureText } from '#app/features/backup/backup-failure.ts'
 import { backupPreviewText } from '#app/features/backup/labels.ts'
 import { promptPassphrase, savePassphrase } from '#app/features/backup/passphrase-prompt.ts'
 import { formatBackupProgress } from '#app/features/backup/progress.ts'
@@ -155,7 +156,7 @@ export async function restoreFromICloud(dispatch: AppDispatch, report: Report): 
   await syncPassphraseDown()
   const bundle = await restoreNewestBackup(report).catch((error: unknown): BundleResult => {
     logICloudFailure('restore', '[icloud-sync] bundle restore failed', error)
-    return { status: 'failed', message: String(error) }
+    return { status: 'failed', message: backupFailureText(error) }
   })
   logger.info(`[icloud-sync] restore-from-iCloud sync=${sync.status} bundle=${bundle.status}`)
   invalidateRestoredQueries(dispatch)
