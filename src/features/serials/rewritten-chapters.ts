@@ -1,8 +1,10 @@
 import { minBy } from 'es-toolkit/array'
+import { once } from 'es-toolkit/function'
 import { db } from '#app/database/handles.ts'
 import { announcePlaces, getBookPosition } from '#app/database/positions/positions.ts'
 import { readChapter } from '#app/lib/publication/chapter-text.ts'
-import { extractPath } from '#app/lib/publication/hrefs.ts'
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { findWords, lettersOf } from '#app/lib/publication/text-writer.ts'
 import { locatorOrNull } from './progress.ts'
 
@@ -25,29 +27,21 @@ function shareInNewText(share: number, before: string, after: string): number | 
 }
 
 /**
- * Keeps the stored place and the earlier spots at the same words after the author has rewritten the chapter. `before` and
- * `after` are its markup.
+ * Authors who sell a story elsewhere often replace its chapters by a few lines. Then the user keeps the old text. Takes the
+ * words before and after.
  */
-export async function keepPlaceInChapter(
-  bookUuid: string,
-  href: string,
-  before: string,
-  after: string,
-): Promise<void> {
+export const isCutShort = (before: string, after: string): boolean => after.length * 2 <= before.length
+
+/** Changes the stored place and the earlier spots for which `move` returns another locator. */
+async function movePlaces(bookUuid: string, move: (locator: Locator) => Locator | null): Promise<void> {
   const [row, spots] = await Promise.all([
     getBookPosition(bookUuid),
     db.selectFrom('positionHistory').select(['uuid', 'locator']).where('bookUuid', '=', bookUuid).execute(),
   ])
-  const isHere = (stored: unknown) => extractPath(locatorOrNull(stored)?.href ?? '') === extractPath(href)
-  if (![row?.locator, row?.settledLocator, ...spots.map((spot) => spot.locator)].some(isHere)) return
-  const [old, next] = [readChapter(before).text, readChapter(after).text]
   function moved(stored: unknown): string | undefined {
     const locator = locatorOrNull(stored)
-    if (!locator || !isHere(stored)) return undefined
-    const progression = shareInNewText(locator.locations?.progression ?? 0, old, next)
-    if (progression === null) return undefined
-    const character = Math.round(progression * next.length)
-    return JSON.stringify({ ...locator, locations: { ...locator.locations, progression, character } })
+    const found = locator && move(locator)
+    return found ? JSON.stringify(found) : undefined
   }
   for (const spot of spots) {
     const locator = moved(spot.locator)
@@ -65,3 +59,31 @@ export async function keepPlaceInChapter(
     .execute()
   await announcePlaces([bookUuid])
 }
+
+/** Keeps places at the same words after the author has rewritten the chapter. `before` and `after` are its markup. */
+export function keepPlaceInChapter(
+  bookUuid: string,
+  href: string,
+  before: string,
+  after: string,
+): Promise<void> {
+  const texts = once(() => [before, after].map((markup) => readChapter(markup).text) as [string, string])
+  return movePlaces(bookUuid, (locator) => {
+    if (!isSameChapter(locator.href, href)) return null
+    const [old, next] = texts()
+    const progression = shareInNewText(locator.locations?.progression ?? 0, old, next)
+    if (progression === null) return null
+    const character = Math.round(progression * next.length)
+    return { ...locator, locations: { ...locator.locations, progression, character } }
+  })
+}
+
+/** Moves places in chapters that leave the book to the beginning of the others with which they are paired. */
+export const leaveRemovedChapters = (
+  bookUuid: string,
+  successors: readonly (readonly [removed: string, next: string])[],
+): Promise<void> =>
+  movePlaces(bookUuid, ({ href, type }) => {
+    const [, next] = successors.find(([removed]) => isSameChapter(removed, href)) ?? []
+    return next ? { href: next, type, locations: { progression: 0 } } : null
+  })

@@ -1,3 +1,4 @@
+import { difference, union } from 'es-toolkit/array'
 import { createTimeSlicer } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
@@ -11,9 +12,14 @@ import {
   writePackage,
 } from '#app/features/serials/epub-folder.ts'
 import { completeChapter } from '#app/features/serials/pictures.ts'
-import { keepPlaceInChapter } from '#app/features/serials/rewritten-chapters.ts'
+import {
+  isCutShort,
+  keepPlaceInChapter,
+  leaveRemovedChapters,
+} from '#app/features/serials/rewritten-chapters.ts'
 import { wrapInDocument } from '#app/features/serials/xhtml.ts'
 import { isRecord } from '#app/lib/is-record.ts'
+import { chapterWords } from '#app/lib/publication/chapter-text.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { files } from '#app/platform/storage/files.ts'
 import {
@@ -90,6 +96,17 @@ async function isStillWanted(bookUuid: string, kind: BuildKind): Promise<boolean
   return status === (kind === 'download' ? 'DOWNLOADING' : 'DOWNLOADED')
 }
 
+/** Pairs the chapters of posts that were taken off Patreon with those where their readers go on. */
+function successorsOfRemoved(storedIds: readonly string[], posts: readonly PatreonPost[]) {
+  const ids = posts.map(({ id }) => id)
+  const order = union(storedIds, ids)
+  const hrefOf = (id: string) => contentHref(chapterEntry({ id, title: '' }).href)
+  return difference(storedIds, ids).map((removed) => {
+    const next = order.slice(order.indexOf(removed)).find((id) => ids.includes(id))
+    return [hrefOf(removed), hrefOf(next ?? ids.at(-1)!)] as const
+  })
+}
+
 /** Writes the changed chapters, then the sync state. Returns that state, or null when the book is no longer wanted. */
 export async function writeCampaignBook(
   { bookUuid, campaignId, title }: CampaignBook,
@@ -116,16 +133,18 @@ export async function writeCampaignBook(
     await createContentFolder(bookUuid)
     for (const post of write) {
       const { id, href, title: heading } = chapterEntry(post)
+      const file = contentFile(bookUuid, href)
+      const before = existing.has(href) ? await files.readText(file) : null
       const chapter = { id, body: postChapterBody(post), page: post.url, existing }
+      if (before !== null && isCutShort(chapterWords(before), chapterWords(chapter.body))) continue
       const { body, isComplete } = await completeChapter(bookUuid, chapter)
       // It is written again with the next new post, if that can still be read
       if (!isComplete) written[post.id] = ''
-      const file = contentFile(bookUuid, href)
-      const before = existing.has(href) ? await files.readText(file) : null
       const after = wrapInDocument(body, heading)
       await files.writeText(file, after)
       if (before !== null) await keepPlaceInChapter(bookUuid, contentHref(href), before, after)
     }
+    await leaveRemovedChapters(bookUuid, successorsOfRemoved(stored?.postIds ?? [], posts))
     await writePackage(bookUuid, {
       identifier: `patreon-campaign-${campaignId}`,
       title,

@@ -10,7 +10,7 @@ import type { PatreonPost } from './client.ts'
 /** Part of every change stamp, so increasing it rewrites all chapters. */
 export const CHAPTER_FORMAT_VERSION = 3
 
-export function chapterEntry({ id: postId, title }: PatreonPost): ChapterEntry {
+export function chapterEntry({ id: postId, title }: Pick<PatreonPost, 'id' | 'title'>): ChapterEntry {
   const id = `post-${fileSafeId(postId)}`
   // An empty title is invalid in a table of contents
   return { id, href: `${id}.xhtml`, title: title.trim() ? title : 'Untitled' }

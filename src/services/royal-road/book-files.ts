@@ -17,7 +17,7 @@ import {
 } from '#app/features/serials/epub-folder.ts'
 import { completeChapter } from '#app/features/serials/pictures.ts'
 import { reconcileSerialProgress } from '#app/features/serials/progress.ts'
-import { keepPlaceInChapter } from '#app/features/serials/rewritten-chapters.ts'
+import { isCutShort, keepPlaceInChapter } from '#app/features/serials/rewritten-chapters.ts'
 import { ROYAL_ROAD_IDENTIFIER_PREFIX } from '#app/features/serials/serial-kinds.ts'
 import { wrapInDocument } from '#app/features/serials/xhtml.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -57,13 +57,9 @@ export const hrefInBook = (chapterId: string) => contentHref(chapterHref(chapter
 const writeChapter = (bookUuid: string, { id, title }: RoyalRoadChapter, body: string) =>
   files.writeText(contentFile(bookUuid, chapterHref(id)), wrapInDocument(body, title))
 
-/**
- * Returns whether the author has rewritten the chapter. A much shorter text doesn't count: authors who sell a story
- * elsewhere often replace its chapters by a few lines, and the user keeps the old text.
- */
 function isRewritten(before: string, after: string): boolean {
   const [old, next] = [chapterWords(before), chapterWords(after)]
-  return old !== next && next.length * 2 > old.length
+  return old !== next && !isCutShort(old, next)
 }
 
 /**
