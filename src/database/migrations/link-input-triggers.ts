@@ -1,7 +1,10 @@
 import { sql } from 'kysely'
 import { run, type Handle } from './statements.ts'
 
-/** The columns that automatic linking reads. */
+/**
+ * The columns that automatic linking read when two migrations were written. Existing libraries run neither again, so for
+ * another column add a migration with a trigger of its own.
+ */
 const watched = {
   book: [
     'server_uuid',
