@@ -1,14 +1,8 @@
 import { countBy, groupBy, partition } from 'es-toolkit/array'
 import { comparableText, plainLetters, withHanNumbers } from '#app/lib/comparable-text.ts'
 import { extensionOf, isAudioFile } from '#app/lib/file-extensions.ts'
-import {
-  chapterKey,
-  inEnglish,
-  isFrontOrBackMatter,
-  NUMBER_IN_WORDS,
-  numberOf,
-  wordsToNumber,
-} from '#app/lib/publication/chapter-titles.ts'
+import { chapterKey, inEnglish, isFrontOrBackMatter } from '#app/lib/publication/chapter-titles.ts'
+import { ENGLISH_NUMBER as NUMBER_IN_WORDS, numberOf } from '#app/lib/title-numbers.ts'
 import { compareNames, withoutExtension } from './file-kinds.ts'
 
 type WithPath = { path: string }
@@ -81,8 +75,8 @@ const wordAtPart = new RegExp(
 /** Writes the numbers of parts in digits, for sorting: "Part Two", "Часть вторая", "第二章" and "中" (of 上, 中, 下). */
 const withDigits = (path: string): string =>
   withHanNumbers(path)
-    .replace(numberAfterPart, (words) => String(wordsToNumber(words)))
-    .replace(wordAtPart, (word) => String(numberOf(word) || word))
+    .replace(numberAfterPart, (words) => String(numberOf(words)))
+    .replace(wordAtPart, (word) => String(numberOf(word) ?? word))
     .replace(/(?<!\p{L})[上中下](?=[巻卷冊册]?(?!\p{L}))/gu, (volume) => String('上中下'.indexOf(volume) + 1))
 export const inTrackOrder = <T extends WithPath>(tracks: readonly T[]): T[] =>
   tracks
@@ -162,7 +156,7 @@ const ONLY_VOLUME = new RegExp(
 const volumeInWords = new RegExp(String.raw`^(?:(?:${VOLUMES}|tom) (\p{L}+)|(\p{L}+) (?:${VOLUMES}))$`, 'iu')
 function isOnlyVolume(name: string): boolean {
   const number = volumeInWords.exec(name)?.slice(1).join('') ?? ''
-  return ONLY_VOLUME.test(withHanNumbers(name)) || !!(numberOf(number) || wordsToNumber(number))
+  return ONLY_VOLUME.test(withHanNumbers(name)) || !!(numberOf(number) || numberOf(number))
 }
 /** The folder "Book 2" in "Long Tale" is called "Long Tale, Book 2", as are the tracks "Book 2 - 01" and "Book 2 - 02". */
 function titleAt(path: string): string {
