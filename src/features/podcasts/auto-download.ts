@@ -33,11 +33,15 @@ async function applyShow(store: StoreAccess, bookUuid: string, globalCount: numb
   if (remove.length) {
     await removeEpisodeFiles(bookUuid, remove)
   }
-  if (!download.length) return
-  const refusal = await requestEpisodeDownloads(store, { bookUuid, episodeIds: download, origin: 'auto' })
-  if (!refusal) return
-  passes.hasRefusal = true
-  logger.info('[podcasts] auto-download held back', { bookUuid, reason: refusal.code ?? refusal.error })
+  // The newest come first: as many as the download limit has room for
+  while (download.length) {
+    const refusal = await requestEpisodeDownloads(store, { bookUuid, episodeIds: download, origin: 'auto' })
+    if (!refusal) return
+    passes.hasRefusal = true
+    logger.info('[podcasts] auto-download held back', { bookUuid, reason: refusal.code ?? refusal.error })
+    if (refusal.code !== 'DOWNLOAD_LIMIT_FULL') return
+    download.pop()
+  }
 }
 
 async function runPass(store: StoreAccess, target: PassTarget): Promise<void> {

@@ -11,7 +11,7 @@ import { valueList } from '#app/database/value-list.ts'
 import { keyByUnique } from '#app/lib/key-by-unique.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { episodeLocalFilename, hrefKey } from './episode-rules.ts'
-import { canBePlayed, DELETED_SORT_INDEX, hasServer, refreshPodcastSummary } from './queries.ts'
+import { canBePlayed, canBeStreamed, DELETED_SORT_INDEX, refreshPodcastSummary } from './queries.ts'
 
 /** How many episodes to write at a time: one statement for a long show would block the screen. */
 const WRITE_BATCH = 200
@@ -86,6 +86,7 @@ export const listShownEpisodes = (bookUuid: string) =>
       'downloadStatus',
       'audioUrl',
     ])
+    .select(canBeStreamed.as('canBeStreamed'))
     .where('bookUuid', '=', bookUuid)
     .where(canBePlayed)
     .orderBy('sortIndex')
@@ -326,7 +327,7 @@ export const listHeardStreams = () =>
     .where('streamed', '=', 1)
     .where('downloadStatus', '=', 'DOWNLOADED')
     .where('finishedAt', 'is not', null)
-    .where(hasServer)
+    .where(canBeStreamed)
     .execute()
 
 /** Returns a server's downloaded episodes that were played or that a rule wanted, of shows without any other. */

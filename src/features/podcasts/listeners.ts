@@ -87,21 +87,24 @@ function startAutoDownloadListeners(): void {
 }
 
 /**
- * When a show may have lost its server, or a show without one a downloaded episode; and at each start, as earlier versions
- * left such shows whole.
+ * When a show may have lost its server, or the last copy of an episode; and at each start, as earlier versions left shows
+ * without a server whole.
  */
 function startTrimmingListener(): void {
+  const { removePodcastEpisodeDownloads } = podcastEndpoints.endpoints
   startAppListening({
     matcher: isAnyOf(
       serversEndpoints.endpoints.deleteServer.matchFulfilled,
       serverDeletedElsewhere,
       absSyncEndpoints.endpoints.syncAbsBooks.matchFulfilled,
-      podcastEndpoints.endpoints.removePodcastEpisodeDownloads.matchFulfilled,
+      removePodcastEpisodeDownloads.matchFulfilled,
       migrationsComplete,
     ),
     async effect(action, store) {
       if (migrationsComplete.match(action)) await whenSettled()
-      const bookUuids = await (await import('./manifest.ts')).trimShowsWithoutServer()
+      const { trimShows } = await import('./manifest.ts')
+      const isRemoval = removePodcastEpisodeDownloads.matchFulfilled(action)
+      const bookUuids = await trimShows(isRemoval ? action.meta.arg.originalArgs.bookUuid : null)
       const track = getCurrentTrack(store.getState())
       if (!track || !bookUuids.includes(track.bookUuid)) return
       if (!episodeForHref(await getPlayableEpisodes(track.bookUuid), track.relativeUri))

@@ -58,18 +58,19 @@ export async function writePodcastManifest(
 }
 
 /**
- * Takes the episodes that can't be played any more out of the manifests and counts of shows without a server. Returns
- * these shows. Their next sync lists all episodes again.
+ * Takes the episodes that can't be played any more out of the manifests and counts of shows without a server, and of
+ * `bookUuid`. Returns these shows. When they get a server, its next sync lists all episodes again.
  */
-export async function trimShowsWithoutServer(): Promise<string[]> {
+export async function trimShows(bookUuid: string | null = null): Promise<string[]> {
   const shows = await db
     .selectFrom('podcast')
     .innerJoin('book', 'book.uuid', 'podcast.bookUuid')
-    .select(['book.uuid', 'title', 'description', 'language'])
-    .where('serverUuid', 'is', null)
+    .select(['book.uuid', 'serverUuid', 'title', 'description', 'language'])
+    .where((is) => is.or([is('serverUuid', 'is', null), is('book.uuid', '=', bookUuid)]))
     .execute()
-  for (const { uuid, ...titles } of shows) {
-    await db.updateTable('podcast').set({ episodesStamp: null }).where('bookUuid', '=', uuid).execute()
+  for (const { uuid, serverUuid, ...titles } of shows) {
+    if (!serverUuid)
+      await db.updateTable('podcast').set({ episodesStamp: null }).where('bookUuid', '=', uuid).execute()
     await writePodcastManifest(uuid, { ...titles, author: null }, Date.now())
     await refreshPodcastSummary(uuid, Date.now())
   }

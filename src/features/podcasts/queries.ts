@@ -97,15 +97,16 @@ export async function listShowsWithNewEpisodes(now: number, limit: number): Prom
   return rows.map(({ bookUuid }) => bookUuid)
 }
 
-export const hasServer = sql<boolean>`exists (select 1 from book where uuid = book_uuid and server_uuid is not null)`
 /** From here on, `sort_index` numbers the episodes that the show's server has deleted. */
 export const DELETED_SORT_INDEX = 1_000_000
+/** Whether a server still has the episode. Otherwise its download is the last copy. */
+export const canBeStreamed = sql<boolean>`(sort_index < ${sql.lit(DELETED_SORT_INDEX)}
+  and exists (select 1 from book where uuid = book_uuid and server_uuid is not null))`
 /**
  * What no server has any more can be played only if it was downloaded: all episodes of a show that is gone, or those that
  * its server has deleted. The others keep their progress, as they may come back.
  */
-export const canBePlayed = sql<boolean>`(download_status = 'DOWNLOADED'
-  or sort_index < ${sql.lit(DELETED_SORT_INDEX)} and ${hasServer})`
+export const canBePlayed = sql<boolean>`(download_status = 'DOWNLOADED' or ${canBeStreamed})`
 
 /** Updates the summary columns, so that shelves can show the podcast without reading its episodes. */
 export async function refreshPodcastSummary(bookUuid: string, now: number): Promise<void> {

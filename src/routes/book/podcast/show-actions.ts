@@ -67,13 +67,15 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
   }
 
   async function confirmRemoval(title: string, what: string, episodeIds: string[]) {
-    const isDeviceOnly = isDeviceOnlyBook(book)
-    const message = isDeviceOnly
-      ? `${what} can't be downloaded again: no server has this show any more.`
-      : `${what} will stream from your server again.`
-    if (!(await showConfirmation(title, message, 'Remove', { destructive: true }))) return
+    const ids = new Set(episodeIds)
+    const lost = episodes.filter((episode) => ids.has(episode.episodeId) && !episode.canBeStreamed).length
+    const again =
+      lost < episodeIds.length
+        ? `${what} will stream from your server again${lost ? `, but not the ${lost} that it has deleted` : ''}.`
+        : `${what} can't be downloaded again: no server has ${lost > 1 ? 'them' : 'it'} any more.`
+    if (!(await showConfirmation(title, again, 'Remove', { destructive: true }))) return
     // Nothing of the show would be left
-    if (isDeviceOnly && episodeIds.length === episodes.length)
+    if (isDeviceOnlyBook(book) && episodeIds.length === episodes.length)
       await removeDownload(dispatch, { bookUuid, format: 'audiobook', deleteRecord: true })
     else await dispatch(removePodcastEpisodeDownloads.initiate({ bookUuid, episodeIds }, untracked))
   }
