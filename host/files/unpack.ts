@@ -76,19 +76,23 @@ function writableOf(all: Entries, folders: ReadonlySet<string>): Entries {
 }
 
 type OpenArchive = Awaited<ReturnType<typeof openArchive>>
-/**
- * Lists the entries that can be unpacked, with their paths. Fails when it wouldn't be safe to unpack them, or when the
- * disk has no room for them.
- */
-export async function listSafely(archive: string, { zip, size }: OpenArchive, keptFree = 0) {
+async function entriesOf({ zip }: OpenArchive): Promise<Entries> {
   const all: Entries = []
   for await (const entry of zip.eachEntry()) {
     all.push({ path: safeNameOf(entry), entry })
     if (all.length % 100 === 0) await letOthersIn()
   }
+  return all
+}
+/**
+ * Lists the entries that can be unpacked, with their paths. Fails when it wouldn't be safe to unpack them, or when the
+ * disk has no room for them.
+ */
+export async function listSafely(archive: string, opened: OpenArchive, keptFree = 0) {
+  const all = await entriesOf(opened)
   const folders = new Set(all.flatMap(({ path }) => foldersOf(path)))
   const total = all.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0)
-  checkExpansion(size, total + folders.size * folderSize)
+  checkExpansion(opened.size, total + folders.size * folderSize)
   const { bavail, bsize } = await statfs(dirname(archive))
   checkSpace(total + keptFree, bavail * bsize)
   return { entries: writableOf(all, folders), total }
@@ -162,5 +166,16 @@ export async function unpack(
     onProgress?.(written, total)
   } finally {
     zip.close()
+  }
+}
+
+/** Whether one of these files of a folder, which are empty, has content in the archive. */
+export async function hasContentOf(archive: string, empty: ReadonlySet<string>): Promise<boolean> {
+  const opened = await openArchive(archive)
+  try {
+    const entries = await entriesOf(opened)
+    return entries.some(({ path, entry }) => entry.uncompressedSize > 0 && empty.has(toDisk(path)))
+  } finally {
+    opened.zip.close()
   }
 }

@@ -1,32 +1,44 @@
-type FileChecks = {
-  containerExists?: () => Promise<boolean> | boolean
-  fileExists: (uri: string) => Promise<boolean> | boolean
-  localUriFor: (href: string) => string
-}
-type Verdict = { intact: boolean; firstMissingHref: string | null; checked: number }
+import {
+  getLocalBookArchiveUrl,
+  getLocalBookExtractedUrl,
+  getLocalBookFileUrl,
+} from '#app/core/files/storage-layout.ts'
+import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { archives } from '#app/platform/storage/archives.ts'
+import { files } from '#app/platform/storage/files.ts'
+
+type Links = readonly ({ href?: string | null } | null | undefined)[]
 
 /** When the check itself fails, the file counts as present: the user must not lose a download over it. */
-async function isPresent(check: () => Promise<boolean> | boolean): Promise<boolean> {
+async function isPresent(check: () => Promise<boolean>): Promise<boolean> {
   try {
     return await check()
   } catch {
     return true
   }
 }
+/** After a power cut, a file can be there and be empty. */
+const hasContent = async (uri: string) => (await files.information(uri)).size > 0
 
-/** Returns whether the files of a downloaded format are still on the device. */
-export async function verifyDownloadedFiles(
-  hrefs: readonly (string | null | undefined)[],
-  { containerExists, fileExists, localUriFor }: FileChecks,
-): Promise<Verdict> {
-  if (containerExists && !(await isPresent(containerExists)))
-    return { intact: false, firstMissingHref: null, checked: 1 }
-  let checked = 0
-  for (const href of hrefs) {
+/** Returns the first of these files of a book that isn't on the device. */
+export async function findMissingFile(
+  { bookUuid, format }: DownloadTarget,
+  links: Links,
+): Promise<string | null> {
+  for (const link of links) {
+    const href = link?.href
     if (!href) continue
-    checked++
-    if (!(await isPresent(() => fileExists(localUriFor(href)))))
-      return { intact: false, firstMissingHref: href, checked }
+    const uriOf = () => getLocalBookFileUrl(bookUuid, format, href)
+    if (!(await isPresent(async () => (await hasContent(uriOf())) || hasContent(encodeURI(uriOf())))))
+      return href
   }
-  return { intact: true, firstMissingHref: null, checked }
+  return null
+}
+
+/** Returns whether the files of a downloaded format are still on the device. `tracks` are its audio files. */
+export async function hasItsFiles(target: DownloadTarget, tracks: Links = []): Promise<boolean> {
+  const { bookUuid, format } = target
+  const isUnpacked = () =>
+    archives.isUnpacked(getLocalBookArchiveUrl(bookUuid, format), getLocalBookExtractedUrl(bookUuid, format))
+  return (await isPresent(isUnpacked)) && (await findMissingFile(target, tracks)) === null
 }

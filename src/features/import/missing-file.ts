@@ -75,7 +75,7 @@ export async function takeFilesInFolder(
     const options = { source: 'seed', forBook: bookUuid } as const
     if (format !== 'audiobook') {
       const url = getLocalBookArchiveUrl(bookUuid, format)
-      if (!(await files.exists(url))) return false
+      if (!(await files.information(url)).size) return false
       const { importEbook } = await import('./import-ebook.ts')
       return (await importEbook({ url, ...options }, dispatch)) === bookUuid
     }

@@ -22,6 +22,7 @@ import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { moveBookFormatFiles } from '#app/database/storage/book-files.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
+import { hasItsFiles } from '#app/features/downloads/verify-files.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -106,7 +107,7 @@ async function existingImportOf(imported: NewBook): Promise<SavedImport | null> 
     .where('bookUuid', '=', uuid)
     .executeTakeFirst()
   const isWhole = row
-    ? row.downloadStatus === 'DOWNLOADED' && (await files.exists(getLocalBookExtractedUrl(uuid, format)))
+    ? row.downloadStatus === 'DOWNLOADED' && (await hasItsFiles({ bookUuid: uuid, format }))
     : downloaded
   if (!isWhole) await restoreFiles(uuid, imported)
   return { bookUuid: uuid, isRepeat: isWhole }
