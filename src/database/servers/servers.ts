@@ -127,7 +127,7 @@ export async function updateServer(
   retries = 3,
 ): Promise<void> {
   if (Object.values(changes).every((value) => value === undefined)) return
-  if (changes.enabled) noteServerEnabledWrite('updateServer', [uuid], changes.enabled)
+  if (changes.enabled !== undefined) noteServerEnabledWrite('updateServer', [uuid], changes.enabled)
   for (let attempt = 0; ; attempt++) {
     try {
       const { baseUrl } = changes
