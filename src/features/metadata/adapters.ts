@@ -41,7 +41,7 @@ export async function metadataEditAdapterFor(
     async save(original, draft, dispatcher, covers) {
       // Automatic links are undone when the copies' details differ, but here the user corrects those of one book
       if (!isEqual(original, draft)) await confirmLinks(book.uuid)
-      if (!covers || adapter.coverWithSave) return adapter.save(original, draft, dispatcher, covers)
+      if (!covers || !adapter.saveCover) return adapter.save(original, draft, dispatcher, covers)
       const saved = await adapter.save(original, draft, dispatcher)
       await adapter.saveCover(covers, dispatcher).catch((error: unknown) => {
         if (saved === 'nothing') throw error
@@ -123,6 +123,6 @@ async function findAdapter(
     ...adapter,
     load,
     save: (...edit) => change((current) => current.save(...edit)),
-    saveCover: (...edit) => change((current) => current.saveCover(...edit)),
+    saveCover: adapter.saveCover && ((...edit) => change((current) => current.saveCover!(...edit))),
   }
 }

@@ -59,15 +59,14 @@ export type MetadataEditAdapter = {
   dateShape: RegExp
   notice?: string
   load: () => Promise<LoadedMetadata>
-  /** Covers are passed to `save` in place of a call to `saveCover`. */
-  coverWithSave?: boolean
   save: (
     original: MetadataDraft,
     draft: MetadataDraft,
     dispatch: AppDispatch,
     covers?: PendingCovers,
   ) => Promise<'saved' | 'nothing'>
-  saveCover: (covers: PendingCovers, dispatch: AppDispatch) => Promise<void>
+  /** Missing where `save` takes the covers, too. */
+  saveCover?: (covers: PendingCovers, dispatch: AppDispatch) => Promise<void>
   revert?: (dispatch: AppDispatch) => Promise<void>
 }
 export type Refusal = { error: string }
@@ -142,15 +141,39 @@ export function parsePosition(value: unknown): number | null {
   return typeof plain === 'number' && Number.isFinite(plain) ? plain : null
 }
 
-/** Returns a test of whether a field differs between two drafts. */
-export const changeTest =
-  (original: MetadataDraft, draft: MetadataDraft) =>
-  (field: MetadataField): boolean =>
-    isIdentifierKind(field)
-      ? original.identifiers[field] !== draft.identifiers[field]
-      : !isEqual(original[field], draft[field])
 const isIdentifierKind = (field: MetadataField): field is IdentifierKind =>
   EDITABLE_IDENTIFIER_KINDS.some((kind) => kind === field)
+export const identifierRowOf = (draft: MetadataDraft, bookUuid?: string): FormatIdentifierRow | undefined =>
+  draft.formatIdentifiers?.find((row) => row.bookUuid === bookUuid)
+
+export type FieldValue = string | DraftSeries[]
+/** Returns the object and the key under which a draft has a field: ISBN and ASIN can differ between the copies. */
+function slotOf(draft: MetadataDraft, field: MetadataField, bookUuid?: string): [object, string] {
+  if (!isIdentifierKind(field)) return [draft, field]
+  const row = identifierRowOf(draft, bookUuid)
+  const key = field === 'isbn-13' ? 'isbn13' : field
+  return row && key in row ? [row, key] : [draft.identifiers, field]
+}
+export function readField(draft: MetadataDraft, field: MetadataField, bookUuid?: string): FieldValue {
+  const [holder, key] = slotOf(draft, field, bookUuid)
+  return (holder as Record<string, FieldValue>)[key]!
+}
+/** Changes the draft itself. */
+export function writeField(
+  draft: MetadataDraft,
+  field: MetadataField,
+  value: FieldValue,
+  bookUuid?: string,
+): void {
+  const [holder, key] = slotOf(draft, field, bookUuid)
+  Object.assign(holder, { [key]: value })
+}
+
+/** Returns a test of whether a field differs between two drafts, for one copy. */
+export const changeTest =
+  (original: MetadataDraft, draft: MetadataDraft, bookUuid?: string) =>
+  (field: MetadataField): boolean =>
+    !isEqual(readField(original, field, bookUuid), readField(draft, field, bookUuid))
 
 export const changedDraftFields = (original: MetadataDraft, draft: MetadataDraft): string[] =>
   ([...BASE_FIELDS, 'identifiers', 'formatIdentifiers'] as const).filter(

@@ -29,7 +29,7 @@ import {
   type PickedCover,
 } from './covers.ts'
 import { DEFAULT_LABELS, FIELDS_WITHOUT_PUBLISHER, type MetadataEditAdapter, YEAR_OR_DATE } from './draft.ts'
-import { buildCopyUpdate, buildUndoUpdate, draftFromLocalBook, localUpdateIsEmpty } from './local-update.ts'
+import { buildLocalUpdate, buildUndoUpdate, draftFromLocalBook, localUpdateIsEmpty } from './local-update.ts'
 
 const ONLY_RECORD_NOTICE = `This book is only on this ${DEVICE}, so these changes are its only record.`
 const OVERRIDE_NOTICE = `These changes are saved only on this ${DEVICE}. They replace what your servers say about this book, every time they sync, until you undo them. The servers keep their own details unchanged.`
@@ -207,12 +207,12 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
         hasDeviceChanges: isEdited || covers.length > 0,
       }
     },
-    async save(original, draft) {
+    async save(original, draft, _dispatch, covers) {
       const copies = await readCopies()
       const isOnlyRecord = !hasServer && copies.length === members.length
       const edits: Parameters<typeof saveMetadataOverride>[] = []
       for (const bookUuid of copies) {
-        const update = buildCopyUpdate(original, draft, bookUuid)
+        const update = buildLocalUpdate(original, draft, bookUuid)
         if (localUpdateIsEmpty(update)) continue
         const copy = await getBook(bookUuid)
         // A book that never had other copies has nothing to go back to
@@ -222,13 +222,13 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
         const previous = copy && !isFinal ? buildUndoUpdate(copy, update) : { columns: {} }
         edits.push([bookUuid, update, previous])
       }
-      if (!edits.length) return 'nothing'
+      if (!edits.length && !covers) return 'nothing'
       await db.transaction().execute(async (transaction) => {
         for (const [bookUuid, update, previous] of edits)
           await saveMetadataOverride(bookUuid, update, previous, transaction)
       })
+      if (covers) await storeCovers(copies, coversFor(covers, entryCoverFormats(book)))
       return 'saved'
     },
-    saveCover: async (covers) => storeCovers(await readCopies(), coversFor(covers, entryCoverFormats(book))),
   }
 }

@@ -33,7 +33,7 @@ import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, type SmallBook } from '../../../test/small-library.ts'
 import { type EditScope, metadataEditAdapterFor } from './adapters.ts'
 import { parseAudnexusBook } from './audnexus.ts'
-import { coverFromUrl, downloadCover } from './covers.ts'
+import { coverFromUrl, downloadCover, type PendingCovers } from './covers.ts'
 import {
   BASE_FIELDS,
   FULL_DATE,
@@ -263,7 +263,8 @@ describe('with servers', async () => {
     const { original } = loaded
     const save = (fields: Partial<MetadataDraft>) =>
       adapter.save(original, { ...original, ...fields }, dispatch)
-    return { adapter, loaded, save }
+    const saveCover = (covers: PendingCovers) => adapter.save(original, original, dispatch, covers)
+    return { adapter, loaded, save, saveCover }
   }
 
   test('an edit on this phone outlives a sync, and undo brings the server’s values back', async () => {
@@ -332,9 +333,9 @@ describe('with servers', async () => {
         [mine]: { ...theirs, ebook: 'DOWNLOADED', on: kind === 'an imported book' ? undefined : server.uuid },
       })
       setLinkingMode(true)
-      const { adapter, save } = await open(mine, { onDevice: true })
+      const { save, saveCover } = await open(mine, { onDevice: true })
       await save({ title: 'Cliffs', authors: 'Bea Moor', tags: 'Sea' })
-      await adapter.saveCover({ ebook: await coverFromUrl(`${web.url}/picture.jpg`) }, dispatch)
+      await saveCover({ ebook: await coverFromUrl(`${web.url}/picture.jpg`) })
       expect((await open(mine, { onDevice: true })).loaded.hasDeviceChanges).toBe(kind !== 'an imported book')
 
       await linkBooks([mine, late], { origin: 'manual' })
@@ -360,9 +361,9 @@ describe('with servers', async () => {
       setLinkingMode(true)
       await linkBooks([uuid, near], { origin: 'manual' })
       const edit = async (title: string) => {
-        const { adapter, save } = await open(near, { onDevice: true })
+        const { save, saveCover } = await open(near, { onDevice: true })
         await save({ title })
-        await adapter.saveCover({ ebook: await coverFromUrl(`${web.url}/picture.jpg`) }, dispatch)
+        await saveCover({ ebook: await coverFromUrl(`${web.url}/picture.jpg`) })
       }
       await edit('First')
       const chosen = (await getBookRow(uuid))!.ebookCoverLocalPath
@@ -395,9 +396,7 @@ describe('with servers', async () => {
     await linkBooks(['text', 'sound', 'more'], { origin: 'manual' })
     const choose = async () => {
       const cover = await coverFromUrl(`${web.url}/picture.jpg`)
-      await (
-        await open('text', { onDevice: true })
-      ).adapter.saveCover({ ebook: cover, audiobook: cover }, dispatch)
+      await (await open('text', { onDevice: true })).saveCover({ ebook: cover, audiobook: cover })
     }
     const pathsOf = async (uuid: string) => {
       const { ebookCoverLocalPath, audiobookCoverLocalPath } = (await getBookRow(uuid))!
@@ -426,8 +425,8 @@ describe('with servers', async () => {
       await (await open(uuid)).save({ subtitle })
       expect((await getBook(uuid))!.subtitle).toBe(subtitle)
     }
-    const { adapter, save } = await open(uuid)
-    await adapter.saveCover({ ebook: await coverFromUrl(`${web.url}/picture.jpg`) }, dispatch)
+    const { save, saveCover } = await open(uuid)
+    await saveCover({ ebook: await coverFromUrl(`${web.url}/picture.jpg`) })
     expect(formParts(teller.received('PUT /api/v2/books/:id').at(-1)!)).toMatchObject([
       { name: 'textCover', type: 'image/png', bytes: { length: 8 } },
     ])
@@ -505,8 +504,8 @@ describe('with servers', async () => {
     const book = Object.assign(orbit.state.books[0]!, { lockedFields: ['title', 'audioCover'] })
     orbit.state.user.permissions.push('library_edit_metadata')
     orbit.api('POST /books/:id/cover', () => json({}, book.lockedFields.includes('audioCover') ? 409 : 201))
-    const { adapter } = await open(await synced((await addBookOrbitServer(orbit)).serverUuid, '7'))
-    await adapter.saveCover({ audiobook: await coverFromUrl(`${web.url}/picture.jpg`) }, dispatch)
+    const { saveCover } = await open(await synced((await addBookOrbitServer(orbit)).serverUuid, '7'))
+    await saveCover({ audiobook: await coverFromUrl(`${web.url}/picture.jpg`) })
     expect(orbit.received('POST /api/v1/books/7/cover')).toHaveLength(2)
     expect(book.lockedFields).toEqual(['title', 'audioCover'])
   })

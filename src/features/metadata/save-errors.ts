@@ -36,8 +36,6 @@ export const failureOf = (
   status: httpStatusOf(error) ?? null,
   cover,
 })
-export const listFailures = (failures: readonly Failure[]): string =>
-  failures.map(({ text }) => text).join('; ')
 
 export function metadataSaveError(
   error: unknown,

@@ -125,7 +125,8 @@ async function open(uuid: string, scope?: EditScope) {
   const { original } = await adapter.load()
   const save = (fields: Partial<MetadataDraft>) =>
     adapter.save(original, { ...original, ...fields }, dispatch)
-  return { adapter, original, save }
+  const saveCover = async () => adapter.save(original, original, dispatch, await newCover())
+  return { adapter, original, save, saveCover }
 }
 const newCover = async () => ({ audiobook: await coverFromUrl(`${web.url}/cover.png`) })
 const soon = (uuid: string) => expect.poll(() => getBook(uuid), { timeout: 20_000 })
@@ -136,9 +137,9 @@ const shown = { title: 'The Salt Road', authors: [{ name: 'Anna Smith' }], serie
 
 test.for(Object.entries(kinds))('an edit on %s reaches the server and the library', async ([name, kind]) => {
   const { uuid } = await addBook(kind)
-  const { adapter, save } = await open(uuid)
+  const { save, saveCover } = await open(uuid)
   await save(edit)
-  await adapter.saveCover(await newCover(), dispatch)
+  await saveCover()
   expect(kind.peer.requests.some(({ body }) => body.includes(picture))).toBe(true)
 
   // Plex's author is the artist of many albums, and its series have no order
@@ -154,9 +155,9 @@ test('an older BookOrbit takes a series by its number, and one cover after the o
   orbit.state.isOldRelease = true
   onTestFinished(() => void (orbit.state.isOldRelease = false))
   const { id, uuid } = await addBook(kinds.BookOrbit)
-  const { adapter, save } = await open(uuid)
+  const { save, saveCover } = await open(uuid)
   await save({ series })
-  for (let upload = 0; upload < 2; upload++) await adapter.saveCover(await newCover(), dispatch)
+  for (let upload = 0; upload < 2; upload++) await saveCover()
   expect(orbit.state.books.find((book) => `${book.id}` === id)).toMatchObject({
     seriesMemberships: [{ seriesName: 'Roads', seriesIndex: 1.5 }],
     lockedFields: ['seriesName', 'seriesIndex', 'cover'],
@@ -165,9 +166,9 @@ test('an older BookOrbit takes a series by its number, and one cover after the o
 
 test.for(Object.entries(kinds))('an edit on this phone outlives a change on %s', async ([, kind]) => {
   const { id, uuid } = await addBook(kind)
-  const { adapter, save } = await open(uuid, { onDevice: true })
+  const { save, saveCover } = await open(uuid, { onDevice: true })
   await save(edit)
-  await adapter.saveCover(await newCover(), dispatch)
+  await saveCover()
   kind.add(id, 'Renamed There')
   await sync(kind)
   expect(await getBook(uuid)).toMatchObject({
@@ -180,8 +181,8 @@ test.for(Object.entries(kinds))(
   'undoing an edit on this phone returns to what %s says now',
   async ([name, kind]) => {
     const { id, uuid } = await addBook(kind)
-    const { adapter, save } = await open(uuid, { onDevice: true })
-    await adapter.saveCover(await newCover(), dispatch)
+    const { adapter, save, saveCover } = await open(uuid, { onDevice: true })
+    await saveCover()
     expect(await adapter.load()).toMatchObject({ hasDeviceChanges: true })
     await save(edit)
     kind.add(id, 'Renamed There')
@@ -210,7 +211,7 @@ test('books that were linked automatically stay one entry when one of them is re
 
 test('a download keeps the cover that the user chose; a new cover on the server replaces a downloaded one', async () => {
   const [chosen, plain] = [await addBook(kinds.Audiobookshelf), await addBook(kinds.Audiobookshelf)]
-  await (await open(chosen.uuid, { onDevice: true })).adapter.saveCover(await newCover(), dispatch)
+  await (await open(chosen.uuid, { onDevice: true })).saveCover()
   const coverOf = async (uuid: string) => (await getBook(uuid))!.audiobookCoverLocalPath
   const before = await coverOf(chosen.uuid)
   for (const { uuid: bookUuid } of [chosen, plain]) {

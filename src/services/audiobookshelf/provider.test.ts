@@ -481,7 +481,7 @@ test('a cover needs the right to upload, and is sent under a name that the serve
   const uri = `${cacheDirectory}picked`
   await deviceFiles.writeText(uri, 'picture')
   const save = () =>
-    adapter.saveCover(
+    adapter.saveCover!(
       { audiobook: { uri, name: 'picked', mimeType: 'image/jpeg', origin: 'picked' } },
       dispatch,
     )

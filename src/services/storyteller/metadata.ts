@@ -159,7 +159,6 @@ function storytellerAdapter(
     providerName: 'Storyteller',
     supports: new Set([...FIELDS_WITHOUT_PUBLISHER, ...EDITABLE_IDENTIFIER_KINDS]),
     dateShape: FULL_DATE,
-    coverWithSave: true,
     async load() {
       serverBook = await fetchStorytellerBook(session, bookId)
       const ofFiles = readExistingIdentifiers(serverBook).filter(({ file }) => file)
@@ -177,10 +176,6 @@ function storytellerAdapter(
       if (update.fields.includes('title')) requireRenameIsSafe()
       await send(update, parts, dispatch)
       return 'saved'
-    },
-    async saveCover(covers, dispatch) {
-      const parts = await storytellerCoverParts(covers)
-      if (parts.length) await send({ fields: [], parts: [] }, parts, dispatch)
     },
   }
 }
