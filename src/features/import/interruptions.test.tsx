@@ -183,10 +183,26 @@ test('a book that can’t be unpacked now is kept, and opens once it can be', as
 test('files that had arrived when the app was closed are imported at the next start, and the others named', async () => {
   for (const { uuid } of await db.selectFrom('book').select('uuid').execute()) await deleteBook(uuid)
   const content = (path: string) => new File([readFileSync(fileURLToPath(path))], 'file')
-  const names = ['saved.epub', 'tale.m4b', 'damaged.epub', 'lost.epub', 'Long Tale/1.mp3', 'Long Tale/2.mp3']
+  const names = [
+    'saved.epub',
+    'tale.m4b',
+    'damaged.epub',
+    'lost.epub',
+    'emptied.epub',
+    'Long Tale/1.mp3',
+    'Long Tale/2.mp3',
+  ]
   const announced = await inbox.announceFiles(names)
   const mp3 = new File([readFileSync('test/samples/tale.mp3')], 'file')
-  const arrived = [content(epub), content(m4b), new File(['PK\x03\x04'], 'file'), null, mp3, mp3]
+  const arrived = [
+    content(epub),
+    content(m4b),
+    new File(['PK\x03\x04'], 'file'),
+    null,
+    new File([], 'file'),
+    mp3,
+    mp3,
+  ]
   for (const [index, file] of arrived.entries()) if (file) await sendToInbox(file as never, announced[index]!)
 
   // Files that are refused for their names are announced, but never sent
@@ -200,9 +216,9 @@ test('files that had arrived when the app was closed are imported at the next st
   expect(new Set(audiobooks.map(({ manifest }) => manifest?.readingOrder?.length))).toEqual(new Set([1, 2]))
   expect(await db.selectFrom('ebook').select('uuid').execute()).toEqual([])
   const dialog = currentDialog()
-  expect(dialog?.title).toBe("3 files weren't imported")
+  expect(dialog?.title).toBe("4 files weren't imported")
   expect(dialog?.message).toContain('valid EPUB.\ndamaged.epub')
-  expect(dialog?.message).toContain('Add it again.\nlost.epub')
+  expect(dialog?.message).toContain('Add it again.\nemptied.epub\nlost.epub')
   expect(dialog?.message).toContain("PDFs aren't supported\npaper.pdf")
   dialog?.answer('OK')
   await expect.poll(() => readdirSync(join(folders.own, 'inbox'))).toEqual([])
