@@ -36,7 +36,7 @@ const TAGS_OF: Record<Table, readonly TagType[]> = {
   position: ['Library'],
   positionSeed: [],
   positionHistory: [],
-  readingSession: [],
+  readingSession: ['BookSessions'],
   bookmark: ['Book'],
   highlight: ['Book'],
   autoDeleteSchedule: [],

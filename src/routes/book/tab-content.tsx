@@ -249,10 +249,7 @@ const loadSpots = ({ uuid: bookUuid, sources }: PageBook, now: number) =>
   loadSpotRows({ bookUuid, sources, now })
 
 function History({ book, data, actions }: TabProps) {
-  const { currentData: sessions } = useListBookReadingSessionsQuery(
-    { uuid: book.uuid },
-    { refetchOnMountOrArgChange: true },
-  )
+  const { currentData: sessions } = useListBookReadingSessionsQuery({ uuid: book.uuid })
   const today = useToday()
   const sessionHistory = useMemo(() => deriveBookSessionHistory(sessions ?? [], today), [sessions, today])
   const names = Object.fromEntries(book.sources.map((copy) => [copy.bookUuid, sourceDisplayName(copy)]))
