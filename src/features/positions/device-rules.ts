@@ -91,7 +91,10 @@ export function meetPlaces(
   met: MetPlaces,
 ): MetPlaces {
   const reached = Math.max(local.progression, shared?.progression ?? 0)
-  const passed = remotes.filter(({ progression }) => progression <= reached)
+  // The place of a later reading is still to be taken over
+  const passed = remotes.filter(
+    ({ progression, startedAt = 0 }) => progression <= reached && startedAt <= (local.startedAt ?? 0),
+  )
   return { ...met, ...Object.fromEntries(passed.map(({ deviceId, timestamp }) => [deviceId, timestamp])) }
 }
 

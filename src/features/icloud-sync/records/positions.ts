@@ -59,8 +59,17 @@ type Identity = Pick<SyncedPosition, 'deviceId' | 'deviceName'>
  */
 type SharedPosition = SyncedPosition & { met: MetPlaces; updatedAt: number; readBy?: string }
 
-const thisDevice = async (): Promise<Identity> =>
-  (await getDeviceIdentity()) ?? { deviceId: 'unknown', deviceName: 'another device' }
+type ThisDevice = { identity: Identity; shows: ReadonlySet<string> }
+async function thisDevice(): Promise<ThisDevice> {
+  const [identity, shows] = await Promise.all([
+    getDeviceIdentity(),
+    db.selectFrom('podcast').select('bookUuid').execute(),
+  ])
+  return {
+    identity: identity ?? { deviceId: 'unknown', deviceName: 'another device' },
+    shows: new Set(shows.map(({ bookUuid }) => bookUuid)),
+  }
+}
 
 /** Returns null unless the record contains a valid position, because anything else would replace a good one. */
 function positionFromRecord(record: Record<string, unknown> | null | undefined): SyncedPosition | null {
@@ -131,9 +140,12 @@ function lastReadings(shared: ReadonlyMap<string, SharedPosition>): SharedPositi
   return [...last.values()]
 }
 
-function localPosition(row: PositionRow | undefined, device: Identity): SyncedPosition | null {
+function localPosition(row: PositionRow | undefined, { identity, shows }: ThisDevice): SyncedPosition | null {
   const position = positionToShare(row)
-  return position && { ...position, ...device }
+  if (!row || !position) return null
+  // Of a show, the latest place wins: the newest episode is its first track
+  const startedAt = shows.has(row.bookUuid) && Math.max(position.startedAt ?? 0, position.timestamp)
+  return { ...position, ...identity, ...(startedAt && { startedAt }) }
 }
 
 /**
@@ -159,18 +171,19 @@ const isRestored = (row: PositionRow | undefined, restored: ReadonlyMap<string, 
 function resolve(
   row: PositionRow | undefined,
   record: CloudFields | null | undefined,
-  device: Identity,
+  device: ThisDevice,
   restored: ReadonlyMap<string, number>,
   seedTimes: SeedTimes,
 ): PositionDecision {
   const shared = sharedPositions(record)
   const places = lastReadings(shared)
-  const own = shared.get(device.deviceId)
+  const { deviceId } = device.identity
+  const own = shared.get(deviceId)
   const met = own?.met ?? {}
   const local = localPosition(row, device)
   const isKnown = ({ updatedAt }: SharedPosition) => updatedAt > (local?.timestamp ?? 0)
   if (local && !(isRestored(row, restored) && places.some(isKnown)))
-    return resolveDevicePositions(inSharedReading(local, own), places, met, device.deviceId, {
+    return resolveDevicePositions(inSharedReading(local, own), places, met, deviceId, {
       isCarried: isCarried(row, seedTimes),
     })
   // What this device shared before it lost the position counts like that of another device
@@ -217,8 +230,9 @@ function prepareShare(stored: SyncedPosition, record: CloudFields | null | undef
     own.locator === stored.locator &&
     own.heardPage === stored.heardPage
   const readElsewhere = lastReadings(shared).filter((place) => place.deviceId !== deviceId)
-  const met = meetPlaces(stored, own, readElsewhere, own?.met ?? {})
-  const startedAt = beginningToShare(inSharedReading(stored, own), [...shared.values()], met)
+  const local = inSharedReading(stored, own)
+  const met = meetPlaces(local, own, readElsewhere, own?.met ?? {})
+  const startedAt = beginningToShare(local, [...shared.values()], met)
   // A new reading counts only once it has settled, possibly after its position was shared
   const isKnown = isShared && (own.startedAt ?? 0) === startedAt && isEqual(met, own.met)
   const beganAnew = startedAt !== (stored.startedAt ?? 0)
@@ -338,14 +352,14 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
       at,
       ...(startedAt && { startedAt }),
       // This device can get back its own place, as after a book returns
-      source: remote.deviceId === device.deviceId ? null : deviceName,
+      source: remote.deviceId === device.identity.deviceId ? null : deviceName,
       guard: {
         bookUuids: [bookUuid],
         holds([row]) {
           const local = localPosition(row, device)
           if (!local || isRestored(row, restored)) return true
           return (
-            resolveDevicePositions(local, [remote], {}, device.deviceId, {
+            resolveDevicePositions(local, [remote], {}, local.deviceId, {
               isCarried: isCarried(row, seedTimes),
             }).action === 'take-remote'
           )
