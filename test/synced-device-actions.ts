@@ -81,9 +81,7 @@ async function readLibrary() {
       places.map(({ bookUuid, locator }) => [keyOf(bookUuid), locator.locations?.totalProgression]),
     ),
     toBeRead: (await getListBookUuids(TBR_LIST_UUID, 500)).map(keyOf),
-    lists: Object.fromEntries(
-      (await getLists()).flatMap(({ uuid, name }) => (uuid === TBR_LIST_UUID ? [] : [[uuid, name]])),
-    ),
+    lists: Object.fromEntries((await getLists()).map(({ uuid, name }) => [uuid, name])),
     servers: Object.fromEntries((await getServers()).map(({ uuid, name }) => [uuid, name])),
     links: [...Map.groupBy(links, ({ groupUuid }) => groupUuid).values()]
       .map((members) =>

@@ -14,6 +14,7 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { range } from 'es-toolkit/math'
 import { expect, onTestFinished, test } from 'vitest'
+import { TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
 import { startSyncedDevice } from '../../../test/synced-device.ts'
 
 const STEPS = 200
@@ -120,6 +121,11 @@ test.each([1, 2, 13])(
         await device.run('addToBeRead', key)
       },
       async (device, step) => {
+        // All devices put books on it
+        if (device === devices[0]) {
+          const name = `To Be Read ${step}`
+          await device.run('renameList', TBR_LIST_UUID, (expected.lists[TBR_LIST_UUID] = name))
+        }
         const [uuid, name] = [device.lists[random(3)], `List ${step}`]
         if (!uuid) {
           device.lists.push(await device.run('createList', name))

@@ -1,4 +1,5 @@
-import { omit } from 'es-toolkit/object'
+import { difference, intersection, union } from 'es-toolkit/array'
+import { mapValues, omit } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Bit } from '#app/database/schema.ts'
@@ -27,6 +28,8 @@ export type ListSettings = {
   autoRemoveCompleted: Bit
 }
 export type ComparableList = { settings: ListSettings; bookKeys: string[]; updatedAt: number }
+/** What the last sync left. */
+type SyncedList = { settings?: Partial<ListSettings> | null; bookKeys?: readonly string[] }
 export type RemoteList = ComparableList | { deletedAt: number }
 
 /** Returns null for a missing record, and for one without a name. */
@@ -124,23 +127,18 @@ export const listToFields = (
 })
 
 /**
- * Merges two versions of a list. A removal on either side since `base` wins, an addition on either side is kept, and
- * the order is that of the newer version.
+ * A removal on either side since the last sync wins, and an addition on either side is kept. The order is that of the
+ * newer version, unless only the older one has changed it.
  */
 function mergeBookKeys(
-  base: readonly string[] | undefined,
-  local: readonly string[],
-  remote: readonly string[],
-  localNewer: boolean,
+  older: readonly string[],
+  newer: readonly string[],
+  synced: readonly string[] = [],
 ): string[] {
-  const [before, here] = [new Set(base), new Set(local)]
-  const kept = new Set([
-    ...remote.filter((key) => here.has(key) || !before.has(key)),
-    ...local.filter((key) => !before.has(key)),
-  ])
-  return [...new Set(localNewer ? [...local, ...remote] : [...remote, ...local])].filter((key) =>
-    kept.has(key),
-  )
+  const isReordered = (keys: readonly string[]) =>
+    !isEqual(intersection(keys, synced), intersection(synced, keys))
+  const keys = isReordered(older) && !isReordered(newer) ? union(older, newer) : union(newer, older)
+  return difference(keys, difference(synced, intersection(older, newer)))
 }
 
 /** Keeps the books that only one side knows, such as imported ones, each behind the one that it followed. */
@@ -178,8 +176,8 @@ export function reconcileList(
   {
     syncDownloadSettings,
     locallyDeletedAt,
-    baseKeys,
-  }: { syncDownloadSettings: boolean; locallyDeletedAt?: number; baseKeys?: readonly string[] },
+    synced,
+  }: { syncDownloadSettings: boolean; locallyDeletedAt?: number; synced: SyncedList },
 ): ListDecision {
   if (!remote || 'deletedAt' in remote) {
     if (!local)
@@ -194,10 +192,14 @@ export function reconcileList(
     // With equal times, either record could win in the cloud
     return { action: 'push-tombstone', deletedAt: Math.max(locallyDeletedAt, remote.updatedAt + 1) }
   if (!local) return { action: 'merge', list: remote, push: false, apply: true }
-  const localNewer = local.updatedAt > remote.updatedAt
+  const [older, newer] = local.updatedAt > remote.updatedAt ? [remote, local] : [local, remote]
   const list = {
-    ...(localNewer ? local : remote),
-    bookKeys: mergeBookKeys(baseKeys, local.bookKeys, remote.bookKeys, localNewer),
+    // The side that still has the last synced value gives way
+    settings: mapValues(newer.settings, (value, name) =>
+      value === synced.settings?.[name] ? older.settings[name] : value,
+    ) as ListSettings,
+    bookKeys: mergeBookKeys(older.bookKeys, newer.bookKeys, synced.bookKeys),
+    updatedAt: Math.max(local.updatedAt, remote.updatedAt + 1),
   }
   const push = !sameListContent(list, remote, syncDownloadSettings)
   return {

@@ -280,7 +280,7 @@ export async function syncListsOnce(dispatch: AppDispatch) {
     const decision = reconcileList(local, remote, {
       syncDownloadSettings: icloudSyncDownloads,
       locallyDeletedAt: deletionTime(tombstones.get(uuid), syncedRows.get(uuid)?.recordTime),
-      baseKeys: baseKeys.get(uuid),
+      synced: { settings: decodeJsonObject(syncedRows.get(uuid)?.row), bookKeys: baseKeys.get(uuid) },
     })
     if (decision.action === 'merge') {
       const { push, apply } = decision
