@@ -1,4 +1,4 @@
-import { isDiskFull } from '#app/lib/error-text.ts'
+import { isUnwritable } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
 import { get, remove, set } from '../key-values.ts'
@@ -24,14 +24,14 @@ export type RecordedPosition = {
   /** Chosen by the listener: it counts even if the book's stored place is further on. */
   rewound?: boolean
 }
-/** Positions that couldn't be stored on a full disk. This process keeps them after the page was closed. */
+/** Positions that couldn't be stored, as on a full disk. This process keeps them after the page was closed. */
 const unsaved = new Map<string, string>()
 function save(name: string, value: string): void {
   unsaved.delete(name)
   try {
     set(name, value)
   } catch (error) {
-    if (!isDiskFull(error)) throw error
+    if (!isUnwritable(error)) throw error
     unsaved.set(name, value)
   }
 }

@@ -27,3 +27,7 @@ export function syncErrorMessage(value: unknown): string {
 /** Takes an error, or the text that is left of it. SQLite's has no code for this. */
 export const isDiskFull = (error: unknown): boolean =>
   /ENOSPC|No space left|disk is full/i.test(errorText(error))
+
+/** Whether the library can't be written: its disk is full, damaged, or read-only, as systems make it after an error. */
+export const isUnwritable = (error: unknown): boolean =>
+  isDiskFull(error) || /disk I\/O error|readonly database|unable to open database file/.test(errorText(error))

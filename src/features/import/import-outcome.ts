@@ -4,7 +4,6 @@ import { keepImportedBook } from '#app/features/downloads/storage/auto-delete.ts
 import { openInTabTree } from '#app/features/navigation/tab-navigator.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { playbackIssueCleared } from '#app/features/playback/playback-slice.ts'
-import { isDiskFull } from '#app/lib/error-text.ts'
 import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { ImportedFile, ImportSource } from '#app/store/actions.ts'
@@ -14,7 +13,7 @@ import { noteImported, noteRefused } from './import-batch.ts'
 import { discardFiles } from './inbox.ts'
 import { ImportCancelledError } from './missing-file.ts'
 import {
-  DISK_FULL_MESSAGE,
+  diskFailureMessage,
   importFailureMessage,
   SilentTracksError,
   UnreadableImportError,
@@ -59,11 +58,11 @@ export async function showImportFailure(
       ? unreadableImportAlert(error.reason)
       : {
           title: 'Import failed',
-          message: isDiskFull(error)
-            ? DISK_FULL_MESSAGE
-            : error instanceof SilentTracksError || error instanceof BooksAwayError
+          message:
+            diskFailureMessage(error) ??
+            (error instanceof SilentTracksError || error instanceof BooksAwayError
               ? error.message
-              : importFailureMessage(kind),
+              : importFailureMessage(kind)),
         }
   if (source === 'batch')
     return noteRefused({

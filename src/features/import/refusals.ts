@@ -1,3 +1,4 @@
+import { isDiskFull, isUnwritable } from '#app/lib/error-text.ts'
 import { normalizeMimeType } from '#app/lib/file-extensions.ts'
 import type { Protection } from '#app/lib/publication/epub-protection.ts'
 import { CAN_PICK_FOLDERS, IN_BROWSER } from '#app/platform/system.ts'
@@ -107,3 +108,10 @@ export function unreadableImportAlert(reason: UnreadableReason) {
 
 export const DISK_FULL_MESSAGE =
   "There isn't enough free space on this device. Free some space and try again."
+/** Returns null when the disk isn't to blame. */
+export const diskFailureMessage = (error: unknown): string | null =>
+  isDiskFull(error)
+    ? DISK_FULL_MESSAGE
+    : isUnwritable(error)
+      ? "The disk with your library can't be written. Check it, then try again."
+      : null

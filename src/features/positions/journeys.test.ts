@@ -443,40 +443,46 @@ test('a page that is turned as the app closes is found again, and one that was o
   }
 })
 
-test('on a full disk, places that are read or heard are kept by the device, and stored once there is room', async () => {
-  const isPlaceWrite = /insert (?:into "?position"? |or replace into pair )/i
-  const full = (text: string) => {
-    if (isPlaceWrite.test(text)) throw new Error('database or disk is full')
-  }
-  interceptDeviceCalls((call, given) => {
-    if (call.startsWith('database.')) full(JSON.stringify(given).replaceAll('\\', ''))
-  })
-  const prepare = Reflect.get(DatabaseSync.prototype, 'prepare')
-  const disk = vi.spyOn(DatabaseSync.prototype, 'prepare').mockImplementation(function (
-    this: DatabaseSync,
-    sql,
-  ) {
-    full(sql)
-    return Reflect.apply(prepare, this, [sql])
-  })
-  const makeRoom = () => {
-    interceptDeviceCalls()
-    disk.mockRestore()
-  }
-  onTestFinished(makeRoom)
-  report('both', 0.35, { turned: true })
-  await service('player').recordPosition({
-    bookUuid: 'audio',
-    locator: JSON.stringify(moment(0.95)),
-    timestamp: Date.now(),
-    totalProgression: 0.95,
-  })
-  await expect.poll(() => store.getState().undoToast.current?.message).toMatch(/^Your disk is full/)
-  expect(shown('both')).toBe(0.35)
-  makeRoom()
-  const places = async () =>
-    Promise.all(
-      ['both', 'audio'].map(async (uuid) => (await stored(uuid)).locator.locations?.totalProgression),
-    )
-  await expect.poll(places, { timeout: 10_000 }).toEqual([0.35, 0.95])
-})
+test.each([
+  ['is full', 'database or disk is full', /^Your disk is full/],
+  ['was made read-only after an error', 'disk I/O error', /^The disk with your library/],
+])(
+  'while the disk %s, the device keeps places, which are stored once they can be',
+  async (_, failure, notice) => {
+    const isPlaceWrite = /insert (?:into "?position"? |or replace into pair )/i
+    const fail = (text: string) => {
+      if (isPlaceWrite.test(text)) throw new Error(failure)
+    }
+    interceptDeviceCalls((call, given) => {
+      if (call.startsWith('database.')) fail(JSON.stringify(given).replaceAll('\\', ''))
+    })
+    const prepare = Reflect.get(DatabaseSync.prototype, 'prepare')
+    const disk = vi.spyOn(DatabaseSync.prototype, 'prepare').mockImplementation(function (
+      this: DatabaseSync,
+      sql,
+    ) {
+      fail(sql)
+      return Reflect.apply(prepare, this, [sql])
+    })
+    const mend = () => {
+      interceptDeviceCalls()
+      disk.mockRestore()
+    }
+    onTestFinished(mend)
+    report('both', 0.35, { turned: true })
+    await service('player').recordPosition({
+      bookUuid: 'audio',
+      locator: JSON.stringify(moment(0.95)),
+      timestamp: Date.now(),
+      totalProgression: 0.95,
+    })
+    await expect.poll(() => store.getState().undoToast.current?.message).toMatch(notice)
+    expect(shown('both')).toBe(0.35)
+    mend()
+    const places = async () =>
+      Promise.all(
+        ['both', 'audio'].map(async (uuid) => (await stored(uuid)).locator.locations?.totalProgression),
+      )
+    await expect.poll(places, { timeout: 10_000 }).toEqual([0.35, 0.95])
+  },
+)

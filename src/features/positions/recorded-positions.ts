@@ -19,20 +19,20 @@ import { hasPassed } from '#app/lib/has-passed.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { appForegrounded, migrationsComplete, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import { noticeFullDisk } from './full-disk-notice.ts'
 import { planRecordedPositionWrites, type RecordedPosition } from './recorded-rules.ts'
+import { noticeUnsavedPlace } from './unsaved-place-notice.ts'
 
 /*
  * Stores the places that the device has recorded: those of the player, which survive when the app is suspended or
- * killed, and those that a full disk had no room for.
+ * killed, and those that couldn't be stored, as on a full disk.
  */
 
 const TICK_INTERVAL_MS = 5000
 
 let retry: ReturnType<typeof setTimeout> | undefined
-function storeOnceThereIsRoom(): void {
+function storeLater(): void {
   clearTimeout(retry)
-  retry = setTimeout(() => void storeRecordedPositions('full disk'), TICK_INTERVAL_MS)
+  retry = setTimeout(() => void storeRecordedPositions('unsaved'), TICK_INTERVAL_MS)
 }
 
 /** The new place was reported this long ago at most, and must be the newest. */
@@ -49,7 +49,7 @@ async function noticeClock(): Promise<void> {
   if (wasSetBack) await correctTimesAhead(now - REPORT_MS)
 }
 
-/** Returns false when the disk is full. The place is then stored as soon as there is room. */
+/** Returns false when the library can't be written. The place is then stored as soon as it can be. */
 export async function storeLivePlace(place: {
   bookUuid: string
   locator: Locator
@@ -62,10 +62,10 @@ export async function storeLivePlace(place: {
     await upsertBookPosition(bookUuid, locator, timestamp)
     return true
   } catch (error) {
-    if (!noticeFullDisk(error)) throw error
+    if (!noticeUnsavedPlace(error)) throw error
     const totalProgression = parseTotalProgression(place.locator)
     nativePlayer.recordPosition({ bookUuid, locator, timestamp, totalProgression, rewound: true })
-    storeOnceThereIsRoom()
+    storeLater()
     return false
   }
 }
@@ -99,7 +99,7 @@ async function storeRecords(reason: string): Promise<void> {
   // A record that fails isn't cleared, so the next run tries it again
   for (const record of records)
     await storeRecord(record, reason, record.bookUuid === playing).catch((error: unknown) => {
-      if (noticeFullDisk(error)) storeOnceThereIsRoom()
+      if (noticeUnsavedPlace(error)) storeLater()
       logger.warn(`[androidPosition] store failed (${reason})`, error)
     })
 }
