@@ -243,7 +243,7 @@ test.each([
 })
 
 test('a cancel that is confirmed only after the book is gone still settles', async () => {
-  await expect(coordinatorFor(store.dispatch).onNativeCancelled('long gone')).resolves.toBeUndefined()
+  await expect(coordinatorFor(store.dispatch).settleCancelled('long gone')).resolves.toBeUndefined()
 })
 
 test('where the chosen voice can’t read a book, its dialogue gets another voice than the stand-in, in its language', async () => {

@@ -6,6 +6,8 @@ import { isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
 
 /* Stores narration jobs. The row says that a book's narration is queued or running ("GENERATING"), or has failed. */
 
+export type QueuedJob = { bookUuid: string; engine: string; voiceId: string }
+
 const jobs = () => db.selectFrom('narrationJob').selectAll()
 const updateJob = (bookUuid: string) =>
   db.updateTable('narrationJob').set({ updatedAt: new Date().toISOString() }).where('bookUuid', '=', bookUuid)

@@ -24,7 +24,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { narrationVoicing } from './characters/narration-voicing.ts'
 import { cleanParts, voiceSentences, type VoicingContext } from './characters/voicing.ts'
-import type { QueuedJob } from './coordinator.ts'
+import type { QueuedJob } from './jobs.ts'
 import {
   findStartChapter,
   getNarrationSource,

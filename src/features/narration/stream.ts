@@ -29,10 +29,10 @@ import { ttsGenerationFailed, ttsGenerationFinished, ttsGenerationProgress } fro
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { commitGeneratedReadaloud, refuseToOverwrite, releasePlayer } from './commit.ts'
-import type { QueuedJob } from './coordinator.ts'
 import {
   deleteNarrationJob,
   failNarrationJob,
+  type QueuedJob,
   updateNarrationJobProgress,
   upsertNarrationJob,
 } from './jobs.ts'
