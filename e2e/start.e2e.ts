@@ -73,7 +73,7 @@ test('a bookmark opens the app in a new tab, or offers to take over from the ope
   await seen(bookmark, 'Lectern Voduro opens in a new tab').waitFor()
   const third = await app.context().newPage()
   await third.goto(opening.address)
-  await seen(third, /^This address was used before/).waitFor()
+  await seen(third, 'Lectern Voduro is open in another window').waitFor()
   await third.goto(addresses()[2]!)
   await seen(second, 'Lectern Voduro moved to another window').waitFor()
 })

@@ -77,7 +77,11 @@ async function openBeside(takeOver: string) {
   }).catch(() => null)
   if (answer?.status === 204) showNotice('Lectern Voduro opens in a new tab', 'You can close this one.')
   else if (answer?.status === 409) offerTakeOver()
-  else showNotice('Open the app with npm start', 'It gives this page the key to your library.')
+  else
+    showNotice(
+      'Open the app with npm start',
+      'If it is running already, enter that in another terminal. It gives the browser the key to your library.',
+    )
 }
 
 /** Exchanges this tab's key for a session. Shows the reason when there is none. */
