@@ -12,8 +12,12 @@ import { isRunning, runAudioIndex } from '#app/features/deep-view/runner.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
 import { getAudiobookTranscript } from '#app/features/transcripts/queries.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
-import { audioNoteFor, audioTranscriptStep, decideAfterTranscribe } from './decisions.ts'
 import type { JobContext, QueuedJob } from './job-context.ts'
+
+const SKIPPED_NOTES: Record<string, string> = {
+  'not available': 'On-device transcription is not available on this device.',
+  'not downloaded': 'Download the audiobook to transcribe it.',
+}
 
 async function downloadedAudiobookTracks(bookUuid: string): Promise<DeepViewTrack[]> {
   const manifest = await getDownloadedAudiobookManifest(bookUuid)
@@ -53,18 +57,23 @@ export async function workAudioJob({ bookUuid, hooks }: QueuedJob, context: JobC
   if (!(await markAudioIndexWanted(bookUuid))) return
   const giveUp = () => restoreDeepViewStatus(bookUuid, hasAudioWantedMark(rowBefore) ? null : rowBefore)
 
-  const step = audioTranscriptStep((await getAudiobookTranscript(bookUuid))?.status ?? null)
+  const saved = (await getAudiobookTranscript(bookUuid))?.status
   if (context.isStopRequested()) return giveUp()
-  if (step === 'wait') return
-  if (step === 'transcribe') {
+  if (saved === 'RUNNING') return
+  if (saved !== 'COMPLETE') {
     context.report('transcribing')
-    const transcription = await hooks.transcribe(bookUuid, tracks)
-    const next = decideAfterTranscribe(transcription, context.isStopRequested())
-    if (next === 'keep-waiting') return
-    if (next === 'give-up') {
+    const { status, skipped } = await hooks.transcribe(bookUuid, tracks)
+    if (context.isStopRequested()) return giveUp()
+    if (status !== 'COMPLETE') {
+      // It continues in the background
+      if (status && status !== 'FAILED' && !skipped) return
       await giveUp()
-      if (!context.isStopRequested()) context.fail(audioNoteFor(transcription))
-      return
+      return context.fail(
+        SKIPPED_NOTES[skipped ?? ''] ??
+          (status === 'FAILED'
+            ? 'Transcription failed, so the audiobook could not be indexed.'
+            : 'The audiobook could not be transcribed.'),
+      )
     }
     context.report('indexing')
   }

@@ -8,14 +8,8 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import type { DeepViewJob } from '#app/store/actions.ts'
 import { workAudioJob } from './audio-job.ts'
-import { pickNextJob } from './decisions.ts'
-import {
-  type DeepViewQueueHooks,
-  type JobContext,
-  type JobOutcome,
-  mayOpenPublication,
-  type QueuedJob,
-} from './job-context.ts'
+import type { DeepViewQueueHooks } from './hooks.ts'
+import type { JobContext, JobOutcome, QueuedJob } from './job-context.ts'
 import { type DeepViewQueueSnapshot, getDeepViewQueueSnapshot, publishSnapshot } from './snapshot.ts'
 import { workTextJob } from './text-job.ts'
 
@@ -74,12 +68,17 @@ async function workJob(job: QueuedJob): Promise<JobOutcome> {
   return outcome
 }
 
-function factsOf(job: QueuedJob) {
+/** Returns the index of the next job to run, or -1 when all must wait. One whose publication is open goes first. */
+function pickNextJob({ jobs }: typeof queue): number {
   // A deleted book has no folder: its job fails at once, without a publication
-  const needsPublication = !isAudioJob(job) && hasBookStorageInfo(job.bookUuid)
-  const residentInFormat =
-    needsPublication && isPublicationOpen(job.bookUuid, getLocalBookExtractedUrl(job.bookUuid, job.format))
-  return { needsPublication, residentInFormat }
+  const needsPublication = (job: QueuedJob) => !isAudioJob(job) && hasBookStorageInfo(job.bookUuid)
+  const open = jobs.findIndex(
+    (job) =>
+      needsPublication(job) &&
+      isPublicationOpen(job.bookUuid, getLocalBookExtractedUrl(job.bookUuid, job.format)),
+  )
+  const canOpen = jobs[0]!.hooks.mayOpenPublication()
+  return open >= 0 ? open : jobs.findIndex((job) => canOpen || !needsPublication(job))
 }
 
 async function drain(): Promise<void> {
@@ -89,8 +88,8 @@ async function drain(): Promise<void> {
   })
   try {
     while (queue.jobs[0]) {
-      const index = pickNextJob(queue.jobs.map(factsOf), mayOpenPublication(queue.jobs[0].hooks))
-      if (index === null || (await workJob(queue.jobs.splice(index, 1)[0]!)) === 'wait') await waitForChange()
+      const index = pickNextJob(queue)
+      if (index < 0 || (await workJob(queue.jobs.splice(index, 1)[0]!)) === 'wait') await waitForChange()
     }
   } finally {
     stopWatching()

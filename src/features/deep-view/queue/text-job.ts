@@ -9,15 +9,10 @@ import {
 import { getDeepViewStatus, getTextManifest, restoreDeepViewStatus } from '#app/features/deep-view/queries.ts'
 import { isRunning, runDeepViewIndex } from '#app/features/deep-view/runner.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import {
-  decideAcquire,
-  decideAfterRun,
-  decideRunStop,
-  shouldClose,
-  shouldRequeue,
-  type StopReason,
-} from './decisions.ts'
-import { type JobContext, type JobOutcome, mayOpenPublication, type QueuedJob } from './job-context.ts'
+import type { JobContext, JobOutcome, QueuedJob } from './job-context.ts'
+
+/** How often an interrupted job is queued again. */
+const MAX_ATTEMPTS = 3
 
 /** Indexes the book's open publication, or opens it for the duration of the run. */
 export async function workTextJob(
@@ -25,31 +20,24 @@ export async function workTextJob(
   context: JobContext,
 ): Promise<JobOutcome> {
   const folder = getLocalBookExtractedUrl(bookUuid, format)
-  const facts = () => ({
-    stopRequested: context.isStopRequested(),
-    paneRunning: isRunning(bookUuid),
-    residentInFormat: isPublicationOpen(bookUuid, folder),
-    residentAnyFormat: isPublicationOpen(bookUuid),
-    bookInUse: hooks.isInUse(bookUuid),
-    bookRetained: isPublicationRetained(bookUuid),
-    canOpen: mayOpenPublication(hooks),
-  })
-  const access = decideAcquire(facts())
-  if (access === 'wait') return 'wait'
-  if (access === 'stop') return 'done'
-  if (access === 'skip') {
-    // A run that the user watches shows its own result
-    if (!isRunning(bookUuid)) context.fail('This book is in use. Close it to index it.')
+  const isOpen = () => isPublicationOpen(bookUuid, folder)
+  const isNeeded = () => hooks.isInUse(bookUuid) || isPublicationRetained(bookUuid)
+  // A run that the user watches shows its own result
+  if (context.isStopRequested() || isRunning(bookUuid)) return 'done'
+  const owned = !isOpen()
+  if (owned && (isPublicationOpen(bookUuid) || isNeeded())) {
+    context.fail('This book is in use. Close it to index it.')
     return 'done'
   }
-  const owned = access === 'open'
+  if (owned && !hooks.mayOpenPublication()) return 'wait'
   const manifest = await (owned ? openPublication(bookUuid, folder) : getTextManifest(bookUuid, format))
 
-  let stopReason: StopReason | null = null
+  let stopReason: 'stopped' | 'interrupted' | null = null
   let skippedWhileAway = false
   function shouldStop(): boolean {
-    const now = facts()
-    stopReason ??= decideRunStop({ ...now, owned, openBlocked: !now.canOpen, skippedWhileAway })
+    const givesWay = owned && (hooks.isInUse(bookUuid) || !hooks.mayOpenPublication())
+    if (context.isStopRequested()) stopReason ??= 'stopped'
+    else if (!isOpen() || skippedWhileAway || givesWay) stopReason ??= 'interrupted'
     return !!stopReason
   }
   try {
@@ -66,15 +54,16 @@ export async function workTextJob(
         onChapterSkipped: () => (skippedWhileAway ||= context.wasAway()),
         onProgress: (done, total) => context.report('indexing', done, total),
       })
-      const cancelled = !result.ok && result.cancelled
-      if (decideAfterRun({ cancelled, stopReason, paneRunning: isRunning(bookUuid) }) === 'restore')
+      // Unless another run writes the row now
+      if (!result.ok && result.cancelled && stopReason && !isRunning(bookUuid))
         await restoreDeepViewStatus(bookUuid, rowBefore)
     }
-    if (shouldRequeue(stopReason, attempts)) return 'requeue'
-    if (stopReason && stopReason !== 'stopped') context.fail('Indexing was interrupted several times.')
+    if (stopReason !== 'interrupted') return 'done'
+    if (attempts < MAX_ATTEMPTS) return 'requeue'
+    context.fail('Indexing was interrupted several times.')
     return 'done'
   } finally {
-    if (shouldClose({ ...facts(), owned }))
+    if (owned && isOpen() && !isNeeded())
       await closePublication(bookUuid).catch((error: unknown) =>
         logger.warn('[DeepView] queue: closePublication failed', syncErrorMessage(error)),
       )
