@@ -52,15 +52,13 @@ function shortened(name: string): string {
 }
 
 /**
- * Returns distinct names without folders for the paths in a folder. They become hrefs, in which "#", "?" and "%" have a
- * special meaning.
+ * Returns distinct names without folders for the paths of tracks, which sort like these. They become hrefs, in which "#",
+ * "?" and "%" have a special meaning.
  */
 export function folderTrackNames(paths: readonly string[]): string[] {
-  const taken = new Set<string>()
-  return paths.map((path, index) => {
-    const flat = shortened(path.replaceAll('/', ' - ').replace(/[#?%\\:]/g, ''))
-    const name = taken.has(flat.toLowerCase()) ? `${index + 1} ${flat}` : flat
-    taken.add(name.toLowerCase())
-    return name
-  })
+  const names = paths.map((path) => shortened(path.replaceAll('/', ' - ').replace(/[#?%\\:]/g, '')))
+  const areDistinct = new Set(names.map((name) => name.toLowerCase())).size === names.length
+  return areDistinct
+    ? names
+    : names.map((name, index) => `${String(index + 1).padStart(String(names.length).length, '0')} ${name}`)
 }

@@ -67,7 +67,7 @@ test('one file brings its chapters, and tracks never share a name', () => {
   ])
   const untagged = buildManifest(['Low_Water.mp3'], [{ duration: 90 }], { title: 'Low Water' })
   expect(untagged.readingOrder?.[0]?.title).toBe('Low Water')
-  expect(folderTrackNames(['#1.mp3', '1.MP3'])).toEqual(['1.mp3', '2 1.MP3'])
+  expect(folderTrackNames(['#1.mp3', '1.MP3'])).toEqual(['1 1.mp3', '2 1.MP3'])
 })
 
 test('names that a disk refuses are shortened, and stay apart', () => {

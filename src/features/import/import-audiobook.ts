@@ -7,21 +7,18 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { NewBook } from '#app/database/books/books.ts'
 import { prepareBooksFolder } from '#app/database/storage/book-files.ts'
 import { UNKNOWN_AUTHOR } from '#app/features/library/unknown-author.ts'
-import { getAudioMimeType, isAudioFile, lastSegmentOf } from '#app/lib/file-extensions.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { getAudioMimeType, lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { audioFiles } from '#app/platform/storage/audio-files.ts'
-import { pickFolder } from '#app/platform/storage/document-picker.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { imports } from '#app/platform/storage/imports.ts'
-import { CAN_PICK_FOLDERS } from '#app/platform/system.ts'
 import type { audiobookImported, ImportSource } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { buildManifest, folderTrackNames, numberedTrackName } from './audiobook-manifest.ts'
 import { audioFileNameFor, withoutExtension } from './file-kinds.ts'
 import { leaveImportScreen, showImportedBook, showImportFailure } from './import-outcome.ts'
 import { finishImportProgress, startImportProgress, updateImportProgress } from './import-progress.ts'
-import { discardFiles, type IncomingFile, keepDownload, keepDownloads, sendFiles } from './inbox.ts'
+import { discardFiles, type IncomingFile, keepDownload, keepDownloads } from './inbox.ts'
 import { inListeningOrder } from './listening-order.ts'
 import { bookThatTakes, ImportCancelledError } from './missing-file.ts'
 import { createImportGuard } from './opened-files.ts'
@@ -33,16 +30,17 @@ import {
   saveImportedBook,
   tracksContentKeyFor,
 } from './save-import.ts'
-import { inTrackOrder, isHidden, nameOf, withoutPart } from './sort-into-books.ts'
+import { nameOf } from './sort-into-books.ts'
+import { withoutPart } from './track-names.ts'
 import { closeImportFolder, nameImportFolder } from './unfinished-imports.ts'
 
 type Request =
-  | ReturnType<typeof audiobookImported>['payload']
+  | Exclude<ReturnType<typeof audiobookImported>['payload'], { mode: 'folder' }>
   | {
       mode: 'tracks'
       name: string
       tracks: readonly IncomingFile[]
-      source: ImportSource
+      source?: ImportSource
       forBook?: string
     }
 /** The files to import, in track order, each with the name under which it is stored. */
@@ -56,27 +54,8 @@ function tracksOfFolder(folderName: string, incoming: readonly IncomingFile[]): 
   return { folderName, tracks: incoming.map(({ uri }, index) => ({ url: uri, name: names[index]! })) }
 }
 
-async function pickTracks(): Promise<Tracks | null> {
-  const picked = CAN_PICK_FOLDERS ? await pickFolder() : null
-  if (!picked) return null
-  const audio = picked.filter(({ path }) => isAudioFile(path) && !isHidden(path))
-  if (!audio.length) {
-    void showAlert('No audio files found', "That folder doesn't contain any audio files (m4b, m4a, mp3, …).")
-    return null
-  }
-  // They are sent in another order, small ones first
-  const incoming = inTrackOrder(await sendFiles(audio))
-  const problem = (await Promise.all(incoming.map(({ arrival }) => arrival))).find(Boolean)
-  if (problem) {
-    await discardFiles(incoming.map(({ uri }) => uri))
-    throw new Error(problem)
-  }
-  return tracksOfFolder(incoming[0]!.path.split('/')[0]!, incoming)
-}
-
 /** Returns null when there is nothing to import. */
 async function tracksOf(request: Request): Promise<Tracks | null> {
-  if (request.mode === 'folder') return pickTracks()
   if (request.mode === 'tracks') return tracksOfFolder(request.name, request.tracks)
   if (request.mode === 'file') {
     const { url, name } = request
@@ -177,13 +156,13 @@ function nameOfRefused(request: Request) {
 }
 
 /**
- * Imports one audio file, several, or a folder as an audiobook, and returns its uuid. A failure leaves nothing behind
+ * Imports one audio file or several as an audiobook, and returns its uuid. A failure leaves nothing behind
  * and is shown once.
  */
 export async function importAudiobook(request: Request, dispatch: AppDispatch): Promise<string | undefined> {
   const uuid = randomUUID()
   const file = request.mode === 'file' ? request : null
-  const source = request.mode === 'folder' ? undefined : request.source
+  const { source } = request
   // Two files that arrive together may have the same name and size
   const release = guard.claim(file ? (source === 'batch' ? file.url : importKeyFor(file)) : uuid)
   if (!release) {

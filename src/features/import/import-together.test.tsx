@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { beforeAll, expect, test } from 'vitest'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import { db } from '#app/database/handles.ts'
+import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { store } from '#app/startup/store.ts'
@@ -12,6 +13,7 @@ import { epub, packTo } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { id3, mp3 } from '../../../test/media.ts'
 import { importDropped } from './import-together.ts'
+import { takeFilesInFolder } from './missing-file.ts'
 
 beforeAll(() => openLibrary())
 
@@ -117,6 +119,20 @@ test('each file of a folder that isn’t imported is named with its reason', asy
     /files are valid audio.*\n2\.mp3/,
   ])
     expect(problems).toMatch(reason)
+})
+
+test('discs whose tracks have the same names keep their order when their files are found again', async () => {
+  const disc = (number: number, count: number) => tracks(`Kim CD${number}`, count, (index) => `0${index}`)
+  await drop({ ...disc(1, 2), ...disc(2, 4) })
+  const order = async () => {
+    const { bookUuid, manifest } = await db.selectFrom('audiobook').selectAll().executeTakeFirstOrThrow()
+    return { bookUuid, hrefs: manifest?.readingOrder?.map(({ href }) => href) }
+  }
+  const { bookUuid, hrefs } = await order()
+  expect(hrefs).toHaveLength(6)
+  await removeBookDownloads(bookUuid, 'audiobook')
+  expect(await takeFilesInFolder(store.dispatch, bookUuid, 'audiobook')).toBe(true)
+  expect(await order()).toEqual({ bookUuid, hrefs })
 })
 
 test('chapters whose names have no numbers are in the order of their tags', async () => {

@@ -2,27 +2,38 @@ import { partition } from 'es-toolkit/array'
 import pLimit from 'p-limit'
 import { logger } from '#app/core/logging/logger.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { isAudioFile } from '#app/lib/file-extensions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { audioFiles } from '#app/platform/storage/audio-files.ts'
-import type { LocalFile } from '#app/platform/storage/document-picker.ts'
+import { type LocalFile, pickFolder } from '#app/platform/storage/document-picker.ts'
 import { imports } from '#app/platform/storage/imports.ts'
+import { CAN_PICK_FOLDERS } from '#app/platform/system.ts'
 import { bookImported } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { importAudiobook } from './import-audiobook.ts'
 import { countInBatch, noteRefused } from './import-batch.ts'
 import { importEbook } from './import-ebook.ts'
-import { arrivalProblem, type IncomingFile, sendFiles, sendSingleFile } from './inbox.ts'
+import {
+  arrivalProblem,
+  discardFiles,
+  type IncomingFile,
+  sendBook,
+  sendFiles,
+  sendSingleFile,
+} from './inbox.ts'
 import { refusalByName } from './refusals.ts'
 import { describe, importActionFor } from './route-import.ts'
 import {
   type Book,
   divideIntoBooks,
   groupFiles,
+  isHidden,
   nameOf,
   sortOut,
   type TrackGroup,
   type TrackTags,
 } from './sort-into-books.ts'
+import { inOrderOfNames } from './track-names.ts'
 
 /**
  * Returns whether all files have arrived. Otherwise none is imported, because an incomplete audiobook would look
@@ -48,8 +59,10 @@ const audiobooks = pLimit(2)
 async function importArrived(file: IncomingFile, dispatch: AppDispatch): Promise<void> {
   const request = { url: file.uri, name: nameOf(file), source: 'batch' } as const
   const action = importActionFor(await describe(request), request)
+  const { payload } = action
   if (bookImported.match(action)) await importEbook(action.payload, dispatch)
-  else await audiobooks(() => importAudiobook(action.payload, dispatch))
+  else if ('mode' in payload && payload.mode === 'file')
+    await audiobooks(() => importAudiobook(payload, dispatch))
 }
 
 const NO_TAGS: TrackTags = { album: null, seconds: 0, hasChapters: false }
@@ -67,10 +80,13 @@ async function importBook({ name, isSingle, tracks }: Book<IncomingFile>, dispat
   if (isSingle) await importArrived(tracks[0]!, dispatch)
   else await audiobooks(() => importAudiobook({ mode: 'tracks', name, tracks, source: 'batch' }, dispatch))
 }
-async function importGroup(group: TrackGroup<IncomingFile>, dispatch: AppDispatch): Promise<void> {
+async function booksIn(group: TrackGroup<IncomingFile>): Promise<Book<IncomingFile>[]> {
   const tags = new Map<IncomingFile, TrackTags>()
   for (const track of group.tracks) tags.set(track, await readTags(track))
-  const [first, ...others] = divideIntoBooks(group, (track) => tags.get(track)!)
+  return divideIntoBooks(group, (track) => tags.get(track)!)
+}
+async function importGroup(group: TrackGroup<IncomingFile>, dispatch: AppDispatch): Promise<void> {
+  const [first, ...others] = await booksIn(group)
   // The first one is already counted
   await Promise.all([
     importBook(first!, dispatch),
@@ -129,6 +145,44 @@ export async function importDropped(
     if (address) open(address)
   } catch (error) {
     logger.error('[import] could not take in what was dropped', error)
+    void showAlert('Import failed', arrivalProblem(error))
+  }
+}
+
+/** Returns whether the user wants one audiobook of these tracks, if they seem to be several. Null means neither. */
+async function isOneBook(folder: string, tracks: readonly IncomingFile[]): Promise<boolean | null> {
+  const { single, groups } = groupFiles(tracks)
+  const count = single.length + (await Promise.all(groups.map(booksIn))).flat().length
+  if (count === 1) return true
+  const answer = await showAlert(
+    'Several Audiobooks?',
+    `“${folder}” seems to hold ${count} audiobooks. Import them one by one, or all tracks as one audiobook?`,
+    [{ text: 'One by One' }, { text: 'As One' }, { text: 'Cancel', style: 'cancel' }],
+  )
+  return answer === 'Cancel' ? null : answer === 'As One'
+}
+
+/** Imports the folder that the user picks as an audiobook. */
+export async function importFolder(dispatch: AppDispatch, forBook?: string): Promise<void> {
+  try {
+    const picked = CAN_PICK_FOLDERS ? await pickFolder() : null
+    if (!picked) return
+    const audio = picked.filter(({ path }) => isAudioFile(path) && !isHidden(path))
+    if (!audio.length)
+      return void showAlert(
+        'No audio files found',
+        "That folder doesn't contain any audio files (m4b, m4a, mp3, …).",
+      )
+    const sent = await sendBook(audio)
+    if (!sent) return
+    const tracks = inOrderOfNames(sent, ({ path }) => path)
+    const name = tracks[0]!.path.split('/')[0]!
+    const isOne = forBook ? true : await isOneBook(name, tracks)
+    if (isOne) await importAudiobook({ mode: 'tracks', name, tracks, forBook }, dispatch)
+    else if (isOne === null) await discardFiles(tracks.map(({ uri }) => uri))
+    else await importIncoming(tracks, dispatch)
+  } catch (error) {
+    logger.error('[import] could not take in a folder', error)
     void showAlert('Import failed', arrivalProblem(error))
   }
 }

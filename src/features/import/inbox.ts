@@ -91,15 +91,20 @@ export async function discardFiles(urls: readonly string[]): Promise<void> {
   ])
 }
 
-/** Returns the file's URL in the inbox. Shows a message and returns null when it can't be read. */
-export async function sendSingleFile(found: LocalFile): Promise<string | null> {
-  const [file] = await sendFiles([found])
+/** Sends the files of one book. Shows a message and returns null when one of them can't be read. */
+export async function sendBook(found: readonly LocalFile[]): Promise<IncomingFile[] | null> {
+  const sent = await sendFiles(found)
+  const id = sent[0]!.uri
   // A large audiobook takes a while, and one would drop it again
-  startImportProgress(file!.uri, { showPill: true })
-  const problem = await file!.arrival
-  finishImportProgress(file!.uri)
-  if (problem === null) return file!.uri
-  await discardFiles([file!.uri])
+  startImportProgress(id, { showPill: true })
+  const problem = (await Promise.all(sent.map(({ arrival }) => arrival))).find(Boolean)
+  finishImportProgress(id)
+  if (!problem) return sent
+  await discardFiles(sent.map(({ uri }) => uri))
   void showAlert('Import failed', problem)
   return null
 }
+
+/** The same for a single file. Returns its URL in the inbox. */
+export const sendSingleFile = async (found: LocalFile): Promise<string | null> =>
+  (await sendBook([found]))?.[0]!.uri ?? null

@@ -13,8 +13,10 @@ export function startImportListeners(): void {
   startAppListening({
     actionCreator: audiobookImported,
     async effect({ payload }, { dispatch }) {
+      const { importFolder } = await import('./import-together.ts')
       const { importAudiobook } = await import('./import-audiobook.ts')
-      await importAudiobook(payload, dispatch)
+      if (payload.mode === 'folder') await importFolder(dispatch, payload.forBook)
+      else await importAudiobook(payload, dispatch)
     },
   })
   startAppListening({

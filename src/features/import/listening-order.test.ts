@@ -18,6 +18,11 @@ test.each([
     order(['A Short Rest', 'Party', 'Roast Mutton'], [3, 1, 2]),
     'Party, Roast Mutton, A Short Rest',
   ],
+  [
+    'numbers in the tags, where those in the names are all the same',
+    order(['CD 1 - A Short Rest 64k', 'CD 1 - Party 64k', 'CD 1 - Roast Mutton 64k'], [3, 1, 2]),
+    'CD 1 - Party 64k, CD 1 - Roast Mutton 64k, CD 1 - A Short Rest 64k',
+  ],
   ['discs in the tags', order(['Ball', 'Home', 'Sea'], [1, 2, 1], [2, 1, 1]), 'Sea, Home, Ball'],
   ['tags that begin again', order(['Ball', 'Home', 'Sea'], [1, 2, 1]), 'Ball, Home, Sea'],
   [

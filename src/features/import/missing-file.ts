@@ -9,6 +9,7 @@ import { isAudioFile } from '#app/lib/file-extensions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { inOrderOfNames } from './track-names.ts'
 
 /* An imported book whose file isn't on this device: it was restored from a backup, or its disk was away for a while. */
 
@@ -53,16 +54,6 @@ export async function bookThatTakes(
   return answer === 'Use It' ? forBook! : null
 }
 
-/** Returns whether no track is missing in the folder. */
-async function isWhole(bookUuid: string, folder: string): Promise<boolean> {
-  const row = await db
-    .selectFrom('audiobook')
-    .select('fileSizeBytes')
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
-  return (await files.information(folder)).size >= (row?.fileSizeBytes ?? 0)
-}
-
 /**
  * Imports the files that lie in the book's own folder, if there are any. Returns whether the book has its format again.
  */
@@ -81,16 +72,23 @@ export async function takeFilesInFolder(
     }
     const folder = getLocalBookExtractedUrl(bookUuid, format)
     const names = (await files.exists(folder)) ? (await files.list(folder)).filter(isAudioFile) : []
-    if (!names.length || !(await isWhole(bookUuid, folder))) return false
-    const tracks = names
-      .toSorted((a, b) => a.localeCompare(b, undefined, { numeric: true }))
-      .map((name) => ({
-        uri: folder + encodeURIComponent(name),
-        path: `${bookUuid}/${name}`,
-        arrival: Promise.resolve(null),
-      }))
+    const book = await db
+      .selectFrom('book')
+      .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+      .select(['title', 'fileSizeBytes'])
+      .where('book.uuid', '=', bookUuid)
+      .executeTakeFirstOrThrow()
+    const isWhole = (await files.information(folder)).size >= (book.fileSizeBytes ?? 0)
+    if (!names.length || !isWhole) return false
+    const tracks = inOrderOfNames(names, (name) => name).map((name) => ({
+      uri: folder + encodeURIComponent(name),
+      path: `${bookUuid}/${name}`,
+      arrival: Promise.resolve(null),
+    }))
     const { importAudiobook } = await import('./import-audiobook.ts')
-    return (await importAudiobook({ mode: 'tracks', name: '', tracks, ...options }, dispatch)) === bookUuid
+    return (
+      (await importAudiobook({ mode: 'tracks', name: book.title, tracks, ...options }, dispatch)) === bookUuid
+    )
   } catch (error) {
     logger.warn('[import] could not look for files in the folder of a book', errorText(error))
     return false

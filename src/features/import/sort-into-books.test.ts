@@ -38,15 +38,15 @@ test.each<[what: string, files: Record<string, Tags>, books: string[]]>([
   [
     'numbered parts of two books',
     untagged(
-      'Emma 1.mp3',
-      'Emma 2.mp3',
+      'Emma #1.mp3',
+      'Emma #2.mp3',
       'Tale, Part One.mp3',
       'Tale, Part Two.mp3',
       '猫 第1話.mp3',
       '猫 第2話.mp3',
     ),
     [
-      'Emma: Emma 1.mp3 Emma 2.mp3',
+      'Emma: Emma #1.mp3 Emma #2.mp3',
       'Tale: Tale, Part One.mp3 Tale, Part Two.mp3',
       '猫: 猫 第1話.mp3 猫 第2話.mp3',
     ],
@@ -72,6 +72,11 @@ test.each<[what: string, files: Record<string, Tags>, books: string[]]>([
     [': Chapter 1.mp3 Chapter 2.mp3 Closing Credits.mp3'],
   ],
   ['episodes', untagged('الحلقة 1.mp3', 'الحلقة 2.mp3'), [': الحلقة 1.mp3 الحلقة 2.mp3']],
+  [
+    'volumes of many hours in other languages',
+    { 'Saga - Buch 1.mp3': { hours: 8 }, 'Saga - Buch 2.mp3': { hours: 8 }, 'Cilt 1.mp3': { hours: 8 } },
+    ['Cilt 1.mp3', 'Saga - Buch 1.mp3', 'Saga - Buch 2.mp3'],
+  ],
   [
     'numbered books of many hours',
     { '1 - Hobbit.mp3': { hours: 11 }, '2 - Towers.mp3': { hours: 16 } },
@@ -203,6 +208,25 @@ test('a folder for each book holds its discs, and a series folder holds books', 
     'Stone: 1.mp3 2.mp3',
     'Chamber: 1.mp3',
   ])
+})
+
+test('folders that differ only in their number are discs in every language, but not if they last as long as books', () => {
+  const twoFolders = (parent: string, name: string, tags: Tags = {}) =>
+    booksOf(
+      Object.fromEntries(
+        [1, 2].flatMap((number) =>
+          ['a', 'b'].map((track) => [`${parent}${name.replace('1', String(number))}/${track}.mp3`, tags]),
+        ),
+      ),
+    )
+  for (const name of ['CD-levy 1', '1. rész', 'Частина 1', 'Диск №1', '디스크 1', 'דיסק 1', 'แผ่น 1'])
+    expect(twoFolders('Kirja/', name)).toEqual(['Kirja: a.mp3 b.mp3 a.mp3 b.mp3'])
+  expect(twoFolders('', 'Disc 1', { album: 'Emma' })).toEqual(['Emma: a.mp3 b.mp3 a.mp3 b.mp3'])
+  for (const [name, hours] of [
+    ['Wizard 1', 2],
+    ['Book 1', 0],
+  ] as const)
+    expect(twoFolders('Shelf/', name, { hours })).toHaveLength(2)
 })
 
 test('parts and chapters are in order, whatever their language writes the numbers in', () => {
