@@ -7,19 +7,26 @@ export type Deck = {
   uri: string
   /** The length that the file states, read before it has ended. */
   declared: number
+  /** Where the track begins once it has loaded: Safari doesn't play on from a time that is set before. */
+  startsAt?: number
 }
 
 export function createDeck(): Deck {
   const element = new Audio()
   element.preload = 'auto'
-  const deck = { element, uri: '', declared: Number.NaN }
-  element.addEventListener('loadedmetadata', () => (deck.declared = element.duration))
+  const deck: Deck = { element, uri: '', declared: Number.NaN }
+  element.addEventListener('loadedmetadata', () => {
+    deck.declared = element.duration
+    if (deck.startsAt && canSeek(deck)) element.currentTime = deck.startsAt
+    deck.startsAt = undefined
+  })
   return deck
 }
 
 export function open(deck: Deck, uri: string, rate: number): void {
   deck.uri = uri
   deck.declared = Number.NaN
+  deck.startsAt = undefined
   deck.element.defaultPlaybackRate = rate
   deck.element.src = addressOf(uri)
 }

@@ -64,9 +64,8 @@ class TrackPlayer {
   }
 
   private isOpen(deck: Deck | undefined): deck is Deck {
-    return (
-      deck !== undefined && deck.uri === this.tracks[this.place.index]?.uri && deck.element.readyState > 0
-    )
+    if (!deck || deck.uri !== this.tracks[this.place.index]?.uri) return false
+    return deck.element.readyState > 0 && deck.startsAt === undefined
   }
   currentPlace(): Place {
     const deck = this.decks?.[0]
@@ -212,9 +211,9 @@ class TrackPlayer {
     // An element at its very end would start again
     const last = element.readyState ? Math.max(0, element.duration - 0.05) : Infinity
     const seconds = Math.min(to.seconds, last)
-    // A new element takes this as its start
-    if (element.currentTime !== seconds) {
-      if (!element.readyState || canSeek(deck)) element.currentTime = seconds
+    if (!element.readyState) deck.startsAt = seconds
+    else if (element.currentTime !== seconds) {
+      if (canSeek(deck)) element.currentTime = seconds
       else this.reportError('fixed', false)
     }
     // Opens the audio output in advance; otherwise the first half second would be missing
