@@ -323,6 +323,22 @@ test('keys, wheel, fingers and the edges of the page turn it, the way that the b
   }
 })
 
+test('a second finger lets go of the page that the first one drags', async () => {
+  await open('novel')
+  const words = await visibleText()
+  const [first, second] = [
+    { x: 140, y: 300, id: 0 },
+    { x: 200, y: 500, id: 1 },
+  ]
+  await finger('touchStart', { ...first, x: 300 })
+  await finger('touchMove', { ...first, x: 220 })
+  await finger('touchMove', first)
+  await soon(visibleText).not.toBe(words)
+  await finger('touchStart', first, second)
+  await finger('touchEnd')
+  await soon(visibleText).toBe(words)
+})
+
 test('the first words of a page stay on it, however the text is set', async () => {
   await open('novel')
   for (let pages = 0; pages < 4; pages++) await turn()
@@ -833,6 +849,8 @@ test('what a page holds for other readers is shown as far as it can be, or says 
 
 test('a damaged book opens as far as it goes, and says what is missing', async () => {
   await open('damaged')
+  const steps = () => page.evaluate(() => history.length)
+  const before = await steps()
   const seen = [await visibleText()]
   while (true) {
     await page.evaluate(() => view.forward())
@@ -848,6 +866,8 @@ test('a damaged book opens as far as it goes, and says what is missing', async (
     'under another name',
   ])
     expect(all).toContain(part)
+  // Otherwise Back would empty the page in place of leaving the book
+  expect(await steps()).toBe(before)
 })
 
 test('pages of a fixed size fill the view, two where there is room', async () => {

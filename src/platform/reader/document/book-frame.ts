@@ -29,7 +29,9 @@ export async function openFrame(container: HTMLElement): Promise<HTMLIFrameEleme
 }
 async function load(frame: HTMLIFrameElement, type: string): Promise<void> {
   const loaded = new Promise((done) => frame.addEventListener('load', done, { once: true }))
-  frame.src = emptyPage(type)
+  // Another address would be a step in the browser's history, from which Back leads to an empty page
+  if (frame.contentWindow) frame.contentWindow.location.replace(emptyPage(type))
+  else frame.src = emptyPage(type)
   // A frame that is removed before it has loaded sends no event
   while (!(await Promise.race([loaded, new Promise<void>((done) => setTimeout(done, 500))])))
     if (!frame.isConnected) throw new Error('It was closed.')

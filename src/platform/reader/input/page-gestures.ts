@@ -234,10 +234,8 @@ export function pageGestures(needs: Needs) {
       (event) => {
         const { screenX: x, screenY: y } = event.changedTouches[0]!
         const zoomed = (window.visualViewport?.scale ?? 1) > 1.01
-        finger =
-          event.touches.length > 1 || zoomed
-            ? undefined
-            : { x, y, distance: 0, at: event.timeStamp, speed: 0 }
+        if (event.touches.length > 1 || zoomed) forget()
+        else finger = { x, y, distance: 0, at: event.timeStamp, speed: 0 }
         // Stops text that is still moving
         if (scroller()) scrollBy(0)
       },
