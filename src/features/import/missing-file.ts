@@ -3,7 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { NewBook } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { sameTitle, seriesSiblings, titleNumbersConflict } from '#app/features/linking/matching/titles.ts'
+import { namesSameBook } from '#app/features/linking/matching/titles.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { isAudioFile } from '#app/lib/file-extensions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
@@ -12,10 +12,6 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { inOrderOfNames } from './track-names.ts'
 
 /* An imported book whose file isn't on this device: it was restored from a backup, or its disk was away for a while. */
-
-const namesSameBook = (a: string, b: string) =>
-  a.trim().toLowerCase() === b.trim().toLowerCase() ||
-  (sameTitle({ title: a }, { title: b }) !== null && !titleNumbersConflict(a, b) && !seriesSiblings(a, b))
 
 /** Editions differ by their pauses and credits; less than this is a part of the recording. */
 const WHOLE_RECORDING = 0.9

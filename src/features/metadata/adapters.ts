@@ -1,8 +1,7 @@
-import { isEqual } from 'es-toolkit/predicate'
 import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
-import { confirmLinks } from '#app/database/links/link-groups.ts'
 import { getServerDisplayName, PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { getServer, type Server } from '#app/database/servers/servers.ts'
+import { requestAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
 import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { askForBook } from '#app/features/sources/moved-book.ts'
 import { failureCodeOf } from '#app/lib/failure-code.ts'
@@ -39,10 +38,11 @@ export async function metadataEditAdapterFor(
   return {
     ...adapter,
     async save(original, draft, dispatcher, covers) {
-      // Automatic links are undone when the copies' details differ, but here the user corrects those of one book
-      if (!isEqual(original, draft)) await confirmLinks(book.uuid)
-      if (!covers || !adapter.saveCover) return adapter.save(original, draft, dispatcher, covers)
-      const saved = await adapter.save(original, draft, dispatcher)
+      const saveTexts = (newCovers?: typeof covers) =>
+        // With a corrected title, it may be a copy of another book than before
+        adapter.save(original, draft, dispatcher, newCovers).finally(() => void requestAutoLinkPass())
+      if (!covers || !adapter.saveCover) return saveTexts(covers)
+      const saved = await saveTexts()
       await adapter.saveCover(covers, dispatcher).catch((error: unknown) => {
         if (saved === 'nothing') throw error
         const failure = failureOf(adapter, 'The cover did not save', error, true)

@@ -137,6 +137,11 @@ export function titleNumbersConflict(a: string, b: string): boolean {
   return areDisjoint(volumeNumbers(first.label), volumeNumbers(second.label))
 }
 
+/** Returns whether two titles may be those of one book. */
+export const namesSameBook = (a: string, b: string): boolean =>
+  a.trim().toLowerCase() === b.trim().toLowerCase() ||
+  (sameTitle({ title: a }, { title: b }) !== null && !titleNumbersConflict(a, b) && !seriesSiblings(a, b))
+
 type InSeries = Pick<MatchCandidate, 'series'>
 export function seriesPositions(a: InSeries, b: InSeries): 'same' | 'different' | 'unknown' {
   const placed = ({ series }: InSeries) => series.filter(({ position }) => position !== null)
