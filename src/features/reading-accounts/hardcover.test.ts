@@ -336,6 +336,23 @@ test('a book that was put on a list and then marked unread is wanted on Hardcove
   expect(state.entries).toMatchObject([{ status_id: 1 }])
 })
 
+test('what needs another sign-in or a match says so', async () => {
+  const book = await addBook({ asin: 'B00UNKNOWN' })
+  const asking = getProgressFromHardcover(book, store.dispatch)
+  const dialog = await vi.waitUntil(currentDialog, 10_000)
+  if (dialog.kind === 'alert') dialog.answer('OK')
+  await asking
+  expect(dialog.message).toContain('Choose the book on Hardcover first')
+  const { uuid } = (await linkedHardcoverAccount())!
+  const setState = (value: string) =>
+    db.updateTable('readingAccount').set({ state: value }).where('uuid', '=', uuid).execute()
+  await setState('needs-sign-in')
+  onTestFinished(async () => {
+    await setState('linked')
+  })
+  await expect(matchBook(book)).rejects.toThrow('Sign in to Hardcover again.')
+})
+
 test("progress goes only when wanted, and moves Hardcover's place back only when forced", async () => {
   const book = await addBook()
   async function send(progression: number, force = false) {

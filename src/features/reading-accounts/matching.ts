@@ -6,7 +6,7 @@ import {
   type HardcoverCandidate,
   searchHardcoverBooks,
 } from '#app/services/hardcover/catalog.ts'
-import { hardcoverErrorText } from '#app/services/hardcover/client.ts'
+import { HARDCOVER_SIGN_IN_TEXT, hardcoverErrorText } from '#app/services/hardcover/client.ts'
 import {
   type BookProviderLink,
   loadMatchableEntry,
@@ -24,7 +24,7 @@ import {
 } from '#app/services/hardcover/matcher.ts'
 import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
 import { NEEDS_MATCH, releaseBackoff, releaseHeldChanges, withdrawChanges } from './outbox.ts'
-import { HARDCOVER } from './queries.ts'
+import { HARDCOVER, hardcoverAccount } from './queries.ts'
 
 /* Finds and stores the Hardcover books of library books. A match applies to all linked copies. */
 
@@ -84,7 +84,9 @@ async function askAboutBook<Outcome>(
     const entry = await loadMatchableEntry(bookUuid)
     if (!entry) return { kind: 'no-book-key' }
     const token = await hardcoverAccessToken()
-    return token ? await ask(token, entry) : { kind: 'no-account' }
+    if (token) return await ask(token, entry)
+    if (await hardcoverAccount()) throw new Error(HARDCOVER_SIGN_IN_TEXT)
+    return { kind: 'no-account' }
   } catch (error) {
     throw new Error(hardcoverErrorText(error), { cause: error })
   }

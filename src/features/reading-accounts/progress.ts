@@ -77,8 +77,9 @@ export async function sendProgressNow(bookUuid: string, dispatch: AppDispatch): 
 
 async function fetchRemotePlace(bookUuid: string): Promise<RemotePlace | null> {
   const book = await trackable(bookUuid)
-  const link = book && (await existingLink(book.keys))
-  if (!link) return null
+  if (!book) return null
+  const link = await existingLink(book.keys)
+  if (!link) throw new Error('Choose the book on Hardcover first: this one has no match there yet.')
   if (!canSyncNow((await getPreferences()).network).allowed) throw new Error(HARDCOVER_OFFLINE_TEXT)
   const token = await readingAccountTokens.getAccessToken(book.account.uuid)
   const { entry, bookId } = await findLinkedUserBook(token, link)
