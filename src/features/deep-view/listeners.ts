@@ -1,6 +1,7 @@
 import { LECTERN_LABS_ENABLED } from '#app/core/build-flags.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import type { StoreAccess } from '#app/features/deep-view/queue/hooks.ts'
+import { getDeepViewQueueSnapshot } from '#app/features/deep-view/queue/snapshot.ts'
 import { storyLecternEndpoints } from '#app/features/deep-view/series/endpoints.ts'
 import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { getHeldPreferences } from '#app/features/playback/selectors.ts'
@@ -12,6 +13,7 @@ import {
   type DeepViewJob,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
 const RESUME_DELAY_MS = 1500
 
@@ -55,6 +57,16 @@ export function startDeepViewListeners(): void {
     async effect({ payload }) {
       const [{ cancelDeepViewJob }] = await loadQueue()
       cancelDeepViewJob(payload.bookUuid)
+    },
+  })
+  // The page with the button that stops jobs goes with the switch
+  startAppListening({
+    matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
+    async effect({ meta }) {
+      const { name, value } = meta.arg.originalArgs
+      if (name !== 'showStoryLectern' || value) return
+      const [{ cancelDeepViewJob }] = await loadQueue()
+      for (const bookUuid of getDeepViewQueueSnapshot().bookUuids) cancelDeepViewJob(bookUuid)
     },
   })
   startAppListening({
