@@ -12,6 +12,7 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
 import { CardSection } from './card-section.tsx'
+import { useModelPackages } from './engine-sections.tsx'
 import { useAnalysisUnavailable } from './hooks.ts'
 
 const ROLES = [
@@ -88,6 +89,8 @@ export function CharacterVoicesSection({
   const unavailable = useAnalysisUnavailable(prefs.enabled)
   const supported = engineSupportsCharacterVoices(engine)
   const active = prefs.enabled && supported
+  // Only the cast's page can delete the language model
+  const hasModel = useModelPackages().packages.some(({ engine: ofEngine, present }) => !ofEngine && present)
   const options = characterVoiceOptions(engine, narrator, voices)
   const roles = resolveCharacterVoiceRoles({ prefs, engine, narratorId: narrator?.id ?? null, voices })
   const change = (fields: Partial<CharacterVoicePrefs>) =>
@@ -104,7 +107,7 @@ export function CharacterVoicesSection({
         checked={prefs.enabled}
         onCheckedChange={(enabled) => change({ enabled })}
       />
-      {active && onOpenBookCast && (
+      {(active || hasModel) && onOpenBookCast && (
         <ListRow
           title="This Book’s Cast"
           subtitle="Check who is speaking and give each character a voice"
