@@ -125,8 +125,8 @@ test('a program that took the port of a tab gets nothing by asking the host at i
   const heard: string[] = []
   impostor.on('connection', (tab, { url }) => {
     const real = new WebSocket(host.origin + url, 'host.v1', { origin: host.origin })
-    real.on('message', (proof) => tab.send(proof.toString()))
-    tab.on('message', (message) => heard.push(message.toString()))
+    real.on('message', (proof: Buffer) => tab.send(proof.toString()))
+    tab.on('message', (message: Buffer) => heard.push(message.toString()))
     tab.on('close', () => real.close())
   })
   const returnKey = readFileSync(join(host.data, 'own/return-key'), 'utf8')
