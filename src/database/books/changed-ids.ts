@@ -3,9 +3,10 @@ import { once } from 'es-toolkit/function'
 import { type Kysely, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { isCounted, ownKeyOf } from '#app/database/links/book-keys.ts'
+import { isCounted } from '#app/database/links/book-keys.ts'
 import { vetoPair } from '#app/database/links/link-plans.ts'
 import { insertVetoes } from '#app/database/links/link-vetoes.ts'
+import { keyIn } from '#app/database/links/travelling-keys.ts'
 import { notePlacesMissing } from '#app/database/positions/positions.ts'
 import type { Database } from '#app/database/schema.ts'
 import { adoptFormerServer } from '#app/database/servers/server-identity.ts'
@@ -148,7 +149,7 @@ async function changeKeys(
   { uuid, from, to }: ChangedId,
 ): Promise<void> {
   await transaction.updateTable('bookLink').set({ bookKey: to }).where('bookUuid', '=', uuid).execute()
-  const [former, next] = [from, to].map((id) => ownKeyOf({ serverUuid, serverBookUuid: id }))
+  const [former, next] = [from, to].map((id) => keyIn(serverUuid, id))
   for (const { table, column } of await bookColumns(transaction, 'key'))
     if (!table.startsWith('book_link'))
       await sql`update or replace ${sql.table(table)} set ${sql.ref(column)} = ${next}

@@ -2,6 +2,7 @@ import { sql } from 'kysely'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { type LibraryEntry, libraryBookQuery, libraryBooks } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
+import { bookKeySql, linkKeySql } from '#app/database/links/book-keys.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { creditedNames } from './book-details.ts'
@@ -125,15 +126,19 @@ export async function getServerBookUuidMap(serverUuid: string): Promise<Map<stri
   return new Map(books.map(({ uuid, serverBookUuid }) => [serverBookUuid!, uuid]))
 }
 
-export type BookKeyRow = Pick<TableRow<'book'>, 'uuid' | 'serverUuid' | 'serverBookUuid' | 'opdsEntryId'>
+const readKeyRows = () =>
+  db
+    .selectFrom('book')
+    .select(['uuid', 'serverUuid', bookKeySql.as('bookKey'), linkKeySql.as('linkKey')])
+    .execute()
 
 let sharingJobs = 0
-let sharedRows: Promise<BookKeyRow[]> | undefined
+let sharedRows: ReturnType<typeof readKeyRows> | undefined
 
 /** Of every book. */
-export function getBookKeyRows(): Promise<BookKeyRow[]> {
+export function getBookKeyRows(): ReturnType<typeof readKeyRows> {
   if (sharedRows) return sharedRows
-  const rows = db.selectFrom('book').select(['uuid', 'serverUuid', 'serverBookUuid', 'opdsEntryId']).execute()
+  const rows = readKeyRows()
   if (sharingJobs) sharedRows = rows
   return rows
 }

@@ -2,7 +2,7 @@ import { withDecodedTitle } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
 import type { DownloadStatus, ServerProvider } from '#app/database/schema.ts'
 import { providerRank } from '#app/database/servers/provider-facts.ts'
-import { linkKeyOf } from './book-keys.ts'
+import { linkKeySql } from './book-keys.ts'
 
 /** One copy of an entry. */
 export type BookLinkMember = {
@@ -50,9 +50,7 @@ const copiesOf = (bookUuid: string) =>
     .leftJoin('readaloud', 'readaloud.bookUuid', 'book.uuid')
     .select([
       'book.uuid as bookUuid',
-      'book.serverBookUuid',
-      'book.opdsEntryId',
-      'book.localContentKey',
+      linkKeySql.as('bookKey'),
       'book.title',
       'book.serverUuid',
       'server.name as serverName',
@@ -79,9 +77,8 @@ export async function getBookLinkState(bookUuid: string): Promise<BookLinkState>
     pinnedPrimaryBookUuid: group?.pinnedPrimaryBookUuid ?? null,
     members: copies
       .toSorted((a, b) => providerRank(a.provider) - providerRank(b.provider))
-      .map(({ serverBookUuid, opdsEntryId, localContentKey, ...copy }) => ({
+      .map((copy) => ({
         ...withDecodedTitle(copy),
-        bookKey: linkKeyOf({ serverBookUuid, opdsEntryId, localContentKey }),
         origin: copy.origin ?? 'manual',
         isPrimary: copy.bookUuid === primary,
         // A format's row always has a status

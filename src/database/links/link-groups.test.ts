@@ -7,7 +7,7 @@ import { insertRows } from '#app/database/insert-rows.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer } from '../../../test/small-library.ts'
-import { ownKeyOf, ownKeySql } from './book-keys.ts'
+import { ownKeySql } from './book-keys.ts'
 import { getBookLinkState } from './book-link-state.ts'
 import { demoteAutoLinks, linkBooks, unlinkBook } from './link-groups.ts'
 import { planAutoGroupSplit } from './link-plans.ts'
@@ -148,12 +148,11 @@ test("a number is one book's key only together with its server", async () => {
   })
   const books = await db
     .selectFrom('book')
-    .select(['uuid', 'serverUuid', 'serverBookUuid', 'opdsEntryId', ownKeySql.as('key')])
+    .select(ownKeySql.as('key'))
     .where('uuid', 'in', ['album', 'novel', 'poem', 'scan'])
     .orderBy('uuid')
     .execute()
   expect(books.map(({ key }) => key)).toEqual(['plex/12', 'home/12', '12a', null])
-  expect(books.map(ownKeyOf)).toEqual(books.map(({ key }) => key))
 })
 
 test('a new book is claimed once, also by racing callers', async () => {

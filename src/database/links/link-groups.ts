@@ -9,7 +9,7 @@ import { openPeopleTest } from '#app/database/servers/server-identity.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { type BookKey, formerServerSql, linkKeySql, serverLeftBy } from './book-keys.ts'
+import { type BookKey, bookKeySql, formerServerSql, linkKeySql, serverLeftBy } from './book-keys.ts'
 import { groupChangedAt, groupChangeTime, scheduleLinkPush, withTimes } from './link-outbox.ts'
 import {
   type LinkCandidate,
@@ -22,7 +22,7 @@ import {
 import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
 import { electPrimary, selfHealGroups } from './primary-election.ts'
 import { partMatches } from './shared-matches.ts'
-import { getBookNamespaces, travellingLinkKey } from './travelling-keys.ts'
+import { getBookNamespaces, travellingKey } from './travelling-keys.ts'
 
 /* Changes to link groups. Each reads, plans and writes in one transaction, so no other change comes between. */
 
@@ -195,10 +195,8 @@ export async function unlinkBook(
         'bookLink.bookUuid as uuid',
         sql<BookKey | null>`coalesce(${linkKeySql}, book_link.book_key)`.as('bookKey'),
         'book.serverUuid',
-        'book.serverBookUuid',
-        'book.opdsEntryId',
-        'book.localContentKey',
-        'book.patreonPostId',
+        bookKeySql.as('sourceKey'),
+        linkKeySql.as('linkKey'),
         'own.groupUuid',
         'bookGroup.primaryBookUuid',
         groupChangeTime.as('changeTime'),
@@ -221,7 +219,9 @@ export async function unlinkBook(
       if (byPerson) {
         await changeAlong('icloudLinkTombstones', withTimes([groupUuid], changeTime))
         const staying = members.filter(({ uuid }) => uuid !== bookUuid)
-        const keys = staying.flatMap((member) => travellingLinkKey(member, namespaces) ?? [])
+        const keys = staying.flatMap(
+          ({ sourceKey, ...member }) => travellingKey({ ...member, bookKey: sourceKey }, namespaces) ?? [],
+        )
         // The copy that stays is still linked with those that only other devices have
         await changeAlong('icloudLinkPendingKeys', ({ [groupUuid]: absent, ...others }) =>
           Array.isArray(absent) ? { ...others, [groupUuid]: [...absent, ...keys] } : others,

@@ -33,9 +33,7 @@ test.each<Case>([
   }
   await updatePreference('icloudServerSyncState', records)
   const namespaces = await getBookNamespaces()
-  const synced = uuids.map((serverUuid) =>
-    travellingKey({ uuid: 'book', serverUuid, serverBookUuid: null, opdsEntryId: 'li_1' }, namespaces),
-  )
+  const synced = uuids.map((serverUuid) => travellingKey({ serverUuid, bookKey: 'li_1' }, namespaces))
   expect(synced).toEqual(keys.split(' '))
   expect(synced.map((key) => idOf(key!))).toEqual(uuids.map(() => 'li_1'))
 })

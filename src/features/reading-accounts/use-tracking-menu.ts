@@ -5,10 +5,11 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { hasBookKey } from '#app/database/links/book-keys.ts'
 import type { ActionHandlers, TrackingRemoval } from '#app/features/book-menu/action-runner.ts'
 import type { BookMenuTracker } from '#app/features/book-menu/menu-types.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
-import { canBeMatched, hasUserBook, loadMatchableEntry } from '#app/services/hardcover/links.ts'
+import { hasUserBook, loadMatchableEntry } from '#app/services/hardcover/links.ts'
 import { hardcoverProvider } from '#app/services/hardcover/reading-provider.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery } from '#app/store/preference-endpoints.ts'
@@ -85,7 +86,7 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
   const { tabPush } = useTabRouter()
   const account = useLinkedHardcoverAccount()
   const { uuid, lists, status } = book
-  const isTrackable = canBeMatched(book)
+  const isTrackable = hasBookKey(book)
   const isSettled = useSettledOn(account && isTrackable ? `${account.uuid} ${uuid}` : null)
   const match = useGetHardcoverMatchStatusQuery(
     lookup && isSettled ? { bookUuid: uuid } : skipToken,

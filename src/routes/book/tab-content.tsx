@@ -3,6 +3,7 @@ import { uniq } from 'es-toolkit/array'
 import { type ComponentType, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { hasBookKey } from '#app/database/links/book-keys.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { deriveBookSessionHistory } from '#app/features/history/session-history.ts'
@@ -21,7 +22,6 @@ import {
 import { serialKindOf } from '#app/features/serials/serial-kinds.ts'
 import { useHydrateAudioManifest } from '#app/features/sources/use-hydrate-audio-manifest.ts'
 import { onVoduroScale } from '#app/lib/publication/pages.ts'
-import { canBeMatched } from '#app/services/hardcover/links.ts'
 import {
   useGetBookPreferencesQuery,
   useUpdateBookPreferenceMutation,
@@ -260,7 +260,7 @@ function History({ book, data, actions }: TabProps) {
       sessionSourceLabels={uniq(Object.values(names)).length > 1 ? names : {}}
       historyRows={data.historyRows}
       spots={useLoaded(loadSpots, [book, today]).data ?? NO_SPOTS}
-      progressSync={canBeMatched(book) && <BookProgressSyncSection bookUuid={book.uuid} />}
+      progressSync={hasBookKey(book) && <BookProgressSyncSection bookUuid={book.uuid} />}
       onJumpToSpot={(spot) => void actions.jumpToSpot(spot)}
     />
   )

@@ -3,7 +3,7 @@ import { sql } from 'kysely'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { getBookMatchFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
-import { ownKeyOf, ownKeysOf } from '#app/database/links/book-keys.ts'
+import { ownKeysOf } from '#app/database/links/book-keys.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { findUserBook } from './user-books.ts'
@@ -14,11 +14,6 @@ type LinkFields = Pick<
   BookProviderLink,
   'bookKey' | 'providerBookId' | 'providerEditionId' | 'matchedBy' | 'title'
 >
-
-type Keyed = Parameters<typeof ownKeyOf>[0]
-/** Returns whether one of the book's copies can be matched: the others share its match. */
-export const canBeMatched = (book: Keyed & { sources: readonly Keyed[] }): boolean =>
-  [book, ...book.sources].some((copy) => ownKeyOf(copy))
 
 export async function getBookProviderLink(
   bookKey: string,

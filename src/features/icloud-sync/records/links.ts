@@ -1,10 +1,9 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
-import { db } from '#app/database/handles.ts'
 import { isNumber } from '#app/database/links/book-keys.ts'
 import { vetoPairKey } from '#app/database/links/link-plans.ts'
 import { removeVetoByPairKey } from '#app/database/links/link-vetoes.ts'
-import { getBookNamespaces, idOf, travellingLinkKey } from '#app/database/links/travelling-keys.ts'
+import { idOf } from '#app/database/links/travelling-keys.ts'
 import { parsePreferred } from '#app/database/servers/preferred-formats.ts'
 import { fetchRecord, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -40,27 +39,6 @@ import {
 } from './pass-helpers.ts'
 
 const LINKS_RECORD_NAME = 'BookLinks'
-
-/** Returns the same maps as `bookKeyMaps`, with serials and imported books, which have no other key. */
-async function linkKeyMaps(): Promise<BookKeyMaps> {
-  const [maps, namespaces, books] = await Promise.all([
-    bookKeyMaps(),
-    getBookNamespaces(),
-    db
-      .selectFrom('book')
-      .select(['uuid', 'serverUuid', 'serverBookUuid', 'opdsEntryId', 'localContentKey', 'patreonPostId'])
-      .where((is) => is.or([is('localContentKey', 'is not', null), is('patreonPostId', 'is not', null)]))
-      .execute(),
-  ])
-  const [keyByUuid, uuidByKey] = [new Map(maps.keyByUuid), new Map(maps.uuidByKey)]
-  for (const book of books) {
-    const key = keyByUuid.has(book.uuid) ? null : travellingLinkKey(book, namespaces)
-    if (!key) continue
-    keyByUuid.set(book.uuid, key)
-    if (!uuidByKey.has(key)) uuidByKey.set(key, book.uuid)
-  }
-  return { ...maps, keyByUuid, uuidByKey }
-}
 
 /** `pending` contains the keys of a group's books that this device doesn't have. */
 type Pass = BookKeyMaps & { pending: Notes<string[]>; tombstones: Notes<number>; restored: Notes<number> }
@@ -237,7 +215,7 @@ function lostPairs(
 
 export async function syncLinksOnce() {
   const [maps, pending, tombstones, restored, removals, linked] = await Promise.all([
-    linkKeyMaps(),
+    bookKeyMaps({ forLinks: true }),
     openNotes<string[]>('icloudLinkPendingKeys'),
     openNotes<number>('icloudLinkTombstones'),
     openNotes<number>('icloudRestoredKeys'),

@@ -10,14 +10,14 @@ import { changePreference, getPreferences } from '#app/database/preferences.ts'
 
 /**
  * Returns the books by their keys and vice versa. Books are synced by key. One that was imported on the device has
- * none, and of several with the same key the first is used.
+ * none, except for links, and of several with the same key the first is used.
  */
-export async function bookKeyMaps() {
+export async function bookKeyMaps({ forLinks = false } = {}) {
   const keyByUuid = new Map<string, string>()
   const uuidByKey = new Map<string, string>()
   const namespaces = await getBookNamespaces()
-  for (const book of await getBookKeyRows()) {
-    const key = travellingKey(book, namespaces)
+  for (const { linkKey, ...book } of await getBookKeyRows()) {
+    const key = travellingKey(forLinks ? { ...book, linkKey } : book, namespaces)
     if (!key) continue
     keyByUuid.set(book.uuid, key)
     if (!uuidByKey.has(key)) uuidByKey.set(key, book.uuid)

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
-import { bookKeyOf } from '#app/database/links/book-keys.ts'
+import { hasBookKey } from '#app/database/links/book-keys.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { NarrationTab } from '#app/features/narration/screens/reader-tab.tsx'
 import { NOT_FROM_SERVER, syncSourcesText } from '#app/features/positions/server-sync/sync-messages.ts'
@@ -106,7 +106,7 @@ function SyncProgressSection({ bookUuid, onRequestClose }: Closable & { bookUuid
     withServers: true,
   })
   if (!available && !unavailableReason) return null
-  if (book && ![book, ...book.sources].some(bookKeyOf))
+  if (book && !hasBookKey(book))
     return (
       <SettingsSection label="Progress">
         <SheetCardFootnote>{NOT_FROM_SERVER}.</SheetCardFootnote>
