@@ -26,7 +26,8 @@ export async function hasNewAddresses(book: EntryBook, loaded: PlayerTrack): Pro
     return !isEqual(urisOf(tracks), urisOf(held))
   }
   const { readingOrder } = storedAudioManifest(book, 'audiobook') ?? {}
-  if (!readingOrder?.some(({ href }) => href === loaded.relativeUri)) return true
+  // What streams may have no stored list
+  if (readingOrder && !readingOrder.some(({ href }) => href === loaded.relativeUri)) return true
   if (!isStreamed(loaded)) return false
   if (isDownloaded(book, 'audiobook')) return true
   const server = await findServer(book)
