@@ -1,5 +1,7 @@
 import { clamp, sumBy } from 'es-toolkit/math'
-import type { EntrySource } from '#app/database/entries/entry-books.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { pickHolder } from '#app/features/library/format-rows.ts'
+import { pickAudiobookForText } from '#app/features/library/open-targets.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import type { LinkedReadalongState } from './slice.ts'
@@ -85,18 +87,16 @@ export function audiobookSecondsAt(fraction: number | null | undefined, duration
 }
 
 export type PlayTargets = { readaloudUuid: string | null; audiobookUuid: string | null }
-export function playTargetsFor(facts: {
-  ownUuid: string
-  ownReadaloudPlays: boolean
-  readaloudHolder: Pick<EntrySource, 'bookUuid' | 'readaloudDownloadStatus'> | null | undefined
-  audioHolder: Pick<EntrySource, 'bookUuid'> | null | undefined
-}): PlayTargets {
-  const { ownUuid, readaloudHolder, audioHolder } = facts
-  const linkedReadaloud =
-    readaloudHolder?.readaloudDownloadStatus === 'DOWNLOADED' ? readaloudHolder.bookUuid : null
+/** Returns what plays from a sentence of a book's text. A readaloud that is streamed isn't downloaded. */
+export function playTargetsFor(
+  book: EntryBook,
+  ownReadaloudPlays = book.readaloud?.downloadStatus === 'DOWNLOADED',
+): PlayTargets {
+  const linked = pickHolder(book.sources, 'readaloud', book.uuid)
+  const linkedReadaloud = linked?.readaloudDownloadStatus === 'DOWNLOADED' ? linked.bookUuid : null
   return {
-    readaloudUuid: facts.ownReadaloudPlays ? ownUuid : linkedReadaloud,
-    audiobookUuid: audioHolder?.bookUuid ?? null,
+    readaloudUuid: ownReadaloudPlays ? book.uuid : linkedReadaloud,
+    audiobookUuid: pickAudiobookForText(book)?.bookUuid ?? null,
   }
 }
 

@@ -2,8 +2,6 @@ import { skipToken } from '@reduxjs/toolkit/query'
 import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
-import { pickHolder } from '#app/features/library/format-rows.ts'
-import { pickAudiobookForText } from '#app/features/library/open-targets.ts'
 import { lacksNarration } from '#app/features/narration/queries.ts'
 import { playFromHereRequested, selectSpeakHighlight } from '#app/features/narration/speak/slice.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
@@ -70,14 +68,7 @@ export function useReaderAudio({
 
   const miniPlayer = speakingBookUuid ? null : (ownPlayer ?? linkedPlayer)
 
-  const targets = playTargetsFor({
-    ownUuid: bookUuid,
-    // One that is streamed isn't downloaded
-    ownReadaloudPlays:
-      format === 'readaloud' || playsReadaloud || book.readaloud?.downloadStatus === 'DOWNLOADED',
-    readaloudHolder: pickHolder(book.sources, 'readaloud', bookUuid),
-    audioHolder: pickAudiobookForText(book),
-  })
+  const targets = playTargetsFor(book, format === 'readaloud' || playsReadaloud || undefined)
   const hasRecording = !!(targets.readaloudUuid ?? targets.audiobookUuid)
   const narration = book.readaloud?.audioManifest
   const isUnfinished = !!narration?.metadata?.unfinished
