@@ -382,7 +382,7 @@ test('what linked copies show together can be edited together, and no server los
   // Added there since the last sync
   const record = teller.books.get(far.id)!
   Object.assign(record, {
-    tags: [{ name: 'Salt' }, { name: 'Ships' }],
+    tags: [{ name: 'salt' }, { name: 'Ships' }],
     series: [{ name: 'Sagas', position: 2 }],
   })
 
