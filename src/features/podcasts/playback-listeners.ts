@@ -5,7 +5,7 @@ import { canDownloadNow } from '#app/core/network-policy.ts'
 import { getBookPreferences, updateBookPreference } from '#app/database/book-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { downloadSourceIsOn, getDownloadSources } from '#app/database/storage/download-sources.ts'
-import { playbackClock } from '#app/features/playback/playback-clock.ts'
+import { LAST_REPORT_SECONDS, playbackClock } from '#app/features/playback/playback-clock.ts'
 import {
   audioPositionChanged,
   audioTrackChanged,
@@ -50,8 +50,6 @@ import { getPodcast } from './queries.ts'
 /* What happens only while a podcast show plays. Failures are only logged, so that they can't disturb playback. */
 
 const EPISODE_LIST_TTL_MS = 5 * 60_000
-/** The last position that is reported of a track can be this long before its end, as positions are reported twice a second. */
-const LAST_REPORT_SECONDS = 3
 
 const showAnswers = new Map<string, boolean>()
 /** Returns whether the book is a podcast show. Asks the database once per book. */
