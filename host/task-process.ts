@@ -1,5 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import pLimit from 'p-limit'
+import { failure } from './failure.ts'
 
 const IDLE_MS = 5 * 60_000
 /** No request takes nearly as long, even on a slow computer. */
@@ -29,7 +30,7 @@ export function serveTasks(tasks: Tasks): void {
     try {
       send({ id, answer: await tasks[task]!(request) })
     } catch (error) {
-      send({ id, error: error instanceof Error ? error.message : String(error) })
+      send({ id, error: failure(error) })
     }
   })
 }
@@ -99,10 +100,10 @@ export function createTaskProcess<T extends Tasks>(
       const id = ++lastId
       const { promise, resolve, reject } = Promise.withResolvers<Answer>()
       const onClose = () => reject(new Error(crashMessage))
-      function onMessage(message: { id: number; answer: Answer; error?: string }) {
+      function onMessage(message: { id: number; answer: Answer; error?: ReturnType<typeof failure> }) {
         if (message.id !== id) return
-        if (message.error === undefined) resolve(message.answer)
-        else reject(new Error(message.error))
+        if (!message.error) resolve(message.answer)
+        else reject(Object.assign(new Error(message.error.message), message.error))
       }
       running.on('close', onClose).on('message', onMessage)
       running.send({ id, task, request })

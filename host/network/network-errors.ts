@@ -1,12 +1,10 @@
+import { CONNECTION_DROPPED } from '#app/lib/transient-retry.ts'
 import { OtherServerError } from './outgoing.ts'
 
-/**
- * The messages of network errors. Callers use them to decide what to repeat and what to report, so each message is used
- * for one case only.
- */
+/** The messages of network errors, by their codes. The first match counts. */
 const messages = [
-  [/^(ECONNRESET|EPIPE|ECONNABORTED|UND_ERR_SOCKET|HPE_)/, 'The network connection was lost'],
   [/^(EPROTO|ERR_SSL)/, 'A TLS error caused the secure connection to fail'],
+  [CONNECTION_DROPPED, 'The network connection was lost'],
   [/CERT|^UNABLE_TO|^HOSTNAME_/, "Network request failed: the server's certificate is not trusted"],
   [/TIMEDOUT$|^UND_ERR_\w+_TIMEOUT$/, 'The request timed out'],
   [/^(ENOTFOUND|EAI_)/, 'Unable to resolve host'],

@@ -3,6 +3,7 @@ import type { RangeReader } from '../audio/range-reader.ts'
 import { withIdleTimeout } from '../network/idle-timeout.ts'
 import { readableNetworkError } from '../network/network-errors.ts'
 import { type Header, headerOf, send } from '../network/outgoing.ts'
+import { recognitionError } from './recognition-error.ts'
 
 /** `duration` in seconds, as the server gives it. */
 export type AudioStream = { url: string; headers: Header[]; duration: number }
@@ -28,16 +29,14 @@ async function fetchRange(url: string, headers: Header[], start: number, length:
       return { size, bytes: await withIdleTimeout(buffer(answer.body), connection) }
     connection.abort()
     answer.body.on('error', () => {}).destroy()
-    if (answer.status === 416) throw new Error('LR_STREAM_TRUNCATED')
+    if (answer.status === 416) throw recognitionError('LR_STREAM_TRUNCATED')
     // This server ignores the range and sends the whole file
-    if (answer.status < 300) throw new Error('LR_STREAM_UNFETCHABLE')
-    throw new Error(`LR_STREAM_HTTP ${answer.status}`)
+    if (answer.status < 300) throw recognitionError('LR_STREAM_UNFETCHABLE')
+    throw recognitionError([404, 410].includes(answer.status) ? 'LR_STREAM_GONE' : 'LR_STREAM_HTTP')
   } catch (error) {
-    const { code = '', message } = error as NodeJS.ErrnoException
-    if (message.startsWith('LR_')) throw error
-    throw NO_NETWORK.test(code)
-      ? new Error('LR_STREAM_NETWORK', { cause: error })
-      : readableNetworkError(error)
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (code.startsWith('LR_')) throw error
+    throw NO_NETWORK.test(code) ? recognitionError('LR_STREAM_NETWORK', error) : readableNetworkError(error)
   }
 }
 
@@ -50,7 +49,7 @@ export async function streamReader(url: string, headers: Header[]): Promise<Rang
       const wanted = Math.min(length, size - start)
       if (wanted <= 0) return Buffer.alloc(0)
       const { bytes } = await fetchRange(url, headers, start, wanted)
-      if (bytes.length < wanted) throw new Error('LR_STREAM_TRUNCATED')
+      if (bytes.length < wanted) throw recognitionError('LR_STREAM_TRUNCATED')
       return bytes
     },
   }

@@ -1,5 +1,6 @@
 import { openFolders } from '../folders.ts'
 import { isMemoryShort, serveTasks } from '../task-process.ts'
+import { recognitionError } from './recognition-error.ts'
 import { openRecognizer, recognizeStretch, type Recognizer, type StretchRequest } from './recognizer.ts'
 
 /* The process that recognises speech. It keeps the model loaded until the host ends it. */
@@ -11,7 +12,7 @@ const tasks = {
     recognizer ??= openRecognizer(folder).catch((cause: unknown) => {
       // The next request opens it again
       recognizer = undefined
-      throw new Error(isMemoryShort() ? 'LR_MODEL_MEMORY' : 'LR_MODEL_DAMAGED', { cause })
+      throw recognitionError(isMemoryShort() ? 'LR_MODEL_MEMORY' : 'LR_MODEL_DAMAGED', cause)
     })
     return recognizeStretch(await recognizer, request)
   },

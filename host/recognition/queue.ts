@@ -66,7 +66,8 @@ async function recognizeIn({ process, cores }: Engine, stretch: Stretch, longest
     return await process.run('recognize', { ...stretch, cores, longestPiece, folder: modelFolder(key) })
   } catch (error) {
     // The next attempt downloads it again, which minutes that fail later must not stop
-    if ((error as Error).message === 'LR_MODEL_DAMAGED' && isModelInstalled(key)) await removeModel(key)
+    if ((error as NodeJS.ErrnoException).code === 'LR_MODEL_DAMAGED' && isModelInstalled(key))
+      await removeModel(key)
     throw error
   }
 }

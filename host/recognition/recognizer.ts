@@ -16,6 +16,7 @@ import {
   SAMPLE_RATE,
   splitAtPauses,
 } from './pauses.ts'
+import { recognitionError } from './recognition-error.ts'
 
 /** `from` and `to` are the quiet places where it was cut. `language` is the two-letter code of most of its words. */
 export type RecognizedStretch = { from: number; to: number; words: TranscriptWord[]; language: string | null }
@@ -81,7 +82,7 @@ function languageCode(tag: string | null): string | undefined {
   // "English", "und" (undetermined), "mul" (several)
   if (language.length > 3 || /^(und|mul|zxx|mis)$/.test(language)) return undefined
   const code = { nb: 'no', jv: 'jw', fil: 'tl', cmn: 'zh', yue: 'zh' }[language] ?? language
-  if (!LANGUAGES.has(code)) throw new Error(`Speech recognition does not support the language "${tag}".`)
+  if (!LANGUAGES.has(code)) throw recognitionError('LR_AUDIO_LANGUAGE')
   return code
 }
 
@@ -162,7 +163,7 @@ export async function recognizeStretch(
     })
     const result = await recognizer.decodeAsync(stream)
     // The engine's answer when memory runs short. Even for silence, the model names a language
-    if (!result.lang) throw new Error('LR_MODEL_MEMORY')
+    if (!result.lang) throw recognitionError('LR_MODEL_MEMORY')
     languages.push(result.lang)
     return joinTokens(result, start / FRAMES_PER_SECOND).map((word) => withoutPause(word, isQuiet))
   })

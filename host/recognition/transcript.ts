@@ -5,6 +5,7 @@ import type { TranscriptWord } from '#app/platform/speech/recognition.ts'
 import type { AudioSource } from './audio-source.ts'
 import { type Excerpt, excerptWords, withoutExcerptWords } from './excerpts.ts'
 import { type QueuedMinute, recognize, recognizeAtOnce } from './queue.ts'
+import { recognitionError } from './recognition-error.ts'
 import { mostCommon } from './recognizer.ts'
 import { minuteKey, storedMinutes } from './stored-minutes.ts'
 
@@ -31,7 +32,7 @@ export type Transcript = ReturnType<typeof createTranscript>
 async function fileSizeOf(source: AudioSource): Promise<number | undefined> {
   if ('url' in source) return undefined
   const found = await stat(source.path).catch(() => null)
-  if (!found?.size) throw new Error(found ? 'LR_AUDIO_EMPTY' : 'LR_AUDIO_MISSING')
+  if (!found?.size) throw recognitionError(found ? 'LR_AUDIO_EMPTY' : 'LR_AUDIO_MISSING')
   return found.size
 }
 
@@ -56,7 +57,7 @@ function createTranscript(path: string) {
     pending.queued = recognize({ ...stretch, language: language ?? guessLanguage() }, pending.priority)
     const found = await pending.queued.recognized
     if (!found && stretch.to < duration)
-      throw new Error('url' in source ? 'LR_STREAM_TRUNCATED' : 'LR_AUDIO_TRUNCATED')
+      throw recognitionError('url' in source ? 'LR_STREAM_TRUNCATED' : 'LR_AUDIO_TRUNCATED')
     const { words = [], language: spoken = null } = found ?? {}
     const line = { track: trackKey, minute, words, language: spoken, size }
     // The page may show the words of excerpts, so these don't change while the host runs; the file gets the new ones

@@ -9,14 +9,10 @@ import {
 } from '#app/platform/bridge/wire.ts'
 import { EncodedAnswer } from '../encoded-answer.ts'
 import { onEvent } from '../events.ts'
+import { failure } from '../failure.ts'
 import { perform } from '../services.ts'
 
 export const encoded = (value: unknown) => (value instanceof EncodedAnswer ? value.encoded : encode(value))
-export function failure(error: unknown): { message: string; code?: string } {
-  if (!(error instanceof Error)) return { message: String(error) }
-  const { message, code } = error as NodeJS.ErrnoException
-  return { message, code }
-}
 
 type Call = [id: number, service: string, name: string, given: unknown[]]
 

@@ -58,7 +58,6 @@ async function needModel(isAskedFor: boolean): Promise<void> {
   await fetchRecognitionModel(isAskedFor)
   continueBookJobs().catch(console.error)
 }
-/** Rejects with an "LR_MODEL_…" code. */
 export const downloadSpeechModel = (): Promise<void> => needModel(true)
 export const stopSpeechModelDownload = (): Promise<void> => stopModelDownload()
 
@@ -111,8 +110,8 @@ export async function transcribeBook(job: BookTranscriptJob) {
   try {
     await needModel(true)
   } catch (error) {
-    const { message } = error as Error
-    const outcome = message.includes('LR_MODEL_STOPPED') ? 'stopped' : 'failed'
+    const { code, message } = error as NodeJS.ErrnoException
+    const outcome = code === 'LR_MODEL_STOPPED' ? 'stopped' : 'failed'
     return { outcome, error: message, ...(await bookTranscriptProgress(job)) }
   }
   return transcribeBookNow(job)

@@ -1,16 +1,13 @@
 import { delay } from 'es-toolkit/promise'
+import { recordOf } from './loose-json.ts'
 
 const TRANSIENT_RETRY_DELAYS_MS = [500, 1500]
-const TRANSIENT_PHRASES = [
-  'The network connection was lost',
-  'A TLS error caused the secure connection to fail',
-  'Software caused connection abort',
-]
+/** The codes of a dropped connection, which a second try usually mends. */
+export const CONNECTION_DROPPED = /^(ECONNRESET|EPIPE|ECONNABORTED|UND_ERR_SOCKET|HPE_|EPROTO|ERR_SSL)/
 
-/** Whether the connection was dropped, which a second try usually mends. */
 function isTransientNetworkError(error: unknown): boolean {
-  const text = error instanceof Error ? error.message : String(error)
-  return TRANSIENT_PHRASES.some((phrase) => text.includes(phrase))
+  const { code, cause } = recordOf(error)
+  return CONNECTION_DROPPED.test(String(code)) || (!!cause && isTransientNetworkError(cause))
 }
 
 type RetryOptions = {

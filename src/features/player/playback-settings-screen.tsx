@@ -8,8 +8,7 @@ import {
 } from '#app/features/playback/listening-modes.ts'
 import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
-import { modelErrorKind } from '#app/features/transcripts/audio-source.ts'
-import { transcriptStopCopy } from '#app/features/transcripts/failures.ts'
+import { transcriptFailureCode, transcriptStopCopy } from '#app/features/transcripts/failures.ts'
 import { modelProgressText, useSpeechModelProgress } from '#app/features/transcripts/speech-model.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { getSpeechModelStatus, linkedReadalongNative } from '#app/platform/speech/recognition.ts'
@@ -100,8 +99,8 @@ function SpeechModelSection() {
     if (download) void linkedReadalongNative?.stopSpeechModelDownload()
     else
       linkedReadalongNative?.downloadSpeechModel().catch((error: unknown) => {
-        if (modelErrorKind(error) !== 'stopped')
-          void showAlert('Speech Model', transcriptStopCopy(String(error)).message)
+        const code = transcriptFailureCode(error)
+        if (code !== 'LR_MODEL_STOPPED') void showAlert('Speech Model', transcriptStopCopy(code).message)
       })
   }
   return (

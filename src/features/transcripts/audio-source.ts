@@ -1,8 +1,8 @@
 import { audioEndsEarly } from '#app/features/downloads/audio-integrity.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import type { AudioLength, StreamAccess } from '#app/platform/speech/recognition.ts'
 import { CHUNK_SECONDS, isLocalTrack } from './chunks.ts'
+import { transcriptFailureCode } from './failures.ts'
 
 const TRUNCATION_SLACK_SECONDS = 8
 
@@ -20,23 +20,6 @@ export const streamAccessFor = (track: PlayerTrack, allowsCellular: boolean): St
   allowsCellular,
 })
 
-const STREAM_ERRORS = [
-  ['network', /LR_STREAM_NETWORK/],
-  ['unfetchable', /LR_STREAM_UNFETCHABLE/],
-  ['truncated', /LR_STREAM_TRUNCATED/],
-  ['missing', /\bLR_STREAM_HTTP\b\D*\b(404|410)\b/],
-] as const
-
-export const streamErrorKind = (error: unknown) =>
-  STREAM_ERRORS.find(([, pattern]) => pattern.test(syncErrorMessage(error)))?.[0] ?? null
-
-/** Returns null when the error isn't about the speech model. "stopped": the user ended its download. */
-export function modelErrorKind(error: unknown): 'stopped' | 'failed' | null {
-  const text = syncErrorMessage(error)
-  if (text.includes('LR_MODEL_STOPPED')) return 'stopped'
-  return text.includes('LR_MODEL_') ? 'failed' : null
-}
-
 /** Decides what it means that a server has no audio for a chunk: the measured length of the stream may explain it. */
 export function missingChunkVerdict(
   length: AudioLength | { error: unknown },
@@ -44,8 +27,9 @@ export function missingChunkVerdict(
   trackDuration: number,
 ): 'retry' | 'truncated' | 'missing' {
   if ('error' in length) {
-    const kind = streamErrorKind(length.error)
-    return kind === 'missing' || kind === 'truncated' ? kind : 'retry'
+    const code = transcriptFailureCode(length.error)
+    if (code === 'LR_STREAM_GONE') return 'missing'
+    return code === 'LR_STREAM_TRUNCATED' ? 'truncated' : 'retry'
   }
   const early = audioEndsEarly(length)
   if (!early || trackDuration <= 0) return 'retry'

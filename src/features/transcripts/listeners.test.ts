@@ -37,6 +37,8 @@ import {
 const speech = await vi.hoisted(async () =>
   (await import('../../../test/scripted-recognizer.ts')).installScriptedRecognizer(),
 )
+const failed = (code: string) => Object.assign(new Error(code), { code })
+
 beforeAll(openLibrary)
 afterEach(async () => {
   store.dispatch(transcriptClosed())
@@ -70,6 +72,9 @@ async function load(bookUuid: string, { minutes = 10, at = 0, from = 'file:///',
     coverUri: null,
     mimeType: 'audio/mpeg',
   }
+  const readingOrder = [{ href: track.relativeUri, duration: track.duration }]
+  const manifest = JSON.stringify({ readingOrder })
+  await db.updateTable('audiobook').set({ manifest }).where('bookUuid', '=', bookUuid).execute()
   await nativePlayer.loadTracks([track])
   await nativePlayer.seekTo(track.relativeUri, at * 60 + 5)
   store.dispatch(
@@ -100,7 +105,7 @@ describe('the panel', () => {
     const { ensureTranscript } = speech
     vi.spyOn(speech, 'ensureTranscript').mockImplementation(async (request) => {
       const failure = request.maxChunks && failures[asked.push(request.from / 60) - 1]
-      if (failure) throw new Error(failure)
+      if (failure) throw failed(failure)
       return ensureTranscript(request)
     })
     return asked
@@ -138,12 +143,12 @@ describe('the panel', () => {
     ['cellular', ['LR_STREAM_NETWORK'], 'unavailable', /^A streamed audiobook is transcribed on Wi-Fi/],
     ['unfetchable', ['LR_STREAM_UNFETCHABLE'], 'unavailable', /Download it to transcribe it\.$/],
     ['truncated', ['LR_STREAM_TRUNCATED'], 'failed', /on the server is incomplete/],
-    ['missing', ['LR_STREAM_HTTP 404'], 'failed', /^The server no longer has/],
-    ['broken', ['a', 'b', 'LR_STREAM_HTTP 500'], 'failed', /^Couldn't get the audio/],
+    ['missing', ['LR_STREAM_GONE'], 'failed', /^The server no longer has/],
+    ['broken', ['a', 'b', 'LR_STREAM_HTTP'], 'failed', /^Couldn't get the audio/],
   ])('stops and says why: %s', async (uuid, failures, expected, text) => {
     await load(uuid, { from: STREAM })
     await play()
-    vi.spyOn(speech, 'streamFileLength').mockRejectedValue(new Error('LR_STREAM_HTTP 404'))
+    vi.spyOn(speech, 'streamFileLength').mockRejectedValue(failed('LR_STREAM_GONE'))
     const asked = watchRequests(failures)
     open(uuid)
     await status().toBe(expected)
@@ -452,12 +457,12 @@ describe('a loaded audiobook', () => {
 
   test.each([
     ['LR_STREAM_UNFETCHABLE', 1, true],
-    ['LR_STREAM_HTTP 410', 1, false],
-    ['LR_STREAM_HTTP 500', 3, false],
+    ['LR_STREAM_GONE', 1, false],
+    ['LR_STREAM_HTTP', 3, false],
   ])('stops being aligned after %s', async (failure, tries, isTold) => {
-    const align = vi.spyOn(speech, 'ensureRange').mockRejectedValue(new Error(failure))
+    const align = vi.spyOn(speech, 'ensureRange').mockRejectedValue(failed(failure))
     const before = state().undoToast
-    await load(failure.replace(' ', ''), { from: STREAM, ebook: true })
+    await load(failure, { from: STREAM, ebook: true })
     await play()
     await expect.poll(() => align.mock.calls.length).toBe(tries)
     await sync().toMatchObject({ status: 'idle' })

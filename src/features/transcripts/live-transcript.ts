@@ -4,27 +4,20 @@ import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { type PlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import { playerQueued } from '#app/features/playback/playback-slice.ts'
 import { getIsAudioLoading } from '#app/features/playback/selectors.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { appState } from '#app/platform/app-state.ts'
 import type { SpeechRecognition, StreamAccess } from '#app/platform/speech/recognition.ts'
-import {
-  missingChunkVerdict,
-  modelErrorKind,
-  streamAccessFor,
-  streamErrorKind,
-  trackAudioSource,
-} from './audio-source.ts'
+import { missingChunkVerdict, streamAccessFor, trackAudioSource } from './audio-source.ts'
 import { CHUNK_SECONDS, isLocalTrack, trackKeyOf } from './chunks.ts'
 import {
   fileTypeOfTrack,
+  isModelFailure,
   NO_RECOGNITION,
   NOT_AVAILABLE,
   NOT_PLAYING,
   scrubTranscriptError,
-  STREAM_NOT_FETCHABLE,
   STREAM_PAUSED,
-  STREAM_TRUNCATED_REASON,
+  transcriptFailureCode,
   transcriptFailureError,
 } from './failures.ts'
 import { getSpokenLanguage } from './queries.ts'
@@ -163,20 +156,19 @@ async function goOnAfterFailure(run: Run, attempt: Attempt, error: unknown): Pro
     stop(run, ...given)
     return false
   }
-  const kind = streamErrorKind(error)
-  if (kind === 'network') return end('cellular')
-  if (kind === 'unfetchable') return end(STREAM_NOT_FETCHABLE)
-  const verdict = kind === 'missing' ? await explainMissingChunk(run, attempt) : kind
-  if (verdict === 'truncated') {
+  const code = transcriptFailureCode(error)
+  if (code === 'LR_STREAM_NETWORK' || code === 'LR_STREAM_UNFETCHABLE') return end(code)
+  const verdict = code === 'LR_STREAM_GONE' ? await explainMissingChunk(run, attempt) : null
+  if (code === 'LR_STREAM_TRUNCATED' || verdict === 'truncated') {
     logger.warn(`[transcript] stopped at chunk ${chunk}: the stream ends before it`)
-    return end(STREAM_TRUNCATED_REASON, 'failed')
+    return end('LR_STREAM_TRUNCATED', 'failed')
   }
   const context = { streamed: isStream, fileType: fileTypeOfTrack(trackKeyOf(track.uri)) }
   const text = scrubTranscriptError(error)
   earlier.push(text)
   logger.warn(`[transcript] chunk ${chunk} failed: ${text}`, context)
   // Without the speech model, the next chunk would fail too
-  if (modelErrorKind(error)) return end(syncErrorMessage(error), 'failed')
+  if (isModelFailure(code)) return end(code, 'failed')
   // A short track may have fewer chunks than the allowed failures
   const isLastTry = earlier.length >= Math.min(MAX_FAILURES, wantedChunks)
   if (!isLastTry && verdict !== 'missing') return true
@@ -196,7 +188,7 @@ async function goOnAfterFailure(run: Run, attempt: Attempt, error: unknown): Pro
       earlier,
     }),
   )
-  return end(syncErrorMessage(error), 'failed')
+  return end(code, 'failed')
 }
 
 /** Transcribes the current minute and a few around it, as long as the panel is open. */
@@ -218,7 +210,7 @@ async function runLiveTranscript(run: Run): Promise<void> {
     const { currentTrack: track, position, isPlaying } = snapshot
     if (track?.bookUuid !== run.audioBookUuid) return stop(run, NOT_PLAYING)
     const source = trackAudioSource(track)
-    if (source === 'unsupported') return stop(run, STREAM_NOT_FETCHABLE)
+    if (source === 'unsupported') return stop(run, 'LR_STREAM_UNFETCHABLE')
     const access = streamAccessFor(track, allowsCellular)
     const stream = source === 'stream' ? access : undefined
     const trackKey = trackKeyOf(track.uri)

@@ -90,7 +90,7 @@ test('streams and their failures are told apart', () => {
     'truncated',
   ])
   expect(
-    [410, 500].map((status) => missingChunkVerdict({ error: `LR_STREAM_HTTP ${status}` }, 0, 1)),
+    ['LR_STREAM_GONE', 'LR_STREAM_HTTP'].map((code) => missingChunkVerdict({ error: { code } }, 0, 1)),
   ).toEqual(['missing', 'retry'])
-  expect(transcriptStopCopy('Code=42').message).toBe('Transcription failed.')
+  expect(transcriptStopCopy('failed').message).toBe('Transcription failed.')
 })

@@ -44,11 +44,16 @@ export type BackgroundFillJob = AlignedBooks & Pick<BookTranscriptJob, 'tracks' 
 /** `isComing`: the missing chunk is being transcribed, and some of its words are in the answer. */
 type ChunkCounts = { missingChunks: number; transcribedChunks: number; isComing?: boolean }
 
-/** On-device speech recognition, and alignment of what it hears with an ebook. Error texts carry an "LR_…" code. */
+/** The codes of the errors with which speech recognition fails. */
+export type RecognitionCode =
+  | `LR_AUDIO_${'MISSING' | 'EMPTY' | 'TRUNCATED' | 'SILENT' | 'LANGUAGE'}`
+  | `LR_STREAM_${'NETWORK' | 'UNFETCHABLE' | 'TRUNCATED' | 'GONE' | 'HTTP'}`
+  | `LR_MODEL_${'STOPPED' | 'SPACE' | 'MEMORY' | 'DAMAGED' | 'NETWORK'}`
+
+/** On-device speech recognition, and alignment of what it hears with an ebook. Errors have a `RecognitionCode`. */
 export type SpeechRecognition = {
   isSupported: (locale: null) => Promise<boolean>
   speechModelStatus: (locale: null) => Promise<SpeechModelStatus>
-  /** Error texts carry an "LR_MODEL_…" code. */
   downloadSpeechModel: () => Promise<void>
   stopSpeechModelDownload: () => Promise<void>
 

@@ -76,7 +76,7 @@ async function send(
   }).catch((error: unknown) => {
     const message = syncErrorMessage(error)
     if (!signal?.aborted) logger.error(`[ABS] fetch error url=${url} message=${message}`)
-    throw new AbsFetchError(message, null, url)
+    throw new AbsFetchError(message, null, url, error)
   })
   noteServerClock(baseUrl, response)
   if (!response.ok) throw httpError(response, url)
