@@ -39,26 +39,6 @@ export type BookChapters = ResolvedChapters & {
 }
 type ChapterBook = Pick<EntryBook, 'audiobook' | 'readaloud'> | null | undefined
 
-/** How long a chapter lasts: until the next one starts in the same file, else until the file ends. */
-export function getChapterDurationLabel({
-  chapterStartSeconds,
-  nextHref,
-  href,
-  readingOrder,
-  hrefToReadingOrderIndex,
-}: {
-  chapterStartSeconds: number
-  href: string
-  nextHref?: string
-} & Pick<BookChapters, 'readingOrder' | 'hrefToReadingOrderIndex'>): string | undefined {
-  const file = stripTimeFragment(href)
-  const duration = readingOrder?.[hrefToReadingOrderIndex?.get(file) ?? -1]?.duration ?? 0
-  const nextStart = nextHref && stripTimeFragment(nextHref) === file ? parseTimeFragment(nextHref) : 0
-  const end = nextStart > chapterStartSeconds ? Math.min(nextStart, duration) : duration
-  const length = end - Math.max(0, chapterStartSeconds)
-  return length > 0 ? formatTime(length) : undefined
-}
-
 /**
  * The chapters inside the tracks, or an entry for each track. A readaloud's tracks take the titles of its text's files, in
  * order.
@@ -91,22 +71,27 @@ export function buildBookChapters(
       : undefined)
   const hrefToReadingOrderIndex =
     readingOrder && new Map(readingOrder.map(({ href }, index) => [href, index]))
-  const entries = flattenToc(manifest?.toc?.length ? manifest.toc : tocOfTracks(tracks, text))
-  const listChapters = entries.map(({ link: { href, title }, depth }, index): ListChapter => {
-    const durationLabel = getChapterDurationLabel({
-      chapterStartSeconds: parseTimeFragment(href),
-      href,
-      nextHref: entries[index + 1]?.link.href,
-      readingOrder,
-      hrefToReadingOrderIndex,
-    })
-    return { href, title: title || 'Untitled', depth, index, ...(durationLabel && { durationLabel }) }
-  })
-
-  const loaded = resolveBookChapters(tracks, manifest?.toc)
   const stored = resolveChaptersFromTracks(
     (readingOrder ?? []).map(({ duration = 0 }) => ({ title: '', duration })),
   )
+  const entries = flattenToc(manifest?.toc?.length ? manifest.toc : tocOfTracks(tracks, text))
+  const starts = entries.map(({ link: { href } }) => {
+    const offset = stored.cumulativeTrackOffsets[hrefToReadingOrderIndex?.get(stripTimeFragment(href)) ?? -1]
+    return offset === undefined ? NaN : offset + parseTimeFragment(href)
+  })
+  const listChapters = entries.map(({ link: { href, title }, depth }, index): ListChapter => {
+    // It can run on into the next file. The heading of a part lasts no time
+    const seconds = (starts[index + 1] ?? stored.totalDurationSeconds) - starts[index]!
+    return {
+      href,
+      title: title || 'Untitled',
+      depth,
+      index,
+      ...(seconds > 0 && { durationLabel: formatTime(seconds) }),
+    }
+  })
+
+  const loaded = resolveBookChapters(tracks, manifest?.toc)
   return {
     listChapters,
     chapters: loaded.chapters,
