@@ -42,8 +42,8 @@ export type SyncState = {
   chapterFormat: number | null
   /** By the id of each post whose chapter is stored. Empty where a picture is missing. */
   stamps: Record<string, unknown> | null
-  /** Whether the membership allowed to read the newest post. Null in books of earlier versions. */
-  canViewNewest: boolean | null
+  /** The posts whose chapter only says that they are for a higher tier. Null in books of earlier versions. */
+  lockedIds: string[] | null
   /** Files were rewritten, but the manifest and positions of the ebook row haven't been updated yet. */
   manifestStale: boolean
 }
@@ -57,7 +57,7 @@ export const withBookLock = createSerializer()
 export async function readSyncState(bookUuid: string): Promise<SyncState | null> {
   const stored = await readStateFile(bookUuid, STATE_FILE)
   if (!stored || !Array.isArray(stored.postIds)) return null
-  const { postDates, checkedAt, chapterFormat, stamps, canViewNewest } = stored
+  const { postDates, checkedAt, chapterFormat, stamps, lockedIds } = stored
   return {
     postIds: stored.postIds.filter((id) => typeof id === 'string'),
     postDates: Array.isArray(postDates) ? postDates.filter((date) => typeof date === 'number') : [],
@@ -65,7 +65,7 @@ export async function readSyncState(bookUuid: string): Promise<SyncState | null>
     progressReconciled: stored.progressReconciled === true,
     chapterFormat: typeof chapterFormat === 'number' ? chapterFormat : null,
     stamps: isRecord(stamps) ? stamps : null,
-    canViewNewest: typeof canViewNewest === 'boolean' ? canViewNewest : null,
+    lockedIds: Array.isArray(lockedIds) ? lockedIds.filter((id) => typeof id === 'string') : null,
     manifestStale: stored.manifestStale === true,
   }
 }
@@ -165,7 +165,7 @@ export async function writeCampaignBook(
     progressReconciled: true,
     chapterFormat: CHAPTER_FORMAT_VERSION,
     stamps: written,
-    canViewNewest: posts.at(-1)?.currentUserCanView ?? null,
+    lockedIds: posts.filter((post) => !post.currentUserCanView && !keep.includes(post)).map(({ id }) => id),
     manifestStale: rebuilds || Boolean(stored?.manifestStale),
   }
   await writeSyncState(bookUuid, state)

@@ -48,14 +48,17 @@ export function newViewablePosts(posts: readonly PatreonPost[], storedIds: reado
   return storedIds ? posts.filter(({ id, currentUserCanView }) => currentUserCanView && !known.has(id)) : []
 }
 
+type Stored = { postIds: readonly string[]; lockedIds: readonly string[] | null }
+
 /** Besides a new post, a higher membership brings texts. */
 export const needsFullSync = (
-  newest: Pick<PatreonPost, 'id' | 'currentUserCanView'> | null,
-  stored: { postIds: readonly string[]; chapterFormat: number | null; canViewNewest: boolean | null },
+  latest: readonly Pick<PatreonPost, 'id' | 'currentUserCanView'>[],
+  { postIds, lockedIds, chapterFormat }: Stored & { chapterFormat: number | null },
 ): boolean =>
-  stored.chapterFormat !== CHAPTER_FORMAT_VERSION ||
-  (newest !== null &&
-    (!stored.postIds.includes(newest.id) || (newest.currentUserCanView && !stored.canViewNewest)))
+  chapterFormat !== CHAPTER_FORMAT_VERSION ||
+  !lockedIds ||
+  latest.slice(0, 1).some(({ id }) => !postIds.includes(id)) ||
+  latest.some(({ id, currentUserCanView }) => currentUserCanView && lockedIds.includes(id))
 
 export function planRebuild({
   posts,
@@ -65,7 +68,7 @@ export function planRebuild({
 }: {
   posts: readonly PatreonPost[]
   stamps: Record<string, string>
-  stored: { postIds: readonly string[]; stamps: Record<string, unknown> | null } | null
+  stored: (Stored & { stamps: Record<string, unknown> | null }) | null
   /** The names of the files in the content folder. */
   existing: ReadonlySet<string>
 }) {
@@ -73,7 +76,9 @@ export function planRebuild({
   const isStored = (post: PatreonPost) =>
     Object.hasOwn(stored?.stamps ?? {}, post.id) && existing.has(chapterEntry(post).href)
   // A lower membership, or an author who takes a text away, doesn't take it out of the book
-  const keep = posts.filter((post) => isStored(post) && !hasText(post))
+  const keep = posts.filter(
+    (post) => isStored(post) && !hasText(post) && !stored?.lockedIds?.includes(post.id),
+  )
   const write = posts.filter(
     (post) => !keep.includes(post) && (stamps[post.id] !== stored?.stamps?.[post.id] || !isStored(post)),
   )

@@ -122,8 +122,8 @@ export async function getCampaigns(): Promise<PatreonCampaign[]> {
     })
 }
 
-const postsUrl = (campaignId: string, count: number) =>
-  `${PATREON_CONFIG.API_BASE_URL}/posts?filter[campaign_id]=${encodeURIComponent(campaignId)}&filter[contains_exclusive_posts]=true&sort=-published_at&${POST_FIELDS}&page[count]=${count}`
+const postsUrl = (campaignId: string, fields = POST_FIELDS) =>
+  `${PATREON_CONFIG.API_BASE_URL}/posts?filter[campaign_id]=${encodeURIComponent(campaignId)}&filter[contains_exclusive_posts]=true&sort=-published_at&${fields}&page[count]=${PAGE_SIZE}`
 
 /**
  * Returns a campaign's 1,000 newest posts, oldest first. Includes older ones only if they are in `knownIds` (oldest
@@ -142,7 +142,7 @@ export async function getPosts(
   } = {},
 ): Promise<PatreonPost[]> {
   const posts: PatreonPost[] = []
-  let next: string | undefined = postsUrl(campaignId, PAGE_SIZE)
+  let next: string | undefined = postsUrl(campaignId)
   const lastPage = () =>
     MAX_PAGES + (posts.some(({ id }) => id === knownIds[0]) ? 0 : Math.ceil(knownIds.length / PAGE_SIZE))
   for (let pages = 0; next && pages < lastPage(); pages++) {
@@ -157,7 +157,8 @@ export async function getPosts(
   return uniqBy(posts.slice(0, count), ({ id }) => id).toReversed()
 }
 
-export async function getLatestPost(campaignId: string): Promise<PatreonPost | null> {
-  const [latest] = (await makeRequest<PostsPage>(postsUrl(campaignId, 1))).data
-  return latest ? normalisePost(latest) : null
+/** Returns the newest posts, newest first, without their texts. */
+export async function getLatestPosts(campaignId: string): Promise<PatreonPost[]> {
+  const url = postsUrl(campaignId, 'fields[post]=current_user_can_view')
+  return (await makeRequest<PostsPage>(url)).data.map(normalisePost)
 }
