@@ -1,5 +1,4 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { isDeviceOnlyBook } from '#app/features/library/downloaded-formats.ts'
 import { getProgressionLocator } from '#app/features/library/progression-locator.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
@@ -26,9 +25,6 @@ export function decideTriggerAction(book: EntryBook, rules: AutoDeleteRules): 'd
   if (!bookQualifiesForAutoDelete(book, rules)) return 'skip'
   return rules.delay === 'immediate' ? 'delete' : 'schedule'
 }
-
-/** Without its files, nothing would be left of a book that has no server. */
-export const shouldDeleteRecord = (book: EntryBook): boolean => isDeviceOnlyBook(book)
 
 export function buildResetLocator({ ebook, audiobook, readaloud, position }: EntryBook): Locator | null {
   const textManifest = ebook?.manifest ?? readaloud?.epubManifest
