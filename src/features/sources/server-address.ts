@@ -1,5 +1,6 @@
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { httpStatusOf } from '#app/lib/failure-code.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { getConnectionKind } from './health/health-rules.ts'
 
@@ -49,9 +50,9 @@ export function signInAdvice(error: unknown, source: string): string {
   if (error instanceof OtherServerError)
     return `No ${source} server answers at this address. Check it, and add its path if it has one.`
   const message = syncErrorMessage(error)
-  if (message.startsWith('HTTP 429'))
-    return `Too many sign-in attempts. Try again in a few minutes. (${message})`
-  return /^HTTP 50[234]/.test(message)
+  const status = httpStatusOf(error)
+  if (status === 429) return `Too many sign-in attempts. Try again in a few minutes. (${message})`
+  return status && [502, 503, 504].includes(status)
     ? `${source} isn't available at the moment. Try again in a few minutes. (${message})`
     : message
 }
