@@ -9,24 +9,34 @@ import { releaseBuffer } from './release-buffer.ts'
  * closed synchronously, and written in a few large steps.
  */
 const writeParts = promisify(writev)
-const writtenAtOnce = 2 << 20
+const writtenAtOnce = 4 << 20
 const partsAtOnce = 1000
 
-/** Writes while it reads the next data. Returns the number of bytes. */
-async function writeFrom(path: string, start: number, bytes: Readable): Promise<number> {
+/** Repeats the write until everything is on the disk: when that is nearly full, `writev` may write only a part. */
+async function writeAll(file: number, parts: Buffer<ArrayBuffer>[], size: number, at: number): Promise<void> {
+  const { bytesWritten } = await writeParts(file, parts, at)
+  const left = size - bytesWritten
+  if (left) return writeAll(file, [Buffer.concat(parts).subarray(bytesWritten)], left, at + bytesWritten)
+  for (const part of parts) releaseBuffer(part)
+}
+
+/**
+ * Writes into an existing file from this offset on, while it reads the next data. Returns the number of bytes. After a
+ * failure, the file keeps what has arrived.
+ */
+export async function writeStream(
+  path: string,
+  start: number,
+  bytes: AsyncIterable<Buffer>,
+): Promise<number> {
   const file = openSync(path, 'r+')
   let at = start
   let parts: Buffer<ArrayBuffer>[] = []
   let size = 0
   let writing = Promise.resolve()
-  async function write(now: Buffer<ArrayBuffer>[], position: number, length: number) {
-    const { bytesWritten } = await writeParts(file, now, position)
-    if (bytesWritten < length) throw new Error('ENOSPC: no space left on device')
-    for (const part of now) releaseBuffer(part)
-  }
-  async function startWriting() {
+  async function write() {
     await writing
-    writing = write(parts, at, size)
+    writing = writeAll(file, parts, size, at)
     // Reported where it is awaited
     writing.catch(() => {})
     at += size
@@ -37,16 +47,17 @@ async function writeFrom(path: string, start: number, bytes: Readable): Promise<
     for await (const part of bytes as AsyncIterable<Buffer<ArrayBuffer>>) {
       parts.push(part)
       size += part.length
-      if (size >= writtenAtOnce || parts.length === partsAtOnce) await startWriting()
+      if (size >= writtenAtOnce || parts.length === partsAtOnce) await write()
     }
-    if (size) await startWriting()
-    await writing
-    return at - start
   } finally {
-    // Wait also after the sender has broken off, because another file can get the closed file's descriptor
-    await Promise.allSettled([writing])
-    closeSync(file)
+    try {
+      if (size) await write()
+      await writing
+    } finally {
+      closeSync(file)
+    }
   }
+  return at - start
 }
 
 const create = (path: string) => closeSync(openSync(path, 'wx'))
@@ -57,7 +68,7 @@ const create = (path: string) => closeSync(openSync(path, 'wx'))
  */
 export async function receiveBytes(path: string, size: number, bytes: Readable): Promise<void> {
   create(path)
-  await hashWhileWriting(path, size, writeFrom(path, 0, bytes))
+  await hashWhileWriting(path, size, writeStream(path, 0, bytes))
 }
 
 /** Receives a file in several parts at a time. */
@@ -81,7 +92,7 @@ export function receiveSlices(size: number) {
     },
     /** Returns true for the last part. */
     async add(from: number, bytes: Readable): Promise<boolean> {
-      lengths.set(from, await writeFrom(await created.promise, from, bytes))
+      lengths.set(from, await writeStream(await created.promise, from, bytes))
       for (let length; (length = lengths.get(wholeTo));) wholeTo += length
       if (wholeTo < size) return false
       written.resolve()
