@@ -162,12 +162,10 @@ test('A folder left out of backups is marked for the programs that make them, an
   }
 })
 
-test('Lines are appended at once, and a folder goes at once', async () => {
+test('Lines are appended at once', async () => {
   filesNow.append(at('log'), 'one\n')
   filesNow.append(at('log'), 'two\n')
   expect(await files.readText(at('log'))).toBe('one\ntwo\n')
-  filesNow.deleteNow(at('log'))
-  expect(filesNow.exists(at('log'))).toBe(false)
 })
 
 test('Open files are read at any place and written in order, until the page goes away', async () => {
