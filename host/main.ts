@@ -18,7 +18,8 @@ function giveUp(sentence: string): never {
 /** The code of a system error, which says more than its message. For other errors, as of the database, the message. */
 function codeOf(error: unknown) {
   const { code = '', message } = error as NodeJS.ErrnoException
-  return /^E[A-Z]+$/.test(code) ? code : message
+  // Node has no code for some errors of deleting
+  return /^E[A-Z]+$/.test(code) ? code : message.replace(/^, Unknown error: (.+) '.*'$/, '$1')
 }
 
 function givenOptions() {
