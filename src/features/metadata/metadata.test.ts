@@ -457,7 +457,7 @@ describe('with servers', async () => {
       ...row,
       asin: 'B000000001',
     }))
-    await expect(save({ subtitle: 'Deep', formatIdentifiers })).rejects.toThrow(
+    await expect(save({ subtitle: 'Deep', tags: 'Sea', formatIdentifiers })).rejects.toThrow(
       'Saved on This Computer. Not saved on Home: Read-only',
     )
     expect((await getBook(uuid))!.subtitle).toBe('Deep')
@@ -470,6 +470,12 @@ describe('with servers', async () => {
     for (const value of ['Deep', 'B000000001']) expect(body).toContain(value)
     const { original, draft } = (await open(uuid, { all: true })).loaded
     expect(draft).toEqual(original)
+
+    // Which now has the edit, too
+    await (
+      await open(uuid, { onDevice: true })
+    ).adapter.revert!(dispatch)
+    expect(await getBook(uuid)).toMatchObject({ subtitle: 'Deep', tags: [{ name: 'Sea' }] })
   })
 
   test('Audiobookshelf is edited only with the right to', async () => {
