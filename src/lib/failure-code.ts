@@ -23,6 +23,10 @@ export class ExplainedError extends Error {
   }
 }
 
+/** An error for a server's answer that isn't a success. */
+export const httpError = (message: string, status: number): Error & { status: number } =>
+  Object.assign(new Error(message), { status })
+
 /** Thrown when the server lacks what was asked for, however it says so. */
 export class GoneError extends Error {
   readonly failureCode: FailureCode = 'gone'

@@ -201,19 +201,26 @@ test.each([
 })
 
 test.each([
-  ['up-to-date', [], 'Progress is up to date in Plex and Audiobookshelf'],
-  ['moved', [], null],
-  ['signed-out', [], 'Sign in to Plex and Audiobookshelf again to sync its progress.'],
+  ['up-to-date', [], [], 'Progress is up to date in Plex and Audiobookshelf'],
+  ['moved', [], [], null],
+  [
+    'up-to-date',
+    ['Plex'],
+    [],
+    'Progress is up to date in Audiobookshelf. Sign in to Plex again to sync its progress.',
+  ],
   [
     'kept',
+    [],
     ['Audiobookshelf'],
     "Kept your place. Plex has an earlier one saved more recently. Couldn't reach Audiobookshelf. Try again in a moment.",
   ],
-] as const)('sync now ends as %s', (status, failed, message) => {
+] as const)('sync now ends as %s, signed out of %j', (status, signedOut, failed, message) => {
   expect(
     syncNowMessage(null, {
       status,
       labels: ['Plex', 'Audiobookshelf'],
+      signedOutLabels: [...signedOut],
       failedLabels: [...failed],
       keptLabel: 'Plex',
       moved: null,

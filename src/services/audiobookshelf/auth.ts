@@ -10,6 +10,7 @@ import {
 } from '#app/features/sources/server-credentials.ts'
 import type { AcceptedServer, SignInForm, SourceSignIn } from '#app/features/sources/source-sign-in.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { httpError } from '#app/lib/failure-code.ts'
 import { absSyncRequested } from '#app/store/actions.ts'
 import {
   type AbsAuth,
@@ -29,7 +30,7 @@ export async function findAbsAuth({ uuid, baseUrl }: Server): Promise<AbsAuth | 
 
 export async function absAuth(serverUuid: string): Promise<AbsAuth> {
   const auth = await findAbsAuth(await getServer(serverUuid))
-  if (!auth) throw Object.assign(new Error('No token found for this server'), { status: 401 })
+  if (!auth) throw httpError('No token found for this server', 401)
   return auth
 }
 

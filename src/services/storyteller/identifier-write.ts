@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { httpError, httpStatusOf } from '#app/lib/failure-code.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import {
   type IdentifierAddition,
@@ -16,14 +17,6 @@ type IdentifierWriteResult =
   | { status: 'skipped'; reason: string }
   | { status: 'failed'; httpStatus: number | null }
   | { status: 'written'; added: IdentifierAddition[] }
-
-class HttpError extends Error {
-  readonly status: number
-  constructor(status: number) {
-    super(`HTTP ${status}`)
-    this.status = status
-  }
-}
 
 async function writeStorytellerIdentifiers({
   baseUrl,
@@ -42,7 +35,7 @@ async function writeStorytellerIdentifiers({
     const response = await deviceFetch(storytellerApiUrl(baseUrl, path), {
       headers: { authorization, accept: 'application/json' },
     })
-    if (!response.ok) throw new HttpError(response.status)
+    if (!response.ok) throw httpError(`HTTP ${response.status}`, response.status)
     return response.json()
   }
   try {
@@ -66,7 +59,7 @@ async function writeStorytellerIdentifiers({
     return { status: 'written', added: plan.added }
   } catch (error) {
     logger.warn(`[StorytellerIdentifiers] write failed for ${serverBookUuid}`, { error: errorText(error) })
-    return { status: 'failed', httpStatus: error instanceof HttpError ? error.status : null }
+    return { status: 'failed', httpStatus: httpStatusOf(error) ?? null }
   }
 }
 

@@ -19,6 +19,7 @@ import { savedBookRead } from '#app/features/metadata/save-errors.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { httpError } from '#app/lib/failure-code.ts'
 import { countOf } from '#app/lib/format.ts'
 import { recordOf, stringOf } from '#app/lib/loose-json.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
@@ -62,7 +63,6 @@ const request = ({ baseUrl, token }: StorytellerSession, path: string, init?: De
     ...init,
     headers: { Authorization: `Bearer ${token}`, Accept: 'application/json' },
   })
-const httpError = (message: string, status: number) => Object.assign(new Error(message), { status })
 
 async function readJson(session: StorytellerSession, path: string): Promise<unknown> {
   const response = await request(session, path)

@@ -87,10 +87,13 @@ test('sync now says what happened', async () => {
     previous: text(0.3),
     next: text(0.5),
   })
+  setReachable(false)
+  expect(await syncServerProgressNow('book')).toMatchObject({ failedLabels: ['Storyteller'] })
+  setReachable(true)
   await saveCredential(serverTokenKey(serverUuid), 'expired')
   expect(await syncServerProgressNow('book')).toMatchObject({
-    status: 'failed',
-    failedLabels: ['Storyteller'],
+    signedOutLabels: ['Storyteller'],
+    failedLabels: [],
   })
   await saveCredential(serverTokenKey(serverUuid), peer.tokens.issue())
 })

@@ -6,7 +6,7 @@ import {
   DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS,
   DOWNLOAD_STALL_TIMEOUT_MS,
 } from '#app/features/downloads/queue-rules.ts'
-import { ExplainedError } from '#app/lib/failure-code.ts'
+import { ExplainedError, httpError } from '#app/lib/failure-code.ts'
 import { resumableDownload } from '#app/platform/downloads.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { describeTarget, type DownloadJob } from './download-job.ts'
@@ -36,7 +36,7 @@ export async function fileSize(path: string): Promise<number | null> {
 export const isSuccess = (status: number): boolean => status >= 200 && status <= 299
 /** Throws an error with the status unless it is that of a success. */
 export function requireSuccess(status: number, what: string): void {
-  if (!isSuccess(status)) throw Object.assign(new Error(`HTTP ${status} for ${what}`), { status })
+  if (!isSuccess(status)) throw httpError(`HTTP ${status} for ${what}`, status)
 }
 
 export class DownloadTimeoutError extends Error {

@@ -1,4 +1,4 @@
-import { uniq } from 'es-toolkit/array'
+import { difference, uniq } from 'es-toolkit/array'
 import type { SyncNowResult } from './sync-engine.ts'
 
 export type CloudSyncStatus = 'moved' | 'up-to-date' | 'no-identity' | 'off' | 'failed'
@@ -28,21 +28,21 @@ export function syncNowMessage(cloud: CloudSyncStatus | null, servers: SyncNowRe
       ? 'Turn on Sync progress with servers in Settings › Sync & Network'
       : null
   }
-  const { status, labels, failedLabels, keptLabel } = servers
+  const { status, labels, signedOutLabels: signedOut, failedLabels, keptLabel } = servers
   const failed = [...failedLabels, ...(cloud === 'failed' ? ['iCloud'] : [])]
   const upToDate = [
-    ...(status === 'failed' ? [] : labels.filter((label) => !failed.includes(label))),
+    ...difference(labels, [...signedOut, ...failed]),
     ...(cloud === 'up-to-date' ? ['iCloud'] : []),
   ]
   const lines: string[] = []
-  if (status === 'signed-out') lines.push(`Sign in to ${joinNames(labels)} again to sync its progress`)
-  else if (status === 'kept' && keptLabel)
+  if (status === 'kept' && keptLabel)
     lines.push(`Kept your place. ${keptLabel} has an earlier one saved more recently`)
   else if (status !== 'moved' && cloud !== 'moved' && upToDate.length) {
     const line = `Progress is up to date in ${joinNames(upToDate)}`
-    if (!failed.length) return line
+    if (!failed.length && !signedOut.length) return line
     lines.push(line)
   }
+  if (signedOut.length) lines.push(`Sign in to ${joinNames(signedOut)} again to sync its progress`)
   if (failed.length) lines.push(`Couldn't reach ${joinNames(failed)}. Try again in a moment`)
   return lines.length ? `${lines.join('. ')}.` : null
 }

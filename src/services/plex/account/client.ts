@@ -1,5 +1,6 @@
 import type { Server } from '#app/database/servers/servers.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
+import { httpError } from '#app/lib/failure-code.ts'
 import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import {
   buildPlexUrl,
@@ -138,7 +139,7 @@ export class PlexClient {
       buildPlexUrl(PLEX_API_ENDPOINTS.TIMELINE(this.baseUrl), query),
       this.token,
     )
-    if (!response.ok) throw new Error(`Plex timeline error: ${statusLine(response)}`)
+    if (!response.ok) throw httpError(`Plex timeline error: ${statusLine(response)}`, response.status)
   }
 
   /** The same field name may occur several times. */
@@ -160,7 +161,7 @@ export class PlexClient {
           headers: { 'Content-Type': source.mimeType },
           body: source.bytes,
         }))
-    if (!response.ok) throw new Error(`Plex refused the cover: ${statusLine(response)}`)
+    if (!response.ok) throw httpError(`Plex refused the cover: ${statusLine(response)}`, response.status)
   }
 }
 
@@ -175,6 +176,6 @@ export async function findPlexClient(
 
 export async function plexClientOf(server: Server, signal?: AbortSignal): Promise<PlexClient> {
   const client = await findPlexClient(server, signal)
-  if (!client) throw Object.assign(new Error('No Plex token found for this server'), { status: 401 })
+  if (!client) throw httpError('No Plex token found for this server', 401)
   return client
 }

@@ -1,6 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { parseAnswer } from '#app/lib/answer-json.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { httpError } from '#app/lib/failure-code.ts'
 import { noteServerClock } from '#app/lib/server-clocks.ts'
 import { retryTransientNetworkError } from '#app/lib/transient-retry.ts'
 import { type DeviceRequest, deviceFetch } from '#app/platform/network.ts'
@@ -56,8 +57,7 @@ async function requestOnce<Answer>(url: string, token: string, options: PlexRequ
     const response = await plexFetch(url, token, { ...options, headers })
     if (response.status === 401)
       throw new PlexAuthenticationError(`Plex authentication failed: ${response.statusText}`)
-    if (!response.ok)
-      throw Object.assign(new Error(`Plex API error: ${statusLine(response)}`), { status: response.status })
+    if (!response.ok) throw httpError(`Plex API error: ${statusLine(response)}`, response.status)
     const text = await response.text()
     const answer: Answer | undefined = text ? parseAnswer(text) : undefined
     return answer
