@@ -40,7 +40,7 @@ export const inOrderOfNames = <T>(all: readonly T[], nameOf: (one: T) => string)
 
 const NUMBERED_VOLUME = String.raw`(?:${VOLUME})[\s._-]{0,3}\d+`
 /** Finds "Long Tale, Book 2": parts of a book aren't called so. */
-const upToVolume = new RegExp(String.raw`^.*?(?<!\p{L})${NUMBERED_VOLUME}|^.*\d+ ?[巻卷冊册部권]`, 'iu')
+const upToVolume = new RegExp(String.raw`^.*?(?<!\p{L})${NUMBERED_VOLUME}|^.*\d ?[巻卷冊册部권]`, 'iu')
 export const namesVolume = (name: string): boolean => upToVolume.test(withDigits(name))
 const onlyVolume = new RegExp(
   String.raw`^(?:${NUMBERED_VOLUME}|\d+\.? (?:${VOLUME})|[第제]? ?\d+ ?[巻卷冊册部권부]|[上中下])$`,
