@@ -46,6 +46,18 @@ test.each<[Facts, Facts, string, Partial<PairContext>?]>([
     'propose cross-format 0.818 Same title and author',
     { uniqueCrossFormat: true },
   ],
+  [
+    { ...text(), title: 'Mưa' },
+    { ...audio(), title: 'Mùa' },
+    'propose cross-format 0.818 Same title and author',
+    { uniqueCrossFormat: true },
+  ],
+  [
+    { ...text(), title: 'L’Élève étrangère' },
+    { ...audio(), title: 'L’Elève etrangère' },
+    'link cross-format 0.989 Same title and author, the only ebook and audiobook with this title by this author',
+    { uniqueCrossFormat: true },
+  ],
   [audio(), audio(315, 36_002), 'link audio-duration 0.998 Same length to the second, same title and author'],
   [audio(), audio(315, 35_800), 'propose audio-duration 0.891 Same title and author, same length'],
   [audio(), audio(301, 36_100), 'link audio-near 0.99 Same title and author, same length and audio size'],
