@@ -1,4 +1,4 @@
-import { comparableText, sortKey, withoutOpeningMarks } from '#app/lib/comparable-text.ts'
+import { comparableText, searchLetters, withoutOpeningMarks } from '#app/lib/comparable-text.ts'
 import { decodeReferences } from '#app/lib/markup.ts'
 
 type NamedRow = { uuid: string; name: string }
@@ -52,7 +52,7 @@ export type SectionIndexEntry = { letter: string; index: number }
 /** Returns the letter under which a name stands, without its accent. It is "#" for all that begins with no letter. */
 export function letterForName(name: string): string {
   const [first = ''] = withoutOpeningMarks(name)
-  const [sign = ''] = sortKey(first)
+  const [sign = ''] = searchLetters(first)
   // Korean is sorted by consonants, and がか stand together
   const [letter] = /[가-힣ぁ-ゖ]/.test(sign) ? sign.normalize('NFD') : sign.toUpperCase()
   return letter && /\p{L}/u.test(letter) ? letter : '#'
