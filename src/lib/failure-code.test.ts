@@ -27,7 +27,7 @@ test('only a server that gives no answer counts as unreachable, and no mistake o
 
 /** SQLite, the keychain and BookOrbit's sign-in give no code. Reports of crashes contain only texts. */
 const MAY_READ_MESSAGES =
-  /\.test\.|^src\/(database\/connection\/sqlite-errors|lib\/error-text|services\/(bookorbit\/sso|patreon\/session)|features\/diagnostics\/.*|core\/reporting\/.*)\.ts$/
+  /\.test\.|^src\/(database\/connection\/sqlite-errors|lib\/error-text|services\/(bookorbit\/sso|patreon\/session))\.ts$/
 
 test("no code decides by an error's words", () => {
   const error = String.raw`(?:String\(|syncErrorMessage\(|errorText\()?\b\w*(?:[eE]rror|failure)\)?(?:\.message)?`

@@ -1,3 +1,4 @@
+import { httpStatusOf } from '#app/lib/failure-code.ts'
 import { recordOf } from '#app/lib/loose-json.ts'
 
 /** Tells defects of the app from failures of the network or of a server. */
@@ -45,16 +46,6 @@ export function failureText(error: unknown): string {
   } catch {
     return ''
   }
-}
-
-const statusInText = /(?:HTTP|API error:|Storyteller|status)\s*([1-5]\d\d)\b|\(([1-5]\d\d)\)/
-
-export function httpStatusOf(error: unknown): number | undefined {
-  const { status, statusCode, httpStatus } = recordOf(error)
-  for (const value of [status, statusCode, httpStatus])
-    if (typeof value === 'number' && value >= 100 && value <= 599) return value
-  const found = statusInText.exec(failureText(error))
-  return found ? Number(found[1] ?? found[2]) : undefined
 }
 
 export type FetchFailureKind = 'auth' | 'http5xx' | 'http4xx' | 'network' | 'parse' | 'other'

@@ -16,9 +16,8 @@ afterEach(() => installUsageSender(undefined))
 
 test.each([
   [{ authExpired: true }, 'auth'],
-  [{ status: 700, statusCode: 404 }, 'http4xx'],
-  ['failed (502)', 'http5xx'],
-  ['status: 500', 'other'],
+  [{ statusCode: 404 }, 'http4xx'],
+  [new Error('Not read', { cause: { status: 502 } }), 'http5xx'],
   [new TypeError('Network request failed'), 'network'],
   ['Unexpected token < in JSON', 'parse'],
   [Object.create(null), 'other'],

@@ -1,8 +1,8 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { httpStatusOf } from '#app/core/reporting/noise.ts'
 import { yesNo } from '#app/core/reporting/report-helpers.ts'
 import { reportableError, type ReportableError } from '#app/core/reporting/reportable-error.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { httpStatusOf } from '#app/lib/failure-code.ts'
 
 export type SaveFailure = { source: string; status: number | null; cover: boolean }
 
