@@ -1,6 +1,7 @@
 import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
 import {
   findHeardPage,
@@ -76,6 +77,14 @@ export async function projectPlace(source: Source, target: Target, format: BookF
       : await onTargetScale(target, format, projected.locator, mapped ? null : projected.fraction),
     confidence: mapped?.confidence ?? ('approximate' as const),
   }
+}
+
+/** Returns a place of any copy as a share of the target's text or recording. Null when it can't be carried over. */
+export async function shareIn(source: Source & { book: Target }, target: Target, format: BookFormat) {
+  const { book, locator } = source
+  const isThere = book.uuid === target.uuid && isAudioLocator(locator) === (format !== 'ebook')
+  const place = isThere ? locator : (await projectPlace(source, target, format))?.locator
+  return parseTotalProgression(place)
 }
 
 /** Projects a place of any copy into the target. Returns null when that isn't possible. */

@@ -24,6 +24,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { placeAfter } from '#app/platform/player/places.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
+import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { audiobookSecondsAt, bookSecondsAt, locateQueryFor, tracksOf } from './linked-seek-rules.ts'
 
 const LOOKUP_TIMEOUT_MS = 2000
@@ -163,11 +164,23 @@ export async function seekTargetNear(
   const seek = place && audioSeekOf(place)
   if (seek && tracks.some(({ relativeUri }) => relativeUri === seek.relativeUri))
     return { relativeUri: seek.relativeUri, seconds: seek.position }
-  const bookSeconds = audiobookSecondsAt(locatorFraction(locator), getBookDuration(getState()))
+  return seekTargetAt({ getState }, audioBookUuid, locatorFraction(locator))
+}
+
+/** Returns the second at a share of the loaded audiobook. */
+export function seekTargetAt(
+  { getState }: Pick<Store, 'getState'>,
+  audioBookUuid: string,
+  share: number | null | undefined,
+): SeekTarget | null {
+  const bookSeconds = audiobookSecondsAt(share, getBookDuration(getState()))
   if (bookSeconds === null) return null
+  const tracks = tracksOf(getTracks(getState()), audioBookUuid)
   const { index, seconds } = placeAfter(tracks, { index: 0, seconds: 0 }, bookSeconds)
   return { relativeUri: tracks[index]!.relativeUri, seconds }
 }
+
+export const noticeUnrecorded = () => prepareNoticeToast("This passage isn't in the recording.")
 
 /**
  * Moves the player to that place, or leaves it where it is, and plays. Pass the count of pauses from before the search

@@ -26,7 +26,6 @@ import {
   prevTrackPressed,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { noteHeard } from './follow-write.ts'
 import { bookSecondsAt, linkedVoduroMove, pausedTurnMayMove, tracksOf } from './linked-seek-rules.ts'
 import {
@@ -35,6 +34,7 @@ import {
   findSpoken,
   linkedSeekTarget,
   noteSpoken,
+  noticeUnrecorded,
   playAt,
   readPlayerBookSeconds,
   readPlayerPlace,
@@ -91,7 +91,7 @@ async function stayInText(
   const at = Date.now()
   leaveSentence(store, bookUuid, { locator, timestamp: at })
   await movePlace(store, { bookUuid, locator, at }, 'jump')
-  store.dispatch(prepareNoticeToast("This passage isn't in the recording."))
+  store.dispatch(noticeUnrecorded())
 }
 
 /**

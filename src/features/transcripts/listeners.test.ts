@@ -3,7 +3,7 @@ import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from
 import { retainPublication, nativePlayer } from '#app/core/native/native-player.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
-import { getBookPosition, setEntryPosition } from '#app/database/positions/positions.ts'
+import { getBookPosition, noteHeardPage, setEntryPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
@@ -369,15 +369,20 @@ describe('a loaded audiobook', () => {
   test.each([
     ['near', 'isn’t found in time', null, 540],
     ['from where it was, and not near,', 'the recording lacks', 'unrecorded', 5],
+    ['from where it was last heard, and not near,', 'lies after the recording’s end', 'unrecorded', 300],
   ] as const)('plays %s a page that %s', async (_where, why, answer, second) => {
     vi.spyOn(speech, 'locate').mockImplementation(async ({ searchMs }) => (searchMs ? answer : null))
     await load(why, { ebook: true })
     await sync().toMatchObject({ status: 'ready' })
     const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.9 } }
     await setEntryPosition([{ bookUuid: why, locator }], Date.now())
+    if (second === 300) await noteHeardPage(why, { page: locator, share: 0.5 })
     store.dispatch(playPressed({ automaticRewind: false }))
     await expect.poll(() => nativePlayer.getIsPlaying()).toBe(true)
     expect(await nativePlayer.getPosition()).toBeCloseTo(second, 0)
+    const notice = state().undoToast.current
+    expect(notice?.message).toBe(answer ? "This passage isn't in the recording." : undefined)
+    if (notice) store.dispatch(undoToastDismissed(notice))
   })
 
   test('plays from the page that was turned to a moment before, whose own search doesn’t get in the way', async () => {

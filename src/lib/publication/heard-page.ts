@@ -15,6 +15,8 @@ export type FoundPlace = { locator: Locator; confidence: 'exact' | 'approximate'
 /** While the voice is so close to the second, the page is still the right one. */
 const SAME_PAGE_SECONDS = 15
 const SAME_PAGE = 0.002
+/** A recording that is so far ahead of its text is one of the book's first part. */
+const FIRST_PART_LEAD = 0.1
 
 const shareOf = (place: Locator | null) => place?.locations?.totalProgression ?? 0
 
@@ -44,13 +46,14 @@ export function findHeardPage(
   return isMapped ? null : guess(pageAtShare(carryShare(at, share, shareOf(page)), pages))
 }
 
-/** Finds the second for a share of the text. */
+/** Finds the second for a share of the text. A recording that ends before that goes on where it was last heard. */
 export function findSecondOf(
   { page, share }: HeardPage,
   at: number,
   { recording, isMapped }: Search,
 ): FoundPlace | null {
-  const second = audioLocatorAtFraction(carryShare(at, shareOf(page), share), recording)
+  const endsBefore = share - shareOf(page) > FIRST_PART_LEAD && at * share > shareOf(page)
+  const second = audioLocatorAtFraction(endsBefore ? share : carryShare(at, shareOf(page), share), recording)
   if (second && Math.abs(at - shareOf(page)) < SAME_PAGE) return { locator: second, confidence: 'exact' }
   return isMapped ? null : guess(second)
 }

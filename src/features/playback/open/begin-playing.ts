@@ -20,9 +20,11 @@ import {
   findSpoken,
   keepSpotBeforeMove,
   noteSpoken,
+  noticeUnrecorded,
   playAt,
   readPlayerBookSeconds,
   type SeekTarget,
+  seekTargetAt,
   seekTargetNear,
 } from '#app/features/readalong/linked-seek.ts'
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
@@ -107,7 +109,7 @@ async function findLastSecond(
   { book, format, tracks }: Session,
   { bookUuid: readUuid, locator }: LastPlace,
   maySearch: boolean,
-): Promise<SeekTarget | null> {
+): Promise<SeekTarget | 'unrecorded' | null> {
   const bookUuid = book.uuid
   const ebookUuid = format === 'audiobook' ? await findLinkedEbookFor(bookUuid) : null
   // A book with both formats has one position, which can contain the second
@@ -121,12 +123,13 @@ async function findLastSecond(
       await noteSpoken(store, bookUuid, page, found)
       return found
     }
+  if (found === 'unrecorded') return found
   // The reader has just moved there, or a slow computer hasn't found the sentence in time. Then near it is better than
   // the old position
-  const isLate = status === 'ready' && maySearch && found !== 'unrecorded'
+  const isLate = status === 'ready' && maySearch
   if (page && ebookUuid && (isSearching || isLate))
     return seekTargetNear(store, { ebookBookUuid: ebookUuid, audioBookUuid: bookUuid, locator: page })
-  // For a page that the recording lacks, the row only contains its share of the text
+  // For a page that wasn't found, the row only contains its share of the text
   if (page && status === 'ready') return null
   return findStoredSecond({ dispatch: store.dispatch, bookUuid, format }, book, tracks)
 }
@@ -157,7 +160,11 @@ async function findStart(
     return { start, target: tracks[0] ? { relativeUri: tracks[0].relativeUri, seconds: 0 } : null }
   if (start !== 'last' || !last) return { start, target: null }
 
-  const target = await findLastSecond(store, session, last, maySearch)
+  const found = await findLastSecond(store, session, last, maySearch)
+  if (found === 'unrecorded' && maySearch) store.dispatch(noticeUnrecorded())
+  // After the app was closed, the player may only be near the page, and not where it was last heard
+  const lastHeard = heardAt ? null : seekTargetAt(store, bookUuid, book.position?.heardPage?.share)
+  const target = found === 'unrecorded' ? lastHeard : found
   const to = target && bookSecondsAt(tracks, bookUuid, target.relativeUri, target.seconds)
   const near = last.bookUuid === bookUuid ? SAME_SECOND : SAME_PAGE_SECONDS
   if (from === null || to === null || Math.abs(to - from) < near) return here

@@ -75,3 +75,48 @@ test('a place gets through with changed audio, with one format failing, and from
   await sendUnsentPlaces()
   expect(there().map((percentage) => Math.round(Number(percentage)))).toEqual([80, 80])
 })
+
+test('text and recording of one book get the same place, each as its own share', async () => {
+  const sound = { wav: wav([{ seconds: 1, hertz: 300 }]), seconds: 1000 }
+  const files = [
+    { id: 20, epub: text },
+    { id: 21, ...sound },
+  ]
+  const peer = await startBookOrbit([{ id: 2, title: 'Harbour', files }])
+  onTestFinished(() => peer.stop())
+  const { serverUuid } = await addBookOrbitServer(peer)
+  await syncBookOrbit(serverUuid)
+  const bookUuid = (await localBookForRemote(serverUuid, 2))!
+  const chapters = ['One', 'Two'].map((title) => ({ title, href: `${title}.xhtml` }))
+  const tracks = [
+    { title: 'One', href: 'one.mp3', duration: 200 },
+    { title: 'Two', href: 'two.mp3', duration: 800 },
+  ]
+  for (const [table, list] of [
+    ['ebook', chapters],
+    ['audiobook', tracks],
+  ] as const)
+    await db
+      .updateTable(table)
+      .set({ manifest: JSON.stringify({ metadata: {}, readingOrder: list, toc: list }) })
+      .where('bookUuid', '=', bookUuid)
+      .execute()
+  const there = () => [peer.state.textProgress.get(20)?.percentage, peer.state.playback.get(2)?.percentage]
+  const readTo = async (progression: number, minutesAgo: number) => {
+    const locations = { progression, totalProgression: (1 + progression) / 2 }
+    const locator = { href: 'Two.xhtml', type: 'application/xhtml+xml', locations }
+    await upsertBookPosition(bookUuid, JSON.stringify(locator), Date.now() - minutesAgo * 60_000)
+    await syncServerProgress(bookUuid)
+  }
+  await readTo(0.25, 9)
+  expect(there()).toEqual([62.5, 40])
+  await readTo(0.5, 6)
+  expect(there()).toEqual([75, 60])
+
+  // Listened on elsewhere: further, though its share is the smaller number
+  const capturedAt = new Date(Date.now() - 180_000).toISOString()
+  peer.state.playback.set(2, { ...peer.state.playback.get(2)!, percentage: 70, capturedAt })
+  await syncServerProgress(bookUuid)
+  const { locator } = (await getBookPosition(bookUuid))!
+  expect(locator).toMatchObject({ href: 'two.mp3', locations: { totalProgression: 0.7 } })
+})
