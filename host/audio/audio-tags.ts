@@ -1,4 +1,7 @@
+import { maxBy } from 'es-toolkit/array'
+import { sumBy } from 'es-toolkit/math'
 import type { IAudioMetadata } from 'music-metadata'
+import { comparableLetters, comparableText } from '#app/lib/comparable-text.ts'
 
 /*
  * Older MP3s have texts in the encoding of their maker's computer, which are read as Western European: "Чайка" is then
@@ -31,16 +34,51 @@ function decodeAs(encoding: string, text: string): string | null {
   }
 }
 
-/** Returns a function that makes this file's texts readable. Its result is null for those that can't be. */
-export function textReader({ common }: IAudioMetadata) {
-  const misread = [common.title, common.album, common.artist]
-    .filter((text) => text && isMisread(text))
-    .join(' ')
+const OLD_ENCODINGS = [
+  ...['windows-1252', 'windows-1250', 'windows-1251', 'windows-1253', 'windows-1254', 'windows-1255'],
+  ...[
+    'windows-1256',
+    'windows-1257',
+    'windows-1258',
+    'windows-874',
+    'gbk',
+    'big5',
+    'shift_jis',
+    'euc-kr',
+    'utf-8',
+  ],
+]
+/** Returns the encoding in which most foreign words of a text are also in the names of the file and its folder. */
+function encodingLike(names: string, text: string): string | undefined {
+  const letters = comparableLetters(names)
+  const lettersInNames = (encoding: string) => {
+    const words = decodeAs(encoding, text)?.match(/[\p{L}\p{M}]+/gu) ?? []
+    const known = words
+      .filter((word) => /[^a-z]/i.test(word))
+      .map(comparableText)
+      .filter((word) => word.length > 1 && letters.includes(word))
+    return sumBy(known, (word) => word.length)
+  }
+  const best = maxBy(OLD_ENCODINGS, lettersInNames)!
+  return lettersInNames(best) ? best : undefined
+}
+
+export type TextReader = (text: string | null | undefined) => string | null
+/**
+ * Returns a function that makes this file's texts readable. Its result is null for those that can't be. `names` are those
+ * of the file and its folder.
+ */
+export function textReader({ common }: IAudioMetadata, names: string): TextReader {
+  const texts = [common.title, common.album, common.artist].filter((text) => !!text && isOneByteEach(text))
+  const misread = texts.filter((text) => isMisread(text!)).join(' ')
+  const named = /[\x80-\xff]/.test(texts.join('')) ? encodingLike(names, texts.join(' ')) : undefined
   const encoding = ENCODINGS.find(
     ({ name, bytes, fits }) => bytes.test(misread) && fits(decodeAs(name, misread) ?? ''),
   )
-  return (text: string | null | undefined): string | null => {
+  return (text) => {
     if (!text || !isOneByteEach(text)) return text?.normalize() ?? null
+    const found = named ? decodeAs(named, text) : null
+    if (found !== null) return found.normalize()
     if (!isMisread(text)) return decodeAs('windows-1252', text)
     return encoding ? decodeAs(encoding.name, text) : /[\x80-\x9f]/.test(text) ? null : text
   }
@@ -51,9 +89,10 @@ const NO_NAME =
   /^\[?(?:unknown(?: (?:album|artist|author))?(?: \(.*)?|untitled|audio ?books?|unbekannte[rs] (?:album|interpret)|hörbuch|(?:album|artiste) inconnu|неизвестный (?:альбом|исполнитель)|аудиокнига|不明な(?:アルバム|アーティスト)|未知(?:专辑|艺术家))\]?$/i
 const unlessUnknown = (text: string | null) => (text && NO_NAME.test(text.trim()) ? null : text)
 
-export function albumAndArtistOf(audio: IAudioMetadata) {
-  const read = textReader(audio)
-  const { album, artist, albumartist } = audio.common
+export function albumAndArtistOf(
+  { common: { album, artist, albumartist } }: IAudioMetadata,
+  read: TextReader,
+) {
   return {
     album: unlessUnknown(read(album)),
     artist: unlessUnknown(read(artist)) ?? unlessUnknown(read(albumartist)),
@@ -63,9 +102,9 @@ export function albumAndArtistOf(audio: IAudioMetadata) {
 const tagsOf = ({ native }: IAudioMetadata) => Object.values(native).flat()
 
 /** Audiobooks name their narrator in a tag of its own, or else as the composer. */
-export function narratorOf(audio: IAudioMetadata): string | null {
+export function narratorOf(audio: IAudioMetadata, read: TextReader): string | null {
   const own = tagsOf(audio).find(({ id }) => /(^|:)(narrator|©nrt)$/i.test(id))?.value
-  return textReader(audio)(typeof own === 'string' ? own : audio.common.composer?.join(', '))
+  return read(typeof own === 'string' ? own : audio.common.composer?.join(', '))
 }
 
 type Chapter = { start: number; title: string }
@@ -81,8 +120,7 @@ function plainChaptersOf(audio: IAudioMetadata): Chapter[] {
 }
 
 /** The chapters in order, with their starts in seconds. A chapter without a name has an empty title. */
-export function chaptersOf(audio: IAudioMetadata): Chapter[] {
-  const read = textReader(audio)
+export function chaptersOf(audio: IAudioMetadata, read: TextReader): Chapter[] {
   const named = audio.format.chapters?.map(({ start, timeScale = 1, title }) => ({
     start: start / timeScale,
     title: read(title) ?? '',

@@ -90,7 +90,11 @@ async function stageAudiobook(uuid: string, { folderName, tracks }: Tracks): Pro
   const tags: Awaited<ReturnType<typeof audioFiles.readAudioMetadata>>[] = []
   let hasCover = false
   for (const name of names) {
-    const read = await audioFiles.readAudioMetadata(urlOf(name), hasCover ? null : coverUrl)
+    const read = await audioFiles.readAudioMetadata(
+      urlOf(name),
+      hasCover ? null : coverUrl,
+      `${folderName} ${name}`,
+    )
     hasCover ||= read.hasCover
     tags.push(read)
   }

@@ -66,10 +66,10 @@ async function importArrived(file: IncomingFile, dispatch: AppDispatch): Promise
 }
 
 const NO_TAGS: TrackTags = { album: null, seconds: 0, hasChapters: false }
-async function readTags({ uri, arrival }: IncomingFile): Promise<TrackTags> {
+async function readTags({ uri, path, arrival }: IncomingFile): Promise<TrackTags> {
   if (await arrival) return NO_TAGS
   try {
-    return await audioFiles.readAudioTags(uri)
+    return await audioFiles.readAudioTags(uri, path)
   } catch (error) {
     logger.warn('[import] could not read the tags of a track', errorText(error))
     return NO_TAGS
