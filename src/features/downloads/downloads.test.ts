@@ -209,6 +209,18 @@ test.each<[string, (whole: Buffer) => Buffer]>([
   expect(await isExact(name)).toBe(true)
 })
 
+test('a file that is damaged on its server is fetched once more, and then waits for the user', async () => {
+  await addBook('damaged')
+  peer.fail(FILES, { reply: { body: '%PDF-1.4' } })
+  await download('damaged')
+  await reaches('damaged', 'QUEUED')
+  await retryNow()
+  await reaches('damaged', 'ERROR')
+  expect((await retryNow()).started).toEqual([])
+  expect(peer.received(FILES)).toHaveLength(2)
+  expect(downloadFailureReason(await failureOf('damaged'))).toBe("This book can't be opened")
+})
+
 const DISK_FULL = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
 test.each<[string, () => () => void]>([
   [
