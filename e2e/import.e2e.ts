@@ -91,6 +91,14 @@ test('of 41 files dropped at once every book arrives, through a reload, and the 
   await expect.poll(bookFolders).toHaveLength(40)
 }, 90_000)
 
+async function pickFolderOfTracks(folder: string) {
+  await page.getByRole('tab', { name: 'Library' }).click()
+  await page.getByRole('button', { name: 'Add Books', exact: true }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await seen(page, 'Import a Multi-File Audiobook').click()
+  await (await chooser).setFiles(folder)
+}
+
 test('a folder of tracks becomes one audiobook', async () => {
   const folder = join(host.data, 'Long Tale')
   for (const disc of ['CD 1', 'CD 2', 'CD 3']) {
@@ -98,11 +106,7 @@ test('a folder of tracks becomes one audiobook', async () => {
     writeFileSync(join(folder, disc, 'Track #1.mp3'), sampleFile('tale.mp3').buffer)
   }
   writeFileSync(join(folder, 'notes.txt'), 'no sound')
-  await page.getByRole('tab', { name: 'Library' }).click()
-  await page.getByRole('button', { name: 'Add Books', exact: true }).click()
-  const chooser = page.waitForEvent('filechooser')
-  await seen(page, 'Import a Multi-File Audiobook').click()
-  await (await chooser).setFiles(folder)
+  await pickFolderOfTracks(folder)
   await page.waitForURL(/\/home\/book\//)
   const stored = bookFolders().find((path) => path.includes('LongTale'))!
   expect(readdirSync(join(documents, stored, 'extracted/audiobook'))).toEqual([
@@ -110,4 +114,21 @@ test('a folder of tracks becomes one audiobook', async () => {
     'CD 2 - Track 1.mp3',
     'CD 3 - Track 1.mp3',
   ])
+})
+
+test('a folder of several audiobooks becomes these, if the user agrees', async () => {
+  const folder = join(host.data, 'Collection')
+  for (const [title, sample] of [
+    ['Emma', 'tale.mp3'],
+    ['Kim', 'tale.m4b'],
+  ] as const) {
+    mkdirSync(join(folder, title), { recursive: true })
+    // Other files than those of earlier tests
+    writeFileSync(join(folder, title, sample), Buffer.concat([sampleFile(sample).buffer, Buffer.from(title)]))
+  }
+  const before = bookFolders().length
+  await pickFolderOfTracks(folder)
+  await seen(page, /“Collection” seems to hold 2 audiobooks/).waitFor()
+  await page.getByRole('button', { name: 'One by One' }).click()
+  await expect.poll(() => bookFolders().length).toBe(before + 2)
 })
