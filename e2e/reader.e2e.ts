@@ -1042,4 +1042,19 @@ test('who reads by ear or by keys finds the way to the next page after the text'
   })
   for (const key of ['Escape', 'a', 'Enter']) await page.keyboard.press(key)
   expect(await page.evaluate(() => (globalThis as any).heardByApp)).toEqual(['Escape', 'Enter'])
+
+  // Both would begin at the chapter's start otherwise, and turn back to it
+  await open('links')
+  await page.getByRole('button', { name: 'Next page' }).press('Enter')
+  await next('onLocatorChange')
+  const words = await firstWords()
+  const [frame] = await shown()
+  const readFrom = await frame!.evaluate(() => {
+    const { anchorNode, anchorOffset } = getSelection()!
+    return anchorNode!.textContent!.slice(anchorOffset, anchorOffset + 10)
+  })
+  expect(readFrom).toBe(words.slice(0, 10))
+  await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Next page')
+  expect(await firstWords()).toBe(words)
 })

@@ -15,8 +15,8 @@ type Options = {
   first: Locator | null
   /** Called before the event of each report, also if the page is still the same. */
   onReport: () => void
-  /** Called when another page is reported. */
-  onNewPage: (chapter: number) => void
+  /** Called when another page is reported, with its first character. */
+  onNewPage: (pane: Pane, page: PageDocument, character: number) => void
 }
 
 /** A position that changed without a turn is reported after the text hasn't moved for this time. */
@@ -77,7 +77,7 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
     reported = { pane, chapter, character }
     onReport()
     if (isKnown) return
-    onNewPage(chapter)
+    onNewPage(pane, page, character)
     const fragments = spokenFragments(pane, page, character)
     const isRequested = isShown(requested)
     if (isRequested) arrivedAt = requested

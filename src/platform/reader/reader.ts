@@ -25,6 +25,7 @@ import {
 } from './layout/reader-settings.ts'
 import { fadeLines } from './layout/scroller.ts'
 import { type Section, sectionPlan } from './layout/sections.ts'
+import { beginKeysAt } from './layout/selection-following.ts'
 import { chapterOf, charactersOf, fitToBook, locatorAt } from './locating.ts'
 import { drawMarks, type Marks } from './marks.ts'
 import { pageActions } from './page-actions.ts'
@@ -162,8 +163,11 @@ export async function openReader(
       updateRibbon()
       reportSelections()
     },
-    onNewPage: (chapter) =>
-      hint.show(readingOrder[chapter]!.properties?.orientation ?? metadata.presentation.orientation),
+    onNewPage(pane, page, character) {
+      const { orientation } = readingOrder[page.chapter]!.properties ?? {}
+      hint.show(orientation ?? metadata.presentation.orientation)
+      beginKeysAt(page, character, (one) => pane.scroller !== null || pane.isShown(page, one))
+    },
   })
 
   // ---- going to a place
