@@ -14,7 +14,11 @@ import {
   createMediaSessionOpenRequest,
   type MediaSessionOpenRequest,
 } from '#app/features/playback/open-request.ts'
-import { bookOpened, OPEN_FAILED_MISSING_DOWNLOAD } from '#app/features/playback/playback-slice.ts'
+import {
+  bookOpened,
+  OPEN_FAILED_MISSING_DOWNLOAD,
+  playbackIssueCleared,
+} from '#app/features/playback/playback-slice.ts'
 import {
   getBooksHeard,
   getHeldPreferences,
@@ -262,6 +266,8 @@ function useResolvedParams(route: MediaSessionParams) {
   function giveUp() {
     if (!resolved?.readEbookUuid) return closeMediaScreen()
     const { readEbookUuid: uuid, seekToHref } = resolved
+    // Nobody asked for the sound
+    store.dispatch(playbackIssueCleared())
     setResolved({ uuid, format: 'ebook', ...(seekToHref && { seekToHref }) })
   }
   return { params: resolved, giveUp }

@@ -16,7 +16,7 @@ import { pathOf } from '#host/files/paths.ts'
 import { novel } from '../../../test/books.ts'
 import { unpackInto } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { addBooks, linkBooks } from '../../../test/small-library.ts'
+import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 
 const names = ['a', 'b', 'c']
 /** In which minute of which track the player is. */
@@ -93,6 +93,20 @@ test('a book goes on playing while another is read, though that has an audiobook
       isPublicationReady: true,
     })
   expect(await place()).toEqual(['b.mp3', expect.any(Number), true])
+})
+
+test('an ebook opens alone, and without a complaint, while the server of its audiobook is away', async () => {
+  await nativePlayer.pause()
+  await addServer('Den', 'audiobookshelf_manual', { baseUrl: 'http://127.0.0.1:9' })
+  await addBooks({ away: { on: 'Den', opdsEntryId: 'away', ebook: 'DOWNLOADED', audiobook: 'NONE' } })
+  unpackInto(pathOf(getLocalBookExtractedUrl('away', 'ebook')), novel(1, 5))
+  render(
+    <ExpoRoot context={routeTable as never} location={new URL('/media/away?format=ebook', 'http://x')} />,
+  )
+  await expect
+    .poll(() => store.getState().playback, { timeout: 25_000 })
+    .toMatchObject({ currentlyPlayingBookUuid: 'away', currentlyPlayingFormat: 'ebook', playbackIssue: null })
+  cleanup()
 })
 
 test('the reader beside the player says that the ebook has no file any more, or has left the library', async () => {
