@@ -96,19 +96,22 @@ export const status = () =>
 export const unlessLight = <T>(light: boolean, column: string): RawBuilder<T | null> =>
   light ? sql`null` : sql.ref(column)
 
-const ofBook = (table: keyof Database) => sql`${sql.table(table)} where book_uuid = book.uuid`
+/** The record of a table that the query has joined to `book`, or null without a row. */
+const joined = <T>(table: keyof Database, row: RawBuilder<T>) =>
+  sql<T | null>`iif(${sql.ref(`${table}.bookUuid`)} is null, null, ${row})`
 
 export const ebook = (light: boolean) =>
-  one(
+  joined(
+    'ebook',
     record({
       ...columns('ebook', ['uuid', 'downloadStatus', 'downloadProgress', 'createdAt', 'updatedAt']),
       format: sql<'ebook'>`'ebook'`,
       manifest: unlessLight<TableRow<'ebook'>['manifest']>(light, 'ebook.manifest'),
     }),
-    ofBook('ebook'),
   )
 export const audiobook = (light: boolean) =>
-  one(
+  joined(
+    'audiobook',
     record({
       ...columns('audiobook', [
         'uuid',
@@ -121,10 +124,10 @@ export const audiobook = (light: boolean) =>
       format: sql<'audiobook'>`'audiobook'`,
       manifest: unlessLight<TableRow<'audiobook'>['manifest']>(light, 'audiobook.manifest'),
     }),
-    ofBook('audiobook'),
   )
 export const readaloud = (light: boolean) =>
-  one(
+  joined(
+    'readaloud',
     record({
       ...columns('readaloud', [
         'uuid',
@@ -139,10 +142,10 @@ export const readaloud = (light: boolean) =>
       epubManifest: unlessLight<TableRow<'readaloud'>['epubManifest']>(light, 'readaloud.epubManifest'),
       audioManifest: unlessLight<TableRow<'readaloud'>['audioManifest']>(light, 'readaloud.audioManifest'),
     }),
-    ofBook('readaloud'),
   )
 export const podcast = () =>
-  one(
+  joined(
+    'podcast',
     record({
       ...columns('podcast', [
         'source',
@@ -156,16 +159,12 @@ export const podcast = () =>
       hasDownloads: sql<Bit>`exists (select 1 from podcast_episode
         where book_uuid = podcast.book_uuid and download_status = 'DOWNLOADED')`,
     }),
-    ofBook('podcast'),
   )
 export const narrationJob = () =>
-  one(
+  joined(
+    'narrationJob',
     record(columns('narrationJob', ['bookUuid', 'status', 'chaptersDone', 'chaptersTotal', 'error'])),
-    ofBook('narrationJob'),
   )
 /** The book's own live place. */
 export const position = () =>
-  one(
-    record(columns('position', ['uuid', 'locator', 'timestamp', 'createdAt', 'heardPage'])),
-    ofBook('position'),
-  )
+  joined('position', record(columns('position', ['uuid', 'locator', 'timestamp', 'createdAt', 'heardPage'])))

@@ -38,6 +38,12 @@ export function bookQuery({ light = false, donorFill = false, reader = '' }: Boo
   const query = db
     .selectFrom('book')
     .leftJoin('server', 'server.uuid', 'book.serverUuid')
+    .leftJoin('ebook', 'ebook.bookUuid', 'book.uuid')
+    .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+    .leftJoin('readaloud', 'readaloud.bookUuid', 'book.uuid')
+    .leftJoin('podcast', 'podcast.bookUuid', 'book.uuid')
+    .leftJoin('narrationJob', 'narrationJob.bookUuid', 'book.uuid')
+    .leftJoin('position', 'position.bookUuid', 'book.uuid')
     // The statistics recognise these statements by their first column
     .select([
       'server.baseUrl as serverBaseUrl',

@@ -424,6 +424,9 @@ export async function setEntryProgression(
     const copies = await transaction
       .selectFrom('book')
       .leftJoin('position', 'position.bookUuid', 'book.uuid')
+      .leftJoin('ebook', 'ebook.bookUuid', 'book.uuid')
+      .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+      .leftJoin('readaloud', 'readaloud.bookUuid', 'book.uuid')
       .select([
         'book.uuid',
         'position.locator',
