@@ -55,7 +55,7 @@ import { CHOOSABLE_BACKUP_CATEGORIES } from './labels.ts'
 import { applyPendingRestoreRows, countPendingRestoreRows } from './pending-rows.ts'
 import { restoreBackup } from './restore-backup.ts'
 import { runScheduledBackup } from './schedule.ts'
-import { encryptString, mergeServerSecrets, restoreSessionTokens } from './server-secrets.ts'
+import { decryptString, encryptString, mergeServerSecrets, restoreSessionTokens } from './server-secrets.ts'
 import { backupServerState, restoreServerState } from './server-state.ts'
 import { dumpTables } from './table-dump.ts'
 
@@ -794,6 +794,13 @@ test.each([
     importBackupFile(pack({ 'manifest.json': manifestText, 'tables.json': tables })),
   ).rejects.toThrow(failure)
   expect(await listBackups()).toEqual([])
+})
+
+test('a passphrase opens a backup though another keyboard types its accents apart', async () => {
+  const [whole, apart] = ['NFC', 'NFD'].map((form) => 'mật khẩu'.normalize(form))
+  expect(await decryptString(await encryptString('logins', apart!), whole!)).toBe('logins')
+  expect(await decryptString(await encryptString('logins', whole!), apart!)).toBe('logins')
+  await expect(decryptString(await encryptString('logins', whole!), 'mat khau')).rejects.toThrow('Incorrect')
 })
 
 test('an archive that was cut off is refused', async () => {

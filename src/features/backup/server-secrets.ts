@@ -40,7 +40,8 @@ export async function encryptString(plaintext: string, passphrase: string) {
     saltHex: secureRandomHex(16),
     nonceHex: secureRandomHex(12),
   }
-  const cipherHex = await nativeBackupCipher.seal({ ...parameters, plaintext, passphrase })
+  const given = { ...parameters, plaintext, passphrase: passphrase.normalize() }
+  const cipherHex = await nativeBackupCipher.seal(given)
   return { v: 1, kdf: 'pbkdf2-sha256', ...parameters, cipherHex }
 }
 
@@ -48,15 +49,18 @@ export async function decryptString(envelope: unknown, passphrase: string): Prom
   const { v, kdf, iterations, saltHex, nonceHex, cipherHex }: Row = isRecord(envelope) ? envelope : {}
   if (v !== 1 || kdf !== 'pbkdf2-sha256' || typeof iterations !== 'number' || iterations > MOST_ITERATIONS)
     throw new Error('Unsupported encrypted-backup format')
-  const plaintext = await nativeBackupCipher.open({
-    passphrase,
+  const sealed = {
     iterations,
     saltHex: String(saltHex),
     nonceHex: String(nonceHex),
     cipherHex: String(cipherHex),
-  })
-  if (plaintext === null) throw new PassphraseError('Incorrect passphrase or corrupted backup')
-  return plaintext
+  }
+  // Some keyboards type a letter and its accent apart. Earlier versions encrypted with what came
+  for (const form of new Set([passphrase.normalize(), passphrase, passphrase.normalize('NFD')])) {
+    const plaintext = await nativeBackupCipher.open({ ...sealed, passphrase: form })
+    if (plaintext !== null) return plaintext
+  }
+  throw new PassphraseError('Incorrect passphrase or corrupted backup')
 }
 
 /** Returns the rows without their secrets, and these secrets together with those of the secure store. */
