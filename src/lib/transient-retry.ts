@@ -12,7 +12,6 @@ function isTransientNetworkError(error: unknown): boolean {
 
 type RetryOptions = {
   delaysMs?: readonly number[]
-  wait?: (ms: number) => Promise<unknown>
   /** `retry` counts from 1. */
   onRetry?: (error: unknown, retry: number) => void
 }
@@ -20,7 +19,7 @@ type RetryOptions = {
 /** Only for requests that are safe to send twice. */
 export async function retryTransientNetworkError<T>(
   operation: () => Promise<T>,
-  { delaysMs = TRANSIENT_RETRY_DELAYS_MS, wait = delay, onRetry }: RetryOptions = {},
+  { delaysMs = TRANSIENT_RETRY_DELAYS_MS, onRetry }: RetryOptions = {},
 ): Promise<T> {
   for (const [attempt, delayMs] of delaysMs.entries()) {
     try {
@@ -28,7 +27,7 @@ export async function retryTransientNetworkError<T>(
     } catch (error) {
       if (!isTransientNetworkError(error)) throw error
       onRetry?.(error, attempt + 1)
-      await wait(delayMs)
+      await delay(delayMs)
     }
   }
   return operation()

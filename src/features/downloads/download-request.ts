@@ -60,7 +60,7 @@ export async function downloadRefusal(
     const error =
       source.isPodcast && !podcasts.enabled
         ? 'Podcasts are turned off in Settings.'
-        : "This book's server is turned off."
+        : `This book's ${source.serverEnabled === 'true' ? 'library' : 'server'} is turned off.`
     return { error, code: 'SOURCE_OFF' }
   }
 
