@@ -34,20 +34,10 @@ function decodeAs(encoding: string, text: string): string | null {
   }
 }
 
-const OLD_ENCODINGS = [
-  ...['windows-1252', 'windows-1250', 'windows-1251', 'windows-1253', 'windows-1254', 'windows-1255'],
-  ...[
-    'windows-1256',
-    'windows-1257',
-    'windows-1258',
-    'windows-874',
-    'gbk',
-    'big5',
-    'shift_jis',
-    'euc-kr',
-    'utf-8',
-  ],
-]
+const OLD_ENCODINGS =
+  'windows-1252 windows-1250 windows-1251 windows-1253 windows-1254 windows-1255 windows-1256 windows-1257 windows-1258 windows-874 gbk big5 shift_jis euc-kr utf-8'.split(
+    ' ',
+  )
 /** Returns the encoding in which most foreign words of a text are also in the names of the file and its folder. */
 function encodingLike(names: string, text: string): string | undefined {
   const letters = comparableLetters(names)

@@ -10,10 +10,10 @@ const inBothSpellings = (words: string) =>
  * What is counted, in the words of other languages, for regular expressions. Volumes and books are books of their own;
  * parts, discs and chapters belong to one.
  */
-export const VOLUMES = inBothSpellings('band|bd|tome|tomo|tom|том|т|cilt|tập|כרך|เล่ม')
+export const VOLUMES = inBothSpellings('band|bd|tome|tomo|tom|том|т|cilt|tập|kötet|bind|جلد|כרך|เล่ม')
 export const BOOKS = 'buch|livre|libro|книга|кн'
 export const PARTS = inBothSpellings(
-  'teil|parte|partie|część|cz|deel|часть|ч|kısım|phần|파트|μέρος|الجزء|ج|חלק|भाग',
+  'teil|parte|partie|część|cz|deel|delen|osa|díl|rész|часть|ч|kısım|phần|파트|μέρος|الجزء|ج|חלק|भाग',
 )
 export const DISCS = inBothSpellings('disque|disco|диск|ディスク|płyta|الحلقة')
 export const CHAPTERS = inBothSpellings(
@@ -34,11 +34,11 @@ const firstWord = [...ENGLISH.keys(), 'hundred'].join('|')
 /** Finds numbers in English words. */
 export const ENGLISH_NUMBER = `(?:${firstWord})(?:[ -](?:${NUMBER_WORDS.slice(1, 10).join('|')}|hundred))*`
 
-/** "First" and "one" in Russian, German, French, Spanish, Italian, Polish, Turkish and Arabic, and so on. */
+/** "First" and "one" in Russian, German, French, Spanish, Italian, Polish, Turkish, Arabic and others, and so on. */
 const FOREIGN = [
-  'перв|erst|premier|primer|prim|pierwsz|birinci|الاول|один|eins|un|uno|jeden',
-  'втор|zweit|deuxiem|segund|second|drug[ia]|ikinci|الثاني|два|zwei|deux|dos|due|dwa',
-  'трет|dritt|troisiem|tercer|terz|trzec|ucuncu|الثالث|три|drei|trois|tres|tre|trzy',
+  'перв|erst|premier|primer|prim|pierwsz|birinci|forst|elso|الاول|اول|один|eins|un|uno|jeden',
+  'втор|zweit|deuxiem|segund|second|drug[ia]|ikinci|andr|masodik|الثاني|دوم|два|zwei|deux|dos|due|dwa',
+  'трет|dritt|troisiem|tercer|terz|trzec|ucuncu|tredj|harmadik|الثالث|سوم|три|drei|trois|tres|tre|trzy',
   'четверт|viert|quatriem|cuart|quart|czwart|dorduncu|الرابع|четыре|vier|quatre|cuatro|quattro|cztery',
   'пят|funft|cinquiem|quint|piat|besinci|الخامس|пять|funf|cinq|cinco|cinque|piec',
   'шест|sechst|sixiem|sext|sest|szost|altinci|السادس|шесть|sechs|six|seis|sei|szesc',

@@ -24,6 +24,7 @@ test.each([
   [file('Loan #2.acsm', '<ful'), 'unknown', 'acsm'],
   [file(null, '', 'Audio/MPEG; x=1'), 'audio', null],
   [file(null, 'ID3', 'application/octet-stream'), 'unknown', null],
+  [file('emma.m3u', '#EXTM3U', 'audio/x-mpegurl'), 'unknown', null],
 ])('a file is judged by its header, then its name, then its type: %#', (described, kind, reason) => {
   expect([importKindFor(described), blockedFileReason(described)]).toEqual([kind, reason])
 })

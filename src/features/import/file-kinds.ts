@@ -59,7 +59,8 @@ export function importKindFor(file: FileDescription): ImportKind {
   if (isAudioExtension(extension)) return 'audio'
   if (extension === '.epub') return 'ebook'
   const mimeType = normalizeMimeType(file.mimeType)
-  if (mimeType.startsWith('audio/')) return 'audio'
+  // Browsers call playlists "audio/x-mpegurl" and "audio/x-scpls"
+  if (/^audio\/(?!.*(?:url|scpls))/.test(mimeType)) return 'audio'
   return EPUB_MIME_TYPES.includes(mimeType) ? 'ebook' : 'unknown'
 }
 

@@ -25,11 +25,9 @@ export function ImportProgressHost() {
   const shown =
     batch && batch.total > 1
       ? { text: `Importing… ${batch.done} of ${batch.total}`, now: batch.done, max: batch.total }
-      : single?.showPill && {
-          text: `${labels[single.stage]}… ${single.percent}%`,
-          now: single.percent,
-          max: 100,
-        }
+      : single?.showPill
+        ? { text: `${labels[single.stage]}… ${single.percent}%`, now: single.percent, max: 100 }
+        : batch && { text: 'Importing…', now: 0, max: 1 }
   if (!shown) return null
   const { text, now, max } = shown
   return (

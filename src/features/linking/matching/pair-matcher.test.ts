@@ -124,6 +124,10 @@ test.each([
   ['Война и мир (том 2)', 'Война и мир. Том второй', 'full', false],
   ['Potop (tom II)', 'Potop, tom 2', 'full', false],
   ['Faust - Zweiter Teil', 'Faust', null, true],
+  ['Háború és béke, I. kötet', 'Háború és béke (1. kötet)', 'full', false],
+  ['Krig och fred. Första delen', 'Krig och fred, delen 1', 'full', false],
+  ['Sota ja rauha, osa 2', 'Sota ja rauha 2', 'full', false],
+  ['جنگ و صلح جلد اول', 'جنگ و صلح - جلد ۱', 'full', false],
   ['坂の上の雲（二）', '坂の上の雲', null, true],
   ['平凡的世界（第三部）', '平凡的世界 3', 'full', false],
 ])('%s against %s', (a, b, relation, conflict) => {
