@@ -211,9 +211,9 @@ test.for(Object.entries(changes))('open screens are up to date after %s', async 
 
 test('the history of a book shows what was read since it was opened', async () => {
   const history = endpoint('listBookReadingSessions')
-  await store.dispatch(history.initiate({ uuid: 'a' } as never))
+  await store.dispatch(history.initiate({ uuid: 'a' }))
   await extendReadingSession(await startReadingSession('a', 'ebook', 1), 60_000, 59)
-  await expect.poll(() => history.select({ uuid: 'a' } as never)(store.getState()).data).toHaveLength(1)
+  await expect.poll(() => history.select({ uuid: 'a' })(store.getState()).data).toHaveLength(1)
 })
 
 test('the settings show that a server is back with its page order', async () => {
