@@ -89,6 +89,8 @@ export function numberOf(written: string): number | null {
   return total
 }
 
+/** "الثاني عشر" is 12, not 2. */
+const FIRST_WORD = /^\p{L}+(?!\p{L}| عشر| و)/u
 /** Returns a function that writes the numbers beside these words in digits: "Part 2" for "Part Two", "Tom 2" for "Tom II". */
 export function digitsBeside(words: string): (text: string) => string {
   const numbers = new RegExp(
@@ -97,6 +99,6 @@ export function digitsBeside(words: string): (text: string) => string {
   )
   return (text) =>
     text.replace(numbers, (written) =>
-      String(numberOf(written) ?? written.replace(/^\p{L}+/u, (word) => String(numberOf(word) ?? word))),
+      String(numberOf(written) ?? written.replace(FIRST_WORD, (word) => String(numberOf(word) ?? word))),
     )
 }
