@@ -65,8 +65,9 @@ export const hasBookStorageInfo = (bookUuid: string): boolean => folders().has(b
 export function getBookStorageInfo(bookUuid: string): { dir: string; name: string } {
   const dir = folders().get(bookUuid)
   if (dir) return { dir, name: nameFromStorageDir(dir) }
-  throw new Error(
-    `No storage directory indexed for book ${bookUuid}. Ensure the book is persisted (storageDir set) before file access.`,
+  throw Object.assign(
+    new Error(`No storage directory indexed for book ${bookUuid}. It must be stored before file access.`),
+    { failureCode: 'broken' },
   )
 }
 export function hydrateBookStorageIndex(books: readonly Housed[], { keepUnlisted = false } = {}): void {

@@ -8,7 +8,7 @@ import { reportWarning, reportableError } from '#app/core/reporting/reportable-e
 import { audioEndsEarly, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'
 import { DOWNLOAD_STALL_TIMEOUT_MS } from '#app/features/downloads/queue-rules.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
-import { failureCodeOf, httpStatusOf } from '#app/lib/failure-code.ts'
+import { ExplainedError, failureCodeOf, httpStatusOf } from '#app/lib/failure-code.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { audioFiles } from '#app/platform/storage/audio-files.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -16,7 +16,6 @@ import type { DownloadJob } from './download-job.ts'
 import {
   downloadFileCrossPlatform,
   downloadSizeMatches,
-  DownloadTimeoutError,
   fileSize,
   requireSuccess,
   type Transfer,
@@ -82,16 +81,12 @@ async function fetchFile<File extends AudioFile>(
     expectedBytes: size,
     initialTimeoutMs: DOWNLOAD_STALL_TIMEOUT_MS,
     onProgress,
-  }).catch((error: unknown) => {
-    throw error instanceof DownloadTimeoutError
-      ? new Error(`Download timed out (stalled) on ${which}`)
-      : error
   })
   requireSuccess(status, which)
   const actual = await fileSize(destPath)
   if (!downloadSizeMatches(size, actual)) {
     await files.deleteAsync(destPath, { idempotent: true })
-    throw new Error(`Incomplete download of ${which}: ${actual} of ${size} bytes`)
+    throw new ExplainedError('damaged', `Incomplete download of ${which}: ${actual} of ${size} bytes`)
   }
   await checkAudioEndsEarly(job, destPath, source)
 }
@@ -127,8 +122,9 @@ export async function downloadAudioFiles<File extends AudioFile>(
     } catch (error) {
       // Episodes don't need each other: one that the server can't read now is tried again after the others
       if (!options.onFileGone) throw error
-      if (failureCodeOf(error) === 'gone') await options.onFileGone(file, error)
-      else if (Number(httpStatusOf(error)) >= 500) failure ??= error
+      const code = failureCodeOf(error)
+      if (code === 'gone') await options.onFileGone(file, error)
+      else if (code === 'damaged' || Number(httpStatusOf(error)) >= 500) failure ??= error
       else throw error
     }
     report(1)

@@ -39,10 +39,6 @@ export function requireSuccess(status: number, what: string): void {
   if (!isSuccess(status)) throw httpError(`HTTP ${status} for ${what}`, status)
 }
 
-export class DownloadTimeoutError extends Error {
-  override name = 'DownloadTimeoutError'
-}
-
 /** Sent as "Authorization: Bearer". After a 401, `renew` is called once for a new token. */
 export type BearerAuth = { token: string | null; renew?: (rejected: string | null) => Promise<string | null> }
 export const bearerHeader = (token: string | null | undefined): Record<string, string> =>
@@ -108,7 +104,7 @@ async function request(
   const after = `after ${timeoutMs() / 1000}s`
   logger.warn(`${job.logPrefix} download timed out ${after} with no progress for ${describeTarget(job)}`)
   const detail = progressSeen ? 'with no additional progress' : 'before any progress'
-  throw new DownloadTimeoutError(`Download timed out ${after} ${detail} for ${describeTarget(job)}`)
+  throw new Error(`Download timed out ${after} ${detail} for ${describeTarget(job)}`)
 }
 
 /**
@@ -137,8 +133,7 @@ async function downloadResumingPartial(job: DownloadJob, transfer: Transfer): Pr
 
 /**
  * Downloads one file, which appears at `destPath` only when it is complete. Returns the HTTP status, even for a failed
- * request. Throws when there isn't enough space, when the server stops sending (`DownloadTimeoutError`), or when the
- * job is cancelled.
+ * request. Throws when there isn't enough space, when the server stops sending, or when the job is cancelled.
  */
 export async function downloadFileCrossPlatform(job: DownloadJob, transfer: Transfer): Promise<number> {
   const { destPath, expectedBytes, auth } = transfer
