@@ -221,9 +221,11 @@ test('folders that differ only in their number are discs in every language, but 
     )
   for (const name of ['CD-levy 1', '1. rész', 'Частина 1', 'Диск №1', '디스크 1', 'דיסק 1', 'แผ่น 1'])
     expect(twoFolders('Kirja/', name)).toEqual(['Kirja: a.mp3 b.mp3 a.mp3 b.mp3'])
-  expect(twoFolders('', 'Disc 1', { album: 'Emma' })).toEqual(['Emma: a.mp3 b.mp3 a.mp3 b.mp3'])
+  for (const name of ['Disc 1', 'CD 1 of 2'])
+    expect(twoFolders('', name, { album: 'Emma' })).toEqual(['Emma: a.mp3 b.mp3 a.mp3 b.mp3'])
   for (const [name, hours] of [
     ['Wizard 1', 2],
+    ['Harry Potter 1', 0],
     ['Book 1', 0],
   ] as const)
     expect(twoFolders('Shelf/', name, { hours })).toHaveLength(2)

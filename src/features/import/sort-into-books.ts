@@ -55,7 +55,9 @@ const withoutNumbers = (name: string) => name.replace(/(?<!\d)\d{1,2}(?!\d)/g, '
 
 /** Returns "Long Tale" for tracks in "Long Tale/CD 1" and "Long Tale (Disc 1)". */
 const bookFolderOf = (track: WithPath) => withoutPart(folderOf(track)) || folderOf(track)
-/** Returns which folders hold nothing but discs: folders that differ only in their number, in whatever language. */
+/** Finds "Harry Potter 1". Discs are called by one word, whatever the language. */
+const isTitle = (name: string) => (/\s.*\s/.test(name) && withoutPart(name) !== '') || namesVolume(name)
+/** Returns which folders hold nothing but discs: folders that differ only in their number. */
 function foldersOfDiscs(folders: ReadonlySet<string>): Set<string> {
   const inside = Map.groupBy(
     [...folders].flatMap((folder) =>
@@ -68,7 +70,7 @@ function foldersOfDiscs(folders: ReadonlySet<string>): Set<string> {
   )
   const areDiscs = (found: readonly WithPath[]) =>
     found.length > 1 &&
-    !found.some(({ path }) => path.includes('/') || namesVolume(path)) &&
+    !found.some(({ path }) => path.includes('/') || isTitle(path)) &&
     new Set(found.map(({ path }) => withoutNumbers(withDigits(path)))).size === 1
   return new Set([...inside.keys()].filter((above) => !folders.has(above) && areDiscs(inside.get(above)!)))
 }
