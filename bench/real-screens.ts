@@ -33,7 +33,7 @@ export function writeLargeM4b(path: string, megabytes: number): void {
 }
 
 /** Waits until the page has sent nothing to its host for a second, so that earlier steps are completed. */
-export const untilQuiet = (page: Page) =>
+const untilQuiet = (page: Page) =>
   page.evaluate(
     () =>
       new Promise<void>((done) => {

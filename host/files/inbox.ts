@@ -166,7 +166,7 @@ export async function discardFiles(uris: string[]): Promise<void> {
   }
 }
 
-export type WaitingFile = {
+type WaitingFile = {
   uri: string
   path: string
   /** Why it can't be imported: it never arrived, or its import was started too often. */

@@ -130,7 +130,6 @@ export const preferenceEndpoints = localApi.injectEndpoints({
 
 export const {
   useGetGlobalPreferencesQuery,
-  useLazyGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
   useGetBookPreferencesQuery,
   useUpdateBookPreferenceMutation,

@@ -1,6 +1,6 @@
 /* The books of the stories, and where each word of them is spoken. */
 
-export type Format = 'ebook' | 'audiobook' | 'readaloud'
+type Format = 'ebook' | 'audiobook' | 'readaloud'
 export type Copy = {
   uuid: string
   formats: Format[]

@@ -2,7 +2,7 @@ import { entries } from './books.ts'
 import type { Computers } from './computers.ts'
 import { createPerson, type Situation } from './person.ts'
 
-export type Step = [name: keyof ReturnType<typeof createPerson>, ...given: number[]]
+type Step = [name: keyof ReturnType<typeof createPerson>, ...given: number[]]
 export type Story = Situation & { seed: number; steps: Step[] }
 export type Failure = { story: Story; wrong: string }
 

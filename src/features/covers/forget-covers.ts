@@ -10,7 +10,7 @@ import { bookCoverArt } from './cover-art.ts'
 const REMOVED_AT_ONCE = 500
 
 /** Returns every address from which screens may have loaded the covers of a server's books. */
-export async function serverCoverAddresses(serverUuid: string): Promise<string[]> {
+async function serverCoverAddresses(serverUuid: string): Promise<string[]> {
   const server = await getServer(serverUuid)
   const baseUrls = addressesOf(server, await listServerConnections(serverUuid))
   const rows = await db

@@ -194,9 +194,4 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
   }),
 })
 
-export const {
-  useDownloadBookMutation,
-  useCancelDownloadMutation,
-  useDeleteBookMutation,
-  useFinishDownloadRemovalsMutation,
-} = bookDownloadEndpoints
+export const { useCancelDownloadMutation } = bookDownloadEndpoints

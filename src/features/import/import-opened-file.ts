@@ -8,7 +8,7 @@ import { discardFiles } from './inbox.ts'
 import { describe, importActionFor } from './route-import.ts'
 
 /** Returns the URL of an opened file. The system may pass a path that is percent-encoded up to three times. */
-export function fileUrlOf(opened: string): string {
+function fileUrlOf(opened: string): string {
   const path = decodeUriOrKeep(
     decodeUriOrKeep(decodeUriOrKeep(opened.replace(/^[a-z][a-z\d+.-]*:\/\//i, ''))),
   )

@@ -2,7 +2,7 @@ import { onDeviceEvent } from '#app/platform/bridge/device.ts'
 import { sharedValue } from '#app/ui/shared-value.ts'
 
 export type ImportStage = 'copy' | 'extract' | 'parse' | 'db'
-export type ImportProgressSnapshot = { id: string; stage: ImportStage; percent: number; showPill: boolean }
+type ImportProgressSnapshot = { id: string; stage: ImportStage; percent: number; showPill: boolean }
 
 /** The start and end of each stage within the whole. */
 const stages: Record<ImportStage, [from: number, to: number]> = {

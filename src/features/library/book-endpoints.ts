@@ -132,9 +132,7 @@ export const {
   useGetBookQuery,
   useGetBooksByUuidsQuery,
   useGetBookByOpdsEntryIdQuery,
-  useGetBooksByServerBookUuidsQuery,
   useGetBookPositionsQuery,
   useGetRemainingCopyQuery,
   useListStatusesQuery,
-  useUpdateStatusMutation,
 } = bookRecordEndpoints

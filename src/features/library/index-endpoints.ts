@@ -135,7 +135,6 @@ export const {
   useGetListBookCountsQuery,
   useListLibraryServerUuidsQuery,
   useGetLibraryCatalogStatsQuery,
-  useGetLibraryListeningSecondsQuery,
   useListLibrarySnapshotBooksQuery,
   useGetListeningSecondsQuery,
   useGetLibraryStatsSourceQuery,
@@ -143,6 +142,5 @@ export const {
   useListBookReadingSessionsQuery,
   useGetSessionAuthorsQuery,
   useGetCreatorQuery,
-  useGetSeriesQuery,
   useGetTagQuery,
 } = libraryReadEndpoints

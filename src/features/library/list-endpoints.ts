@@ -116,8 +116,6 @@ export const listEndpoints = localApi.injectEndpoints({
 export const {
   useListListsQuery,
   useGetWidgetListsQuery,
-  useAddBookToListMutation,
-  useRemoveBookFromListMutation,
   useReorderBooksInListMutation,
   useCreateListMutation,
   useUpdateListMutation,

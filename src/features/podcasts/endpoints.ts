@@ -120,8 +120,5 @@ export const podcastEndpoints = localApi.injectEndpoints({
 export const {
   useGetPodcastEpisodesQuery,
   useGetServerPodcastShowCountQuery,
-  useSetPodcastEpisodesPlayedMutation,
-  useDownloadPodcastEpisodesMutation,
-  useRemovePodcastEpisodeDownloadsMutation,
   useSetPodcastAutoDownloadMutation,
 } = podcastEndpoints

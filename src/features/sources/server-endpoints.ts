@@ -156,13 +156,10 @@ export const serversEndpoints = localApi.injectEndpoints({
 export const {
   useListServersQuery,
   useGetServerQuery,
-  useCreateServerMutation,
-  useCreateSourceServerMutation,
   useUpdateServerMutation,
   useSetServerEnabledMutation,
   useSetServersPrimaryForMutation,
   useDeleteServerMutation,
   useListServerLibrariesQuery,
-  useListAllServerLibrariesQuery,
   useSetServerLibraryEnabledMutation,
 } = serversEndpoints

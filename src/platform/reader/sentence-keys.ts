@@ -21,7 +21,7 @@ const steps: Record<string, 1 | -1 | undefined> = { ArrowDown: 1, ArrowUp: -1 }
 const isBlank = (character: string | undefined) => character !== undefined && !character.trim()
 
 /** Returns the sentence after or before the selected passage, if the chapter has one there. */
-export function nextSentence(text: string, { from, to }: Passage, step: 1 | -1, language: Language) {
+function nextSentence(text: string, { from, to }: Passage, step: 1 | -1, language: Language) {
   let at = step > 0 ? to : from - 1
   while (isBlank(text[at])) at += step
   return text[at] === undefined ? undefined : sentenceAt(text, at, language)

@@ -2,7 +2,7 @@
 
 type Maybe<T> = T | null | undefined
 
-export type AbsPermissions = { update?: boolean; download?: boolean }
+type AbsPermissions = { update?: boolean; download?: boolean }
 export type AbsUserAnswer = {
   user?: {
     id?: Maybe<string>

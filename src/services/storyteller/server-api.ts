@@ -145,7 +145,6 @@ export const {
   useListBooksQuery,
   useLazyGetBookQuery,
   useGetMaxUploadChunkSizeQuery,
-  useMergeBooksMutation,
   useProcessBookMutation,
   useCancelProcessingMutation,
   useListBookJobsQuery,

@@ -22,7 +22,7 @@ function haveSameContext(a: Locator['text'], b: Locator['text']): boolean | unde
 }
 
 /** Returns whether two marks are at the same place of the book, in copies whose files can differ. */
-export function isSameMark(a: Locator, b: Locator): boolean {
+function isSameMark(a: Locator, b: Locator): boolean {
   if (isAudioLocator(a) !== isAudioLocator(b)) return false
   if (isAudioLocator(a)) {
     const seconds = [a, b].map(({ locations }) => parseFragmentsTime(locations?.fragments) ?? 0)

@@ -179,5 +179,4 @@ export const {
   useListServerHealthQuery,
   useTestServerConnectionMutation,
   useCheckServerConnectionsHealthMutation,
-  useCheckAllServerConnectionsHealthMutation,
 } = connectionEndpoints

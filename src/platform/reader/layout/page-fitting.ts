@@ -2,7 +2,7 @@ import { removeClass, shrink } from './line-fitting.ts'
 
 type Rules = { readonly cssRules: CSSRuleList }
 /** Returns all rules of a style sheet, including those in imported sheets and in media queries. */
-export function rulesIn(sheet: Rules): CSSRule[] {
+function rulesIn(sheet: Rules): CSSRule[] {
   let rules: CSSRule[]
   try {
     rules = [...sheet.cssRules]

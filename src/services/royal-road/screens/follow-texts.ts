@@ -19,7 +19,7 @@ export function followSubtitle({ checkError, unreadCount, chapters, checkedAt }:
 }
 
 /** Where the story's web pages are opened. */
-export const BROWSER_NAME = IN_BROWSER ? 'a new tab' : 'Safari'
+const BROWSER_NAME = IN_BROWSER ? 'a new tab' : 'Safari'
 export const OPEN_OUTSIDE = `Open in ${BROWSER_NAME}`
 
 export function chaptersFooter({ chapters }: RoyalRoadFollow): string {
