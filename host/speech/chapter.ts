@@ -13,9 +13,11 @@ import { placeWhole } from '../files/unfinished.ts'
 import { generatedNarrationPath } from '../publications/generated-overlays.ts'
 import type { SpeechProcess } from './speech-process.ts'
 
-export const writeWhole = (path: string, text: string) => placeWhole(path, (at) => writeFile(at, text))
+/** On the disk itself, like the sound: the next chapter can take hours. */
+export const writeWhole = (path: string, text: string) =>
+  placeWhole(path, (at) => writeFile(at, text, { flush: true }))
 
-/** In characters: about a minute of speech, and all that a stop or a crash can cost. */
+/** In characters: about a minute of speech, and all that a stop, a crash or a power cut can cost. */
 const STRETCH_LENGTH = 900
 
 export type RecordingVoice = { voiceId: string; language?: BookLanguage }
@@ -68,7 +70,7 @@ async function recordSentences(
     const stretch = takeStretch(sentences.slice(next))
     const { mp3, duration, times } = await speech.run('record', { sentences: stretch, ...voice })
     if (!existsSync(sound)) throw new Error('The ebook is not downloaded')
-    await appendFile(sound, mp3)
+    await appendFile(sound, mp3, { flush: true })
     done.push({ bytes: mp3.length, duration, times })
     await appendFile(journal, line(done.at(-1)!))
     next += times.length
