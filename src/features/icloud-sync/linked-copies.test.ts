@@ -51,10 +51,10 @@ import { openRecordStore } from '#host/cloud/record-store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
-import { syncBookProgressNow } from './book-progress.ts'
 import { ALL_PASSES, runSyncPasses } from './passes.ts'
 import { setGroupUpdatedAt } from './records/link-store.ts'
 import { runProgressReconcileSweep } from './records/positions.ts'
+import { syncBookProgressNow } from './sync-book.ts'
 
 // The app's start loads the router, which needs a page
 vi.mock('expo-router', () => ({ router: { push() {} } }))

@@ -43,7 +43,7 @@ async function runPasses(dispatch: AppDispatch, names?: readonly PassName[]) {
 }
 async function pullBook(bookUuid: string | null | undefined, dispatch: AppDispatch) {
   if (bookUuid && (await isCloudSyncOn()))
-    await (await import('./book-progress.ts')).pullBookProgress(bookUuid, dispatch)
+    await (await import('./sync-book.ts')).pullBookProgress(bookUuid, dispatch)
 }
 async function pushBook(bookUuid: string | null | undefined) {
   if (bookUuid && (await isCloudSyncOn()))

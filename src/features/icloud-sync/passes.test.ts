@@ -77,12 +77,12 @@ import { openRecordStore } from '#host/cloud/record-store.ts'
 import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { startOpds } from '../../../test/servers/opds.ts'
-import { syncBookProgressNow } from './book-progress.ts'
 import { classifyCloudKitFailure } from './cloud-records.ts'
 import { ALL_PASSES, runSyncPasses } from './passes.ts'
 import { setSavedBackupPassphrase, syncPassphraseUp } from './passphrase.ts'
 import { setGroupUpdatedAt } from './records/link-store.ts'
 import { pushProgressForBook } from './records/positions.ts'
+import { syncBookProgressNow } from './sync-book.ts'
 
 const root = mkdtempSync(join(tmpdir(), 'lectern-cloud-'))
 const folder = join(root, 'synced')

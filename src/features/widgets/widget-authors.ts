@@ -1,6 +1,6 @@
 import type { SessionAuthor } from '#app/database/shelves/reading-sessions.ts'
-import { lastReadFirst, placeOf, type ProgressBook } from './book-progress.ts'
 import { booksInProgress, type Durations, toListBook, type WidgetListBook } from './widget-books.ts'
+import { lastReadFirst, placeOf, type ProgressBook } from './widget-progress.ts'
 
 export type SessionAuthors = { mostRead: readonly SessionAuthor[]; recent: readonly SessionAuthor[] }
 type Author = Omit<SessionAuthor, 'lastAt'> & { lastAt: number | null }

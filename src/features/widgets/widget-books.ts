@@ -7,7 +7,7 @@ import {
   placeOf,
   progressOf,
   type ProgressBook,
-} from './book-progress.ts'
+} from './widget-progress.ts'
 
 /** The seconds of audio, by book uuid. */
 export type Durations = Readonly<Record<string, number>>

@@ -1,6 +1,5 @@
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
 import type { Highlight } from '#app/features/reader/contents/annotations.ts'
-import { lastReadFirst, type ProgressBook } from './book-progress.ts'
 import { shownProgress } from './continue-snapshot.ts'
 import {
   buildWidgetAuthors,
@@ -16,6 +15,7 @@ import {
   type WidgetContinueItem,
   type WidgetListBook,
 } from './widget-books.ts'
+import { lastReadFirst, type ProgressBook } from './widget-progress.ts'
 import { buildWidgetStats, type WidgetStats } from './widget-stats.ts'
 
 /* Everything that home-screen widgets show, in one record, because they can't read the app's library. */

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
 import type { LibrarySnapshotRow } from '#app/database/shelves/snapshot-rows.ts'
-import type { ProgressBook } from './book-progress.ts'
 import {
   buildContinueSnapshot,
   continueSnapshotSignature,
@@ -11,6 +10,7 @@ import {
 import { buildLibrarySnapshot, librarySnapshotSignature } from './library-snapshot.ts'
 import { buildContinueQuickActions } from './quick-actions.ts'
 import { resolveWidgetCovers, widgetCoverServers, widgetCoverUuids } from './widget-covers.ts'
+import type { ProgressBook } from './widget-progress.ts'
 import { buildWidgetSnapshot, widgetSnapshotSignature } from './widget-snapshot.ts'
 import { buildWidgetStats } from './widget-stats.ts'
 

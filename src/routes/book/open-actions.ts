@@ -73,7 +73,7 @@ export function createOpenActions(
    */
   async function storePlace(bookUuid: string, format: BookFormat, locator: Locator) {
     if (await isCloudSyncOn())
-      await (await import('#app/features/icloud-sync/book-progress.ts')).takeFurtherPlaces(bookUuid)
+      await (await import('#app/features/icloud-sync/sync-book.ts')).takeFurtherPlaces(bookUuid)
     const pages = format === 'audiobook' ? [] : await readBookPositions(dispatch, { bookUuid, format })
     const place = pages.length ? onVoduroScale(locator, pages) : locator
     await movePlace(store, { bookUuid, locator: place, at: Date.now() }, 'jump')

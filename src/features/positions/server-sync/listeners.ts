@@ -60,7 +60,7 @@ export const announceMove = ({ label, ...move }: PulledMove) =>
 /** Looks into the synced folder, where another device may have put a newer position. */
 async function pullFromFolder({ dispatch }: Store, bookUuid: string): Promise<void> {
   if (await isCloudSyncOn())
-    await (await import('#app/features/icloud-sync/book-progress.ts')).pullBookProgress(bookUuid, dispatch)
+    await (await import('#app/features/icloud-sync/sync-book.ts')).pullBookProgress(bookUuid, dispatch)
 }
 
 async function pullAndAnnounce(store: Store, bookUuid: string | null): Promise<void> {

@@ -19,7 +19,7 @@ async function runSyncNow(
   await flushRecordedPositions('syncNow')
   const cloud = icloud
     ? await (
-        await import('#app/features/icloud-sync/book-progress.ts')
+        await import('#app/features/icloud-sync/sync-book.ts')
       ).syncBookProgressNow(bookUuid, dispatch)
     : null
   const result = servers ? await syncServerProgressNow(bookUuid, dispatch) : null
