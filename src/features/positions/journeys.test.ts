@@ -219,6 +219,7 @@ test.each([
   ['comes from a device that doesn’t tell which copy was heard', true],
 ])('an audiobook that %s keeps its second when its ebook is opened and closed', async (_, isTaken) => {
   await readOn('text', 0.2)
+  await expect.poll(() => shown('audio')).toBeCloseTo(0.203, 3)
   await hearTo('audio', 0.4444)
   await expect.poll(() => shown('text')).toBeCloseTo(0.4444, 3)
   await placesSettled()

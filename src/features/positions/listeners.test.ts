@@ -46,7 +46,7 @@ import { unpackInto } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
 import { placeToShow } from './opening-rules.ts'
-import { takePlaces } from './places.ts'
+import { placesSettled, takePlaces } from './places.ts'
 import { moveUnderway } from './position-writes.ts'
 import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
 import { loadSpotRows } from './spot-rows.ts'
@@ -330,6 +330,8 @@ test.each([
   ['by itself', bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false })],
   ['beside its audiobook', ebookOpenedBeside({ bookUuid: 'text' })],
 ])('an ebook that opens %s keeps its place when the reader shows the first page', async (_, opened) => {
+  await placesSettled()
+  await db.deleteFrom('position').execute()
   await setEntryPosition([{ bookUuid: 'text', locator: page(0.8) }], 1000)
   store.dispatch(bookOpened({ bookUuid: 'heard', format: 'audiobook', surface: 'read', autoPlay: false }))
   store.dispatch(opened)
