@@ -1,4 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { beginPlaying } from '#app/features/playback/open/begin-playing.ts'
 import { hasNewAddresses } from '#app/features/playback/open/outdated-session.ts'
@@ -26,6 +27,8 @@ export function startPlayCommandListeners(): void {
       // Media keys work while a book loads, and its position is the beginning until then
       if (getIsAudioLoading(store.getState()))
         await store.condition((_action, state) => !getIsAudioLoading(state), LOAD_WAIT_MS)
+      // The following takes a moment, in which Pause can be pressed
+      const pausesBefore = nativePlayer.getPauseCount()
       const state = store.getState()
       const track = getCurrentTrack(state)
       // The list of a show is long, and its episodes keep their names
@@ -33,6 +36,7 @@ export function startPlayCommandListeners(): void {
       if (!track || (book && (await hasNewAddresses(book, track)))) return openAgain(state, store.dispatch)
       await beginPlaying(store, {
         automaticRewind,
+        pausesBefore,
         beforehand: () => askServersBeforePlaying(store, track.bookUuid),
       })
     },

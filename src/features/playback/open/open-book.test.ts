@@ -510,6 +510,17 @@ test('a double tap starts the audio, but does not undo a Pause pressed right aft
   expect(await nativePlayer.getIsPlaying()).toBe(false)
 })
 
+test('Pause right after Play keeps the book silent', async () => {
+  await open('a')
+  const [asked, plays] = [vi.spyOn(nativePlayer, 'getPauseCount'), vi.spyOn(nativePlayer, 'play')]
+  onTestFinished(() => void vi.restoreAllMocks())
+  dispatch(playPressed({ automaticRewind: false }))
+  await nativePlayer.pause()
+  await expect.poll(() => asked.mock.calls.length).toBe(2)
+  await nativePlayer.getPosition()
+  expect(plays).not.toHaveBeenCalled()
+})
+
 test('a double tap in a linked ebook does not undo a Pause pressed while its sentence is searched for', async () => {
   await open('a', { autoPlay: true })
   await expect.poll(() => playback().isPlaying).toBe(true)
