@@ -7,8 +7,8 @@ function misread(text: string, encoding: string): string {
   const decoder = new TextDecoder(encoding)
   const bytesOf = new Map<string, number[]>()
   for (let first = 255; first >= 0; first--) {
-    if (encoding === 'euc-kr' && first > 160)
-      for (let second = 161; second < 255; second++)
+    if ((encoding === 'euc-kr' && first > 160) || (encoding === 'shift_jis' && first > 128 && first < 160))
+      for (let second = 64; second < 255; second++)
         bytesOf.set(decoder.decode(Uint8Array.of(first, second)), [first, second])
     else bytesOf.set(decoder.decode(Uint8Array.of(first)), [first])
   }
@@ -23,7 +23,8 @@ test.each([
   ['Książę i żebrak', 'windows-1250', 'Mark Twain - Książę i żebrak.mp3'],
   ['İnce Memed', 'windows-1254', 'İnce Memed/1.mp3'],
   ['«Чайка» – пьеса', 'windows-1251', 'Чайка/01.mp3'],
-  ['Чайка', 'windows-1251', '01.mp3'],
+  ['Чайка – „пьеса“…', 'windows-1251', '01.mp3'],
+  ['日本の話', 'shift_jis', '01.mp3'],
   ['L’élève', 'windows-1252', 'Eleve/01.mp3'],
 ])('%s, tagged in %s, is read in %s', (title, encoding, names) => {
   const stored = misread(title, encoding)

@@ -15,10 +15,12 @@ function isMisread(text: string): boolean {
   return isOneByteEach(text) && foreign > 2 && foreign > text.replace(/[\s\d]/g, '').length * 0.4
 }
 const isRussian = (text: string) =>
-  text.match(/\p{L}+/gu)?.every((word) => /^(?:[А-ЯЁ]?[а-яё]+|[А-ЯЁ]+|[A-Za-z]+)$/.test(word)) ?? false
+  /[а-яё]{3}/i.test(text) &&
+  text.match(/\p{L}+/gu)!.every((word) => /^(?:[А-ЯЁ]?[а-яё]+|[А-ЯЁ]+|[A-Za-z]+)$/.test(word))
 const ENCODINGS: { name: string; bytes: RegExp; fits: (text: string) => boolean }[] = [
   { name: 'utf-8', bytes: /./, fits: (text) => text !== '' },
-  { name: 'windows-1251', bytes: /^[^\x80-\x9f]*$/, fits: isRussian },
+  // Of these bytes, only dots, quotation marks and dashes are usual in Russian
+  { name: 'windows-1251', bytes: /^[^\x80-\x83\x86-\x92\x98-\x9f]*$/, fits: isRussian },
   { name: 'gbk', bytes: /^(?:[\xa1-\xfe]{2}|[\0-\x7f])*$/, fits: (text) => /\p{Script=Han}/u.test(text) },
   {
     name: 'shift_jis',
