@@ -297,6 +297,8 @@ test('pictures and notes in a folder are no books, and all others are named', ()
     'Shelf/b.pdf',
     'Shelf/c.azw3',
     'Shelf/d.aax',
-    'Shelf/Mac.epub',
+    'Shelf/Mac.epub/',
   ])
+  // The next start asks again for each
+  expect(unreadable.flatMap((file) => sortOut([file]).wanted)).toEqual([])
 })

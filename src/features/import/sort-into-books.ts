@@ -23,7 +23,8 @@ type WithPath = { path: string }
 export const isHidden = (path: string): boolean =>
   path.split('/').some((name) => /^\.|^__MACOSX$|.\.sdr$/.test(name))
 
-export const nameOf = ({ path }: WithPath): string => path.split('/').at(-1)!
+/** The path of a folder ends with a slash. */
+export const nameOf = ({ path }: WithPath): string => path.split('/').findLast(Boolean) ?? ''
 const isEpub = (path: string) => /\.k?epub$/i.test(path)
 const hasFolder = ({ path }: WithPath) => path.includes('/')
 
@@ -32,7 +33,7 @@ const COMPANION =
   /(?:^|\.)(?:jpe?g|png|gif|webp|bmp|tiff?|heic|svg|txt|md|nfo|log|rtf|opf|xml|json|ya?ml|csv|html?|css|js|url|webloc|lnk|desktop|ini|db|db-\w+|cue|m3u8?|pls|lrc|srt|vtt|sfv|md5|sha\d*|ffp|par2|torrent|part|tmp|icon\r?)$/i
 
 /** An EPUB that is a folder, as Apple Books stores it. */
-const unpackedEpub = /^.*?\.k?epub(?=\/)/i
+const unpackedEpub = /^.*?\.k?epub\//i
 
 /** Divides what was dropped: a folder also contains files that are no books, and books that can't be imported. */
 export function sortOut<T extends WithPath>(files: readonly T[]): { wanted: T[]; unreadable: WithPath[] } {
