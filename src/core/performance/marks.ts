@@ -25,8 +25,8 @@ export function perfMark(name: string): void {
 }
 
 /** Keeps a recent mark, such as the tap that led here. */
-export function perfMarkIfStale(name: string, staleMs = 10_000): void {
-  if (Date.now() - (marks.get(name) ?? -Infinity) > staleMs) perfMark(name)
+export function perfMarkIfStale(name: string): void {
+  if (Date.now() - (marks.get(name) ?? -Infinity) > 10_000) perfMark(name)
 }
 
 export function perfSince(mark: string, step: string, ...data: [Record<string, unknown>?]): void {

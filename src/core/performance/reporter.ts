@@ -142,11 +142,8 @@ function handOffSpans(): void {
 }
 
 /** Spans from the queue are sampled already, so the client keeps them all. */
-export const sampleTrace = (
-  context: { name?: string; attributes?: Record<string, unknown> },
-  force = false,
-): number =>
-  force || context.attributes?.[APP_SAMPLED_ATTRIBUTE] === true || context.name === 'book.open'
+export const sampleTrace = (context: { name?: string; attributes?: Record<string, unknown> }): number =>
+  context.attributes?.[APP_SAMPLED_ATTRIBUTE] === true || context.name === 'book.open'
     ? 1
     : DEFAULT_TRACE_SAMPLE_RATE
 

@@ -6,8 +6,8 @@ import { logger } from '#app/core/logging/logger.ts'
 let enabled = false
 const listeners = new Set<() => void>()
 
-export function setStallCaptureEnabled(requested: boolean, labs = LECTERN_LABS_ENABLED): void {
-  if (enabled === (labs && requested)) return
+export function setStallCaptureEnabled(requested: boolean): void {
+  if (enabled === (LECTERN_LABS_ENABLED && requested)) return
   enabled = !enabled
   for (const listener of listeners) listener()
 }
@@ -20,7 +20,7 @@ export function onStallCaptureChange(listener: () => void): () => void {
   }
 }
 
-export const perEventPerfLines = (force = false): boolean => force || enabled
+export const perEventPerfLines = (): boolean => enabled
 
 export const writePerfLine = (text: string, level = 'info'): void =>
   logger[level === 'warn' ? 'warn' : 'info'](text)

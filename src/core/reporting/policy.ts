@@ -16,5 +16,4 @@ export const diagnostics = resolveDiagnosticsPolicy(BETA_DIAGNOSTICS_ENABLED)
 
 export const diagnosticsPosture = (policy = diagnostics): string =>
   policy.sendPersonalData ? 'beta' : 'minimal'
-export const describeDiagnosticsPolicy = (policy = diagnostics): string =>
-  `diagnostics ${diagnosticsPosture(policy)}`
+export const describeDiagnosticsPolicy = (): string => `diagnostics ${diagnosticsPosture(diagnostics)}`

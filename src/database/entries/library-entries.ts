@@ -78,9 +78,8 @@ export async function getBooksByUuids(
   return uuids.flatMap((uuid) => books.get(uuid) ?? [])
 }
 
-export async function getLibraryBooks(limit?: number): Promise<LibraryEntry[]> {
-  const entries = libraryEntryQuery('getLibraryBooks')
-  const rows = await (limit === undefined ? entries : entries.limit(limit)).execute()
+export async function getLibraryBooks(): Promise<LibraryEntry[]> {
+  const rows = await libraryEntryQuery('getLibraryBooks').execute()
   return rows.map(withDecodedTitle)
 }
 

@@ -59,13 +59,9 @@ async function releaseNamed(handle: Kysely<Database>, serverUuid: string): Promi
   }
 }
 
-export async function markRemovedFromServer(
-  bookUuids: readonly string[],
-  serverName: string,
-  transaction?: Kysely<Database>,
-): Promise<void> {
+export async function markRemovedFromServer(bookUuids: readonly string[], serverName: string): Promise<void> {
   if (!bookUuids.length) return
-  await inTransaction(transaction, (handle) =>
+  await db.transaction().execute((handle) =>
     leaveServer(handle, valueList(bookUuids), {
       removedFromServerAt: new Date().toISOString(),
       removedFromServerName: serverName,

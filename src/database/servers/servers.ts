@@ -175,8 +175,8 @@ export const switchServer = (uuid: string, on: boolean): Promise<string[]> =>
     return [uuid, ...others]
   })
 
-export const setServerLastSyncedAt = (uuid: string, at = Date.now()): Promise<void> =>
-  updateServer(uuid, { lastSyncedAt: at })
+export const setServerLastSyncedAt = (uuid: string): Promise<void> =>
+  updateServer(uuid, { lastSyncedAt: Date.now() })
 
 /** `permissions` is JSON text, or null when they could not be read. */
 export const setServerUserPermissions = (uuid: string, permissions: string | null): Promise<void> =>

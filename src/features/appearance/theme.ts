@@ -29,10 +29,10 @@ export const setPageColors = (colors: typeof pageColors): void => {
 export const isDynamicColorAvailable = (): boolean => dynamicColors !== undefined
 
 /** Returns a scheme of the system's own colours, or null when any is missing. */
-function readDynamicScheme(mode: 'light' | 'dark', system = dynamicColors): ColorScheme | null {
-  if (!system) return null
+function readDynamicScheme(mode: 'light' | 'dark'): ColorScheme | null {
+  if (!dynamicColors) return null
   try {
-    const colors = MATERIAL_ROLES.map((role) => [role, system.colorOf(role, mode)] as const)
+    const colors = MATERIAL_ROLES.map((role) => [role, dynamicColors!.colorOf(role, mode)] as const)
     if (colors.some(([, color]) => typeof color !== 'string' || !/^#[0-9a-f]{6}$/i.test(color))) return null
     return Object.fromEntries(colors) as ColorScheme
   } catch {

@@ -7,9 +7,9 @@ export type ActionFailure = { endpoint: string; message: string; status?: number
 const errorCode = /^(?:[a-z\d]+(?:-[a-z\d]+)+|[A-Z\d]+(?:_[A-Z\d]+)+)$/
 
 /** Returns the report for a rejected mutation, or nothing when the app isn't at fault. */
-export function actionFailure(action: unknown, reducerPath = 'localApi'): ActionFailure | undefined {
+export function actionFailure(action: unknown): ActionFailure | undefined {
   const { type, meta, error, payload } = recordOf(action)
-  if (type !== `${reducerPath}/executeMutation/rejected`) return undefined
+  if (type !== 'localApi/executeMutation/rejected') return undefined
   const { condition, aborted, arg } = recordOf(meta)
   const { endpointName: endpoint } = recordOf(arg)
   if (condition || aborted || typeof endpoint !== 'string' || UNREPORTED_ACTION_ENDPOINTS.has(endpoint))

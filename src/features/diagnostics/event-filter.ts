@@ -22,17 +22,17 @@ function budgetFingerprint({ exception, message }: Event): string {
 
 type Spending = { send: true } | { send: false; reason: 'repeat' | 'run-limit'; firstDrop: boolean }
 
-export function createSentryBudget(perFingerprint = PER_FINGERPRINT_LIMIT, perRun = PER_RUN_LIMIT) {
+export function createSentryBudget() {
   const counts = new Map<string, number>()
   let admitted = 0
   return function spend(event: Event): Spending {
     const fingerprint = budgetFingerprint(event)
     const count = (counts.get(fingerprint) ?? 0) + 1
     counts.set(fingerprint, count)
-    if (count > perFingerprint)
-      return { send: false, reason: 'repeat', firstDrop: count === perFingerprint + 1 }
-    if (++admitted <= perRun) return { send: true }
-    return { send: false, reason: 'run-limit', firstDrop: admitted === perRun + 1 }
+    if (count > PER_FINGERPRINT_LIMIT)
+      return { send: false, reason: 'repeat', firstDrop: count === PER_FINGERPRINT_LIMIT + 1 }
+    if (++admitted <= PER_RUN_LIMIT) return { send: true }
+    return { send: false, reason: 'run-limit', firstDrop: admitted === PER_RUN_LIMIT + 1 }
   }
 }
 

@@ -28,11 +28,11 @@ export function startMemoryFootprintLogging(intervalMs = 15_000): () => void {
   }
 }
 
-export function useMemoryFootprintMB(intervalMs = 1000): number {
+export function useMemoryFootprintMB(): number {
   const [megabytes, setMegabytes] = useState(getMemoryFootprintMB)
   useEffect(() => {
-    const refresh = setInterval(() => setMegabytes(getMemoryFootprintMB()), intervalMs)
+    const refresh = setInterval(() => setMegabytes(getMemoryFootprintMB()), 1000)
     return () => clearInterval(refresh)
-  }, [intervalMs])
+  }, [])
   return megabytes
 }

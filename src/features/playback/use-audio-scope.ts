@@ -50,16 +50,16 @@ export function usePlaybackAudio(bookUuid?: string | null, podcasts = false) {
   }
 }
 
-export function useSpeedPreference(bookUuid?: string | null, podcasts = false) {
-  const { audio, setAudio } = useAudioScope({ bookUuid, podcasts })
+export function useSpeedPreference(bookUuid?: string | null) {
+  const { audio, setAudio } = useAudioScope({ bookUuid })
   return {
     currentSpeed: audio.speed,
     setSpeed: (speed: number) => setAudio({ ...audio, speed: clampSpeed(speed) }),
   }
 }
 
-export function useVoiceBoostPreference(bookUuid?: string | null, podcasts = false) {
-  const { audio, setAudio } = useAudioScope({ bookUuid, podcasts })
+export function useVoiceBoostPreference(bookUuid?: string | null) {
+  const { audio, setAudio } = useAudioScope({ bookUuid })
   return {
     voiceBoost: audio.voiceBoost,
     setVoiceBoost: (voiceBoost: boolean) => setAudio({ ...audio, voiceBoost }),

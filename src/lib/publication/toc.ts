@@ -97,12 +97,9 @@ export function resolveBookToc(
 export function resolveBookTocEitherDimension(
   book: BookManifests | null | undefined,
   dimension: Dimension,
-  fallbackToc?: Toc,
 ): ResolvedToc {
-  const resolved = resolveBookToc(book, dimension, fallbackToc)
-  return resolved.toc.length
-    ? resolved
-    : resolveBookToc(book, dimension === 'text' ? 'audio' : 'text', fallbackToc)
+  const resolved = resolveBookToc(book, dimension)
+  return resolved.toc.length ? resolved : resolveBookToc(book, dimension === 'text' ? 'audio' : 'text')
 }
 
 /** The manifest in which a copy's own places of that dimension are expressed. */

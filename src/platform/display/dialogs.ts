@@ -97,8 +97,5 @@ export const showTextPrompt = (prompt: TextPrompt) =>
   showDialog<string | null>({ kind: 'text-prompt', ...prompt })
 
 /** Offers choices under a title. Resolves to the text of the chosen one, or to null when the user cancels. */
-export const showActionSheet = <const T extends string>(
-  title: string,
-  actions: readonly DialogButton<T>[],
-  message?: string,
-) => showDialog<T | null>({ kind: 'action-sheet', title, message, actions })
+export const showActionSheet = <const T extends string>(title: string, actions: readonly DialogButton<T>[]) =>
+  showDialog<T | null>({ kind: 'action-sheet', title, actions })

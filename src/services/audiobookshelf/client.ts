@@ -114,10 +114,9 @@ const getOfLibrary = <Answer>(call: OfLibrary, resource: string, query?: Query) 
 export function absLogin(
   baseUrl: string,
   credentials: { username: string; password: string },
-  timeoutMs?: number,
 ): Promise<AbsUserAnswer> {
   logger.warn(`[ABS] POST ${requestUrl(baseUrl, '/login')}`)
-  return requestOnce({ baseUrl, token: '', timeoutMs }, '/login', { method: 'POST', body: credentials })
+  return requestOnce({ baseUrl, token: '' }, '/login', { method: 'POST', body: credentials })
 }
 
 /** Returns whether Audiobookshelf answers at this address. Sends no credentials. */

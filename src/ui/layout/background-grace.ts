@@ -7,13 +7,9 @@ type Timer = ReturnType<typeof setTimeout>
 export function createBackgroundGrace({
   graceMs,
   setPresent,
-  setTimer = setTimeout,
-  clearTimer = clearTimeout,
 }: {
   graceMs: number
   setPresent: (present: boolean) => void
-  setTimer?: (run: () => void, ms: number) => Timer
-  clearTimer?: (timer: Timer) => void
 }) {
   let backgroundedAt: number | undefined
   let hideTimer: Timer | undefined
@@ -24,39 +20,36 @@ export function createBackgroundGrace({
     present = next
     setPresent(next)
   }
-  const cancel = (timer: Timer | undefined) => {
-    if (timer !== undefined) clearTimer(timer)
-  }
   return {
     background(nowMs: number) {
       if (backgroundedAt !== undefined) return
       backgroundedAt = nowMs
-      cancel(showTimer)
+      clearTimeout(showTimer)
       showTimer = undefined
-      hideTimer = setTimer(() => {
+      hideTimer = setTimeout(() => {
         hideTimer = undefined
         if (backgroundedAt !== undefined) report(false)
       }, graceMs)
     },
     /** Returns whether the period was short enough to be ignored. */
     foreground(nowMs: number) {
-      cancel(hideTimer)
+      clearTimeout(hideTimer)
       hideTimer = undefined
       // The timer may have been paused with the app, so the measured time decides
       const elapsed = backgroundedAt === undefined ? 0 : nowMs - backgroundedAt
       backgroundedAt = undefined
       if (elapsed < graceMs && present) return true
       report(false)
-      cancel(showTimer)
-      showTimer = setTimer(() => {
+      clearTimeout(showTimer)
+      showTimer = setTimeout(() => {
         showTimer = undefined
         if (backgroundedAt === undefined) report(true)
       }, 0)
       return false
     },
     dispose() {
-      cancel(hideTimer)
-      cancel(showTimer)
+      clearTimeout(hideTimer)
+      clearTimeout(showTimer)
     },
   }
 }

@@ -1,23 +1,17 @@
 import { VOLUME_KEY_PAGING_ENABLED } from '#app/core/build-flags.ts'
 
 /** In the simple view the row stays while the setting is on, so that it can be switched off. */
-export const volumeKeySettingShown = (
-  showAdvanced: boolean,
-  settingOn: boolean,
-  pagingFlag = VOLUME_KEY_PAGING_ENABLED,
-) => pagingFlag && (showAdvanced || settingOn)
+export const volumeKeySettingShown = (showAdvanced: boolean, settingOn: boolean) =>
+  VOLUME_KEY_PAGING_ENABLED && (showAdvanced || settingOn)
 
-export function volumeKeyViewProps(
-  reader: {
-    settingOn: boolean
-    visible: boolean
-    focused: boolean
-    menusUp: boolean
-    ownAudioPlaying: boolean
-  },
-  pagingFlag = VOLUME_KEY_PAGING_ENABLED,
-) {
-  const active = pagingFlag && reader.visible && reader.focused
+export function volumeKeyViewProps(reader: {
+  settingOn: boolean
+  visible: boolean
+  focused: boolean
+  menusUp: boolean
+  ownAudioPlaying: boolean
+}) {
+  const active = VOLUME_KEY_PAGING_ENABLED && reader.visible && reader.focused
   return {
     volumeKeyGesture: active,
     volumeKeyPaging: active && reader.settingOn && !reader.menusUp,

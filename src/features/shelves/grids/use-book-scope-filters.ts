@@ -18,7 +18,7 @@ type Filters = { format: BookFormat | null; status: string; download: string }
 const NO_FILTERS: Filters = { format: null, status: 'all', download: 'all' }
 
 /** The search, sort and filters of a grid whose books are fixed by `scope`. They last as long as the screen. */
-export function useBookScopeFilters(scope: LibraryFilter, { skip = false } = {}) {
+export function useBookScopeFilters(scope: LibraryFilter) {
   const [query, setQuery] = useState('')
   const [sort, setSort] = useState<{ sortBy: string; sortDirection: SortDirection }>({
     sortBy: 'title',
@@ -31,21 +31,17 @@ export function useBookScopeFilters(scope: LibraryFilter, { skip = false } = {})
   const searching = terms.length > 0
   const showDownloadFilter = (scope.download ?? 'all') === 'all'
   // The query cache compares arguments by value, so a scope built anew on each render starts no new query
-  const index = useListLibraryBookIndexQuery(
-    {
-      ...scope,
-      formats: format ? [format] : [],
-      status,
-      ...(showDownloadFilter && { download }),
-      ...sort,
-      terms,
-      withFirstRows: true,
-    },
-    { skip },
-  )
-  const count = useGetLibraryBookCountQuery(scope, { skip })
-  const rows = skip ? undefined : index.data
-  const ids = useMemo(() => rows?.map(({ uuid }) => uuid) ?? [], [rows])
+  const index = useListLibraryBookIndexQuery({
+    ...scope,
+    formats: format ? [format] : [],
+    status,
+    ...(showDownloadFilter && { download }),
+    ...sort,
+    terms,
+    withFirstRows: true,
+  })
+  const count = useGetLibraryBookCountQuery(scope)
+  const ids = useMemo(() => index.data?.map(({ uuid }) => uuid) ?? [], [index.data])
   const activeFilterCount = [format, status !== 'all', showDownloadFilter && download !== 'all'].filter(
     Boolean,
   ).length

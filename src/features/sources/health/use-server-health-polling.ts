@@ -22,8 +22,7 @@ function selectInterval({
 }
 
 /** Varies the interval by up to a tenth, so that servers aren't all checked at the same time. */
-const jitter = (intervalMs: number, random: () => number): number =>
-  Math.round(intervalMs * (0.9 + random() * 0.2))
+const jitter = (intervalMs: number): number => Math.round(intervalMs * (0.9 + Math.random() * 0.2))
 
 type PollEntry = { inFlight: boolean; lastStatus: ServerStatus | null; lastChangeAt: number }
 type Polling = {
@@ -32,25 +31,17 @@ type Polling = {
   enabled: boolean
   /** Rejections are ignored. */
   check: (serverUuid: string) => Promise<unknown>
-  random?: () => number
 }
 
 /**
  * Checks each server at once, then at short intervals while its status changes, and at long ones while it is stable or
  * down.
  */
-export function useServerHealthPolling({
-  serverUuids,
-  statusByServer,
-  enabled,
-  check,
-  random = Math.random,
-}: Polling): void {
+export function useServerHealthPolling({ serverUuids, statusByServer, enabled, check }: Polling): void {
   // Kept during a pause, so that a stable server continues at long intervals
   const entriesRef = useRef(new Map<string, PollEntry>())
   const statusOf = useEffectEvent((uuid: string) => statusByServer.get(uuid) ?? null)
   const runCheck = useEffectEvent((uuid: string) => check(uuid).catch(() => {}))
-  const spread = useEffectEvent((intervalMs: number) => jitter(intervalMs, random))
   const listKey = serverUuids.join(' ')
 
   useEffect(() => {
@@ -77,7 +68,7 @@ export function useServerHealthPolling({
       })
       timers.set(
         uuid,
-        setTimeout(() => void poll(uuid, entry), spread(interval)),
+        setTimeout(() => void poll(uuid, entry), jitter(interval)),
       )
     }
 

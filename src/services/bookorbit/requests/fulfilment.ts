@@ -175,11 +175,7 @@ export async function getReview(client: BookOrbitClient, id: number) {
 
 export type LocalBookMatch = { uuid: string; bookOrbitId: number; title: string; author: string | null }
 /** Returns the server's books in the library that have every word in their title or first author. */
-export async function findBookOrbitMatches(
-  serverUuid: string,
-  text: string,
-  limit = 30,
-): Promise<LocalBookMatch[]> {
+export async function findBookOrbitMatches(serverUuid: string, text: string): Promise<LocalBookMatch[]> {
   const words = text.split(/\s+/).filter(Boolean)
   if (!words.length) return []
   // SQLite ignores the case of ASCII letters only, so a word is also searched as it was typed
@@ -192,6 +188,6 @@ export async function findBookOrbitMatches(
           (select min(name) from book_to_creator join creator on creator.uuid = creator_uuid
             where book_uuid = book.uuid and role = 'aut') as author
         from book where server_uuid = ${serverUuid}))
-    where book_orbit_id > 0 and ${sql.join(conditions, sql` and `)} order by title limit ${limit}`.execute(db)
+    where book_orbit_id > 0 and ${sql.join(conditions, sql` and `)} order by title limit 30`.execute(db)
   return rows
 }
