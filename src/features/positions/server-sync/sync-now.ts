@@ -18,9 +18,7 @@ async function runSyncNow(
 ): Promise<void> {
   await flushRecordedPositions('syncNow')
   const cloud = icloud
-    ? await (
-        await import('#app/features/icloud-sync/sync-book.ts')
-      ).syncBookProgressNow(bookUuid, dispatch)
+    ? await (await import('#app/features/icloud-sync/sync-book.ts')).syncBookProgressNow(bookUuid, dispatch)
     : null
   const result = servers ? await syncServerProgressNow(bookUuid, dispatch) : null
   if (result?.moved) {
