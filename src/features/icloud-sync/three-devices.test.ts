@@ -173,6 +173,8 @@ test.each([1, 2, 13])(
         // A restored setting wins over a later one from another device
         if (device !== devices[1]) return device.run('match')
         await sync(device)
+        // The app does so by itself when it hears of copies that were unlinked elsewhere
+        await device.run('match')
         await device.run('backUpAndRestore')
       },
       (device, step) =>
