@@ -16,6 +16,8 @@ test.each<[string, NarrationCleanup, string]>([
   ['New  York and york', swaps({ York: 'Yorick', 'New York': 'Noo Yawk' }), 'Noo Yawk and Yorick'],
   ['(GNOCCHI), gnocchis', swaps({ gnocchi: '$1' }), '($1), gnocchis'],
   ['D’Arcy-Smith, C++', swaps({ "d'arcy-smith": 'him', 'C++': 'see' }), 'him, see'],
+  ['小鳥遊は서울역에서', swaps({ 小鳥遊: 'たかなし', 서울역: '서울력' }), 'たかなしは서울력에서'],
+  ['करीना का कर', swaps({ कर: 'टैक्स' }), 'करीना का टैक्स'],
   ['it’s the CAT’S', { normalizePossessive: true }, 'its the CAT’S'],
   ['yes — no--well-known', { simplifySeparators: true }, 'yes, no, well-known'],
   ['* * *', { skipSymbolOnlyLines: true }, ''],

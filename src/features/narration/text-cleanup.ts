@@ -32,6 +32,9 @@ export const upsertSwap = (swaps: readonly SoundsLikeSwap[], swap: SoundsLikeSwa
     a.word.localeCompare(b.word, undefined, { sensitivity: 'base' }),
   )
 
+/** Korean adds endings to a word, and the others write no spaces between two. */
+const JOINS_WORDS = /[\p{scx=Hang}\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}\p{sc=Thai}]/u
+
 /** Replaces the longest first, so that "New York" is replaced before "York". */
 const applySoundsLike = (text: string, swaps: readonly SoundsLikeSwap[] = []): string =>
   swaps
@@ -39,10 +42,11 @@ const applySoundsLike = (text: string, swaps: readonly SoundsLikeSwap[] = []): s
     .reduce((swapped, { word, sayAs }) => {
       const pattern = escapeRegExp(tidySwapText(word)).replaceAll("'", "['’]").replaceAll(' ', '\\s+')
       if (!pattern) return swapped
-      return swapped.replace(
-        new RegExp(`(?<![\\p{L}\\p{N}])${pattern}(?![\\p{L}\\p{N}])`, 'giu'),
-        () => sayAs,
-      )
+      // The vowel signs of Hindi are marks
+      const whole = JOINS_WORDS.test(word)
+        ? pattern
+        : `(?<![\\p{L}\\p{N}\\p{M}])${pattern}(?![\\p{L}\\p{N}\\p{M}])`
+      return swapped.replace(new RegExp(whole, 'giu'), () => sayAs)
     }, text)
 
 /** Returns the text to speak, or an empty text. */
