@@ -1,5 +1,4 @@
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
 
 export const FENNOW_MODE_NOTICE = 'Fennow Mode is on'
 export const FENNOW_MODE_HINT =
@@ -15,9 +14,6 @@ export function chapterButtonState(book: { hasChapters: boolean; fennowMode: boo
   if (!book.hasChapters) return 'hidden'
   return book.fennowMode ? 'locked' : 'enabled'
 }
-
-export const shouldShowFennowNotice = (lastShownAt: number | null, now: number): boolean =>
-  hasPassed(FENNOW_NOTICE_MS, lastShownAt, now)
 
 export const listenToolbarSlot = (fennowMode: boolean) => (fennowMode ? 'history' : 'bookmark')
 

@@ -12,34 +12,21 @@ const LAUNCH_SYNC_GAP_MS = 15 * 60_000
 
 type SyncedServer = Pick<Server, 'provider' | 'lastSyncedAt'>
 
-/**
- * Decides whether to sync automatically. `claimedAt` is the time of this run's last automatic sync. Returns its new
- * value and, if there is one, the reason not to sync.
- */
-function decideAutoSync(
-  now: number,
-  claimedAt: number | null,
-  servers: readonly SyncedServer[],
-): { claimedAt: number; skipped?: string } {
-  const syncTimes = servers
-    .filter(({ provider }) => speaksStoryteller(provider))
-    .map(({ lastSyncedAt }) => lastSyncedAt ?? 0)
-  const oldestSync = syncTimes.length ? Math.min(...syncTimes) : 0
-  if (claimedAt === null && !hasPassed(LAUNCH_SYNC_GAP_MS, oldestSync, now))
-    return { claimedAt: oldestSync, skipped: 'skipped at launch: synced recently' }
-  if (claimedAt !== null && !hasPassed(AUTO_SYNC_GAP_MS, claimedAt, now))
-    return { claimedAt, skipped: 'skipped: another screen synced recently' }
-  return { claimedAt: now }
-}
-
-let autoSyncClaimedAt: number | null = null
+/** When this run last synced automatically. Before its first sync, the oldest time at which a server was last synced. */
+let claimedAt: number | null = null
 
 /** Returns whether the calling screen should sync now. */
 export function claimAutoSync(servers: readonly SyncedServer[]): boolean {
-  const { claimedAt, skipped } = decideAutoSync(Date.now(), autoSyncClaimedAt, servers)
-  autoSyncClaimedAt = claimedAt
-  logger.info(`[autoSync] ${skipped ?? 'syncing all servers'}`)
-  return !skipped
+  const [gapMs, skipped] =
+    claimedAt === null
+      ? [LAUNCH_SYNC_GAP_MS, 'skipped at launch: synced recently']
+      : [AUTO_SYNC_GAP_MS, 'skipped: another screen synced recently']
+  const synced = servers.filter(({ provider }) => speaksStoryteller(provider))
+  claimedAt ??= Math.min(...synced.map(({ lastSyncedAt }) => lastSyncedAt ?? 0))
+  const isDue = hasPassed(gapMs, claimedAt)
+  if (isDue) claimedAt = Date.now()
+  logger.info(`[autoSync] ${isDue ? 'syncing all servers' : skipped}`)
+  return isDue
 }
 
 const trace = (text: string) => diagnosticLogging() && logger.info(`[autoSync] ${text}`)

@@ -1,7 +1,6 @@
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { isLecternCloudServer } from '#app/database/servers/sources.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 
@@ -22,10 +21,6 @@ export function parseStorytellerPermissions(value: unknown): StorytellerPermissi
 /** Reads the account's id from a user record or its JSON text. */
 export const storytellerAccountId = (value: unknown): string | undefined =>
   textOrNull(decodeJsonObject(value)?.id) ?? undefined
-
-const PERMISSIONS_STALE_MS = 6 * 3_600_000
-export const permissionsAreStale = (checkedAt: number | null, now: number): boolean =>
-  hasPassed(PERMISSIONS_STALE_MS, checkedAt, now)
 
 type Candidate = Pick<Server, 'uuid' | 'provider' | 'enabled' | 'userPermissions'>
 

@@ -5,12 +5,12 @@ import {
   FENNOW_MODE_HINT,
   FENNOW_MODE_NOTICE,
   FENNOW_NOTICE_MS,
-  shouldShowFennowNotice,
 } from '#app/features/playback/listening-modes.ts'
 import { getCurrentTrack, getPosition } from '#app/features/playback/selectors.ts'
 import { findChapterBefore } from '#app/features/player/book-chapters.ts'
 import { PlayPause } from '#app/features/player/play-pause.tsx'
 import { SkipButton } from '#app/features/player/skip-button.tsx'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { parseTimeFragment, splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { nextTrackPressed, prevTrackPressed } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
@@ -60,7 +60,7 @@ function useFennowNotice() {
   const lastShownAt = useRef<number>(null)
   return () => {
     const now = Date.now()
-    if (!shouldShowFennowNotice(lastShownAt.current, now)) return
+    if (!hasPassed(FENNOW_NOTICE_MS, lastShownAt.current, now)) return
     lastShownAt.current = now
     dispatch(prepareNoticeToast(FENNOW_MODE_NOTICE, now, FENNOW_NOTICE_MS))
   }
