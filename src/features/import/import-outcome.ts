@@ -36,8 +36,8 @@ export async function showImportedBook(
   if (source !== 'seed' && source !== 'store') {
     await readBook(dispatch, uuid, { refetch: true })
     const href = `/home/book/${uuid}`
-    // Its page asks for a missing file
-    const isOpen = location.pathname.endsWith(`/book/${uuid}`)
+    // Its page asks for a missing file, and may have opened the book since that arrived
+    const isOpen = location.pathname.endsWith(`/${uuid}`)
     if (!isOpen && (source !== 'linking' || !openInTabTree(href))) router.push(href, { withAnchor: true })
   }
 }
