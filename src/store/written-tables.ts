@@ -139,7 +139,8 @@ export function coverLibrary(): () => void {
   covers++
   return () => {
     covers--
-    for (const tag of LISTS) void follow(tag)
+    // One after the other, so that they don't block the page together
+    void follow('Library').then(() => follow('BookLinks'))
   }
 }
 
