@@ -1,18 +1,14 @@
 import { isAnyOf } from '@reduxjs/toolkit'
-import { logger } from '#app/core/logging/logger.ts'
 import { getServers } from '#app/database/servers/servers.ts'
 import { audioPositionChanged, bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrackIndex } from '#app/features/playback/selectors.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
-import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
+import { startSyncListener } from '#app/features/sources/source-sync.ts'
 import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
-import { obfuscateId } from '#app/lib/redaction.ts'
 import { migrationsComplete, playbackEnded, plexSyncRequested, sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import type { AppDispatch, RootState } from '#app/store/types.ts'
+import type { RootState } from '#app/store/types.ts'
 import type { PlexPlayState } from './account/client.ts'
 import { discoverServers, plexResourcesRefreshRequested, selectPlexAccount } from './account/slice.ts'
 
@@ -60,44 +56,6 @@ function startSessionListeners(): void {
   })
 }
 
-function startSyncListener(): void {
-  const successTimes = new Map<string, number>()
-
-  async function sync(serverUuid: string, dispatch: AppDispatch) {
-    const tag = obfuscateId(serverUuid)
-    try {
-      const { synced } = await (await import('./sync-endpoints.ts')).runPlexSync(serverUuid, dispatch)
-      logger.info(`[plexSyncListener] Plex sync complete for ${tag}: ${synced} books synced`)
-      successTimes.set(serverUuid, Date.now())
-    } catch (error) {
-      if (failureCodeOf(error) === 'signInNeeded') return
-      logger.warn(`[plexSyncListener] Plex sync failed for ${tag}: ${syncErrorMessage(error)}`)
-    }
-  }
-
-  startAppListening({
-    actionCreator: plexSyncRequested,
-    async effect({ payload: request }, listener) {
-      const servers = (await listPlexRows()).filter(({ uuid, enabled }) =>
-        request.serverUuid ? uuid === request.serverUuid : enabled === 'true',
-      )
-      if (servers.length)
-        logger.info(`[plexSyncListener] Found ${servers.length} Plex server(s), triggering sync`)
-      for (const { uuid, lastSyncedAt } of servers) {
-        if (plexSyncInProgress.has(uuid)) continue
-        const skipped = syncSkipReason(request, {
-          lastSyncedAt,
-          succeededAt: successTimes.get(uuid),
-          hasFailed: uuid in listener.getState().library.serverSyncErrors,
-          now: Date.now(),
-        })
-        if (skipped) logger.info(`[plexSyncListener] Skipping ${obfuscateId(uuid)}${skipped}`)
-        else void sync(uuid, listener.dispatch)
-      }
-    },
-  })
-}
-
 function startTimelineListener(): void {
   const backoff = { failures: 0, quietUntil: 0 }
   let positionReportedAt = 0
@@ -127,6 +85,12 @@ function startTimelineListener(): void {
 
 export function startPlexListeners(): void {
   startSessionListeners()
-  startSyncListener()
+  startSyncListener(
+    'Plex',
+    'plex_manual',
+    plexSyncRequested,
+    plexSyncInProgress,
+    async (serverUuid, dispatch) => (await import('./sync-endpoints.ts')).runPlexSync(serverUuid, dispatch),
+  )
   startTimelineListener()
 }
