@@ -114,12 +114,8 @@ export type Provider = {
   highlights?: HighlightSync
   metadata?: MetadataSource
 
-  /** Stores the tracks and chapters of an audiobook that isn't downloaded, and invalidates the book. Never rejects. */
-  audioManifest?: (
-    bookUuid: string,
-    dispatch: AppDispatch,
-    options?: { force?: boolean },
-  ) => Promise<{ updated: boolean }>
+  /** Stores the tracks and chapters of an audiobook that isn't downloaded. Returns whether they are new. */
+  audioManifest?: (bookUuid: string, force: boolean) => Promise<boolean>
   /**
    * Prepares a format that isn't downloaded for streaming. Called at most once per opening. Without it, the stored
    * manifest is used. A rejection is examined and shown as a playback issue.

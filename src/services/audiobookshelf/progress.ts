@@ -9,7 +9,7 @@ import { clockLeadOf } from '#app/lib/server-clocks.ts'
 import { findAbsAuth } from './auth.ts'
 import { absGetProgress, absUpdateProgress } from './client.ts'
 import type { AbsProgress } from './records.ts'
-import { updateAbsManifest } from './stream.ts'
+import { synthesizeAbsManifest } from './stream.ts'
 
 type CopyKind = 'text' | 'audio'
 
@@ -72,7 +72,7 @@ export const absProgress: ProgressSource = async ({ bookUuid, server, serverBook
     async read() {
       const record = await absGetProgress({ ...auth, itemId })
       // A position can only be applied to known tracks, which may not be stored yet when a book is first opened
-      if (record) await updateAbsManifest(bookUuid, false).catch(noop)
+      if (record) await synthesizeAbsManifest(bookUuid, false).catch(noop)
       const place = record && absPlaceFromProgress(record, ...(await describeCopy()))
       return place && { ...place, at: place.at - clockLeadOf(auth.baseUrl) }
     },

@@ -236,9 +236,9 @@ test('an item downloads from the browser without a sync, and new chapters keep i
   expect(await storedIds()).toEqual(['tale'])
 
   peer.put({ id: 'tale', chapters: [{ start: 70, end: 100, title: 'Late' }] })
-  await synthesizeAbsManifest(bookUuid, dispatch, { force: true })
+  await synthesizeAbsManifest(bookUuid, true)
   peer.put({ id: 'tale', files: [absFile('other.mp3', 100)] })
-  await synthesizeAbsManifest(bookUuid, dispatch, { force: true })
+  await synthesizeAbsManifest(bookUuid, true)
   expect((await readBook()).audiobook?.manifest).toMatchObject({
     readingOrder: [{ href: '1.mp3' }, { href: '2.mp3' }],
     toc: [{ href: '2.mp3#t=10' }],

@@ -1,13 +1,10 @@
 import { isEqual } from 'es-toolkit/predicate'
-import { logger } from '#app/core/logging/logger.ts'
 import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { getServer, type Server } from '#app/database/servers/servers.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { failureCodeOf } from '#app/lib/failure-code.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { RECHECK_TIMEOUT_MS, type StreamOpening, type StreamRequest } from '#app/services/providers.ts'
-import type { AppDispatch } from '#app/store/types.ts'
 import { findAbsAuth } from './auth.ts'
 import { absGetItem, absStatusOf, requireFiles } from './client.ts'
 import {
@@ -57,8 +54,8 @@ const hrefsOf = (manifest: AudiobookManifest | null) => manifest?.readingOrder?.
 const streamingManifest = (item: AbsItem, stored: AudiobookManifest | null | undefined, baseUrl: string) =>
   absStreamingManifest(item, storedBaseUrl(stored?.readingOrder?.[0]?.href) ?? baseUrl)
 
-/** Returns whether it stored a new manifest. */
-export async function updateAbsManifest(bookUuid: string, force: boolean): Promise<boolean> {
+/** Stores the tracks and chapters of a book, or the episodes of a show. Returns whether they are new. */
+export async function synthesizeAbsManifest(bookUuid: string, force: boolean): Promise<boolean> {
   const book = await getBook(bookUuid)
   if (!book?.serverUuid) return false
   const server = await getServer(book.serverUuid)
@@ -89,19 +86,6 @@ export async function updateAbsManifest(bookUuid: string, force: boolean): Promi
     return storeManifest(bookUuid, manifest, { local })
   await stampChapters(bookUuid)
   return false
-}
-
-/** Stores the tracks and chapters of a book, or the episodes of a show. Never rejects. */
-export async function synthesizeAbsManifest(
-  bookUuid: string,
-  dispatch: AppDispatch,
-  { force = false }: { force?: boolean } = {},
-): Promise<{ updated: boolean }> {
-  const updated = await updateAbsManifest(bookUuid, force).catch((error: unknown) => {
-    logger.warn(`[ABS Manifest] error: ${syncErrorMessage(error)}`)
-    return false
-  })
-  return { updated }
 }
 
 /** Asks the server whenever the book is opened, because a file that was replaced there has a new address. */

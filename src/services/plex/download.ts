@@ -56,7 +56,7 @@ export const plexDownloader: SourceDownloader = {
       first.parentThumb || first.grandparentThumb || first.thumb,
     )
     return async () => {
-      void queryPlexChapters(bookUuid, dispatch)
+      void queryPlexChapters(bookUuid)
       if (coverUrl) await ensureLocalCovers(job, () => coverUrl, headers)
     }
   },

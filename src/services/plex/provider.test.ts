@@ -302,7 +302,7 @@ test('a server at a new address is found, also if there was no network at launch
 test('a stream has its discs in order and its chapters, stores no token, and follows a replaced file', async () => {
   await sync()
   const { uuid } = await readBook()
-  expect(await queryPlexChapters(uuid, dispatch)).toEqual({ updated: true })
+  expect(await queryPlexChapters(uuid)).toBe(true)
   const server = {
     ...(await getServer(serverUuid)),
     baseUrl: 'https://moved.example:32400',
@@ -335,7 +335,7 @@ test('an album that the server has read again has new tracks, which are played a
     })
   const { uuid: bookUuid } = await readBook()
   // A sync finds it, and so does the player, which asks when a file is missing
-  for (const notice of [sync, () => queryPlexChapters(bookUuid, dispatch, { force: true })]) {
+  for (const notice of [sync, () => queryPlexChapters(bookUuid, true)]) {
     const { ratingKey } = readAgain().tracks.find(({ title }) => title === 'Opening')!
     await notice()
     const stream = await openPlexStream({ ...(await request()), format: 'audiobook' }, dispatch)
@@ -384,7 +384,7 @@ test('a slow chapter pull of the stream does not replace the manifest of a finis
   const slow = Promise.withResolvers<void>()
   const trackPath = `/library/metadata/${peer.albums.get('tale')!.tracks[0]!.ratingKey}`
   peer.fail(trackPath, { times: 1, until: slow.promise })
-  const pull = queryPlexChapters(bookUuid, dispatch)
+  const pull = queryPlexChapters(bookUuid)
   await expect.poll(() => peer.received(trackPath)).toHaveLength(1)
 
   await dispatch(
@@ -397,7 +397,7 @@ test('a slow chapter pull of the stream does not replace the manifest of a finis
   const readToc = async () => (await readBook()).audiobook?.manifest?.toc?.at(-1)?.href
   await expect.poll(readToc, { timeout: 15_000 }).toMatch(/^001_\d+\.mp3#t=1.5$/)
   slow.resolve()
-  expect(await pull).toEqual({ updated: false })
+  expect(await pull).toBe(false)
   expect(await readToc()).toMatch(/^001_/)
   expect(await transcribedTracks()).toContainEqual(expect.stringMatching(/^001_/))
 

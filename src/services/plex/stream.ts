@@ -108,17 +108,11 @@ async function pullChapters(bookUuid: string, force: boolean): Promise<boolean> 
 }
 
 /** Reads the chapter marks, once per book, because Plex sends them only track by track. Never rejects. */
-export async function queryPlexChapters(
-  bookUuid: string,
-  dispatch: AppDispatch,
-  { force = false }: { force?: boolean } = {},
-): Promise<{ updated: boolean }> {
-  const updated = await pullChapters(bookUuid, force).catch((error: unknown) => {
+export const queryPlexChapters = (bookUuid: string, force = false): Promise<boolean> =>
+  pullChapters(bookUuid, force).catch((error: unknown) => {
     logger.warn(`[Plex Chapters] error: ${syncErrorMessage(error)}`)
     return false
   })
-  return { updated }
-}
 
 /** The stored hrefs are kept, so that chapters and saved positions still match after the server has moved. */
 export async function openPlexStream(
@@ -145,8 +139,7 @@ export async function openPlexStream(
       askPlexServer(server, (current) => ensurePlexManifest({ ...album, client: current })),
     )
     // A book with a single file is nearly always an M4B, whose chapters need one more request
-    const hasMarks =
-      manifest.readingOrder?.length === 1 && (await queryPlexChapters(book.uuid, dispatch)).updated
+    const hasMarks = manifest.readingOrder?.length === 1 && (await queryPlexChapters(book.uuid))
     const rebuilt = hasMarks ? (await readAudiobookRow(book.uuid))?.manifest : null
     return { status: 'ready', manifest: rebuilt ?? manifest, updated: true, trackUri }
   } catch (error) {

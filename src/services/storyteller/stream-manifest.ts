@@ -10,7 +10,6 @@ import { isRecord } from '#app/lib/is-record.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { type Provider, RECHECK_TIMEOUT_MS } from '#app/services/providers.ts'
-import type { AppDispatch } from '#app/store/types.ts'
 import { storytellerListenUrl } from './urls.ts'
 
 /** Marks a stored manifest whose tracks are on the server. */
@@ -116,35 +115,19 @@ export async function ensureStorytellerStreamManifest({
   return { status: 'ready', manifest, updated: true }
 }
 
-/** Never rejects. */
-export async function synthesizeStorytellerManifest(
-  bookUuid: string,
-  dispatch: AppDispatch,
-  { force = false } = {},
-): Promise<{ updated: boolean }> {
-  try {
-    const { serverUuid, serverBookUuid } = (await getBookServerFields(bookUuid)) ?? {}
-    const audiobook = await db
-      .selectFrom('audiobook')
-      .select('uuid')
-      .where('bookUuid', '=', bookUuid)
-      .executeTakeFirst()
-    if (!serverUuid || !serverBookUuid || !audiobook) return { updated: false }
-    const { provider, baseUrl } = await getServer(serverUuid)
-    if (provider !== 'storyteller_manual') return { updated: false }
-    const result = await ensureStorytellerStreamManifest({
-      bookUuid,
-      serverUuid,
-      serverBookUuid,
-      baseUrl,
-      force,
-    })
-    const updated = result.status === 'ready' && result.updated
-    return { updated }
-  } catch (error) {
-    logger.warn(`[StorytellerStream] manifest error: ${syncErrorMessage(error)}`)
-    return { updated: false }
-  }
+export async function synthesizeStorytellerManifest(bookUuid: string, force: boolean): Promise<boolean> {
+  const { serverUuid, serverBookUuid } = (await getBookServerFields(bookUuid)) ?? {}
+  const audiobook = await db
+    .selectFrom('audiobook')
+    .select('uuid')
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  if (!serverUuid || !serverBookUuid || !audiobook) return false
+  const { provider, baseUrl } = await getServer(serverUuid)
+  if (provider !== 'storyteller_manual') return false
+  const book = { bookUuid, serverUuid, serverBookUuid, baseUrl, force }
+  const result = await ensureStorytellerStreamManifest(book)
+  return result.status === 'ready' && result.updated
 }
 
 /** Asks for a book whose tracks are known: one that was deleted and added again has another id. */

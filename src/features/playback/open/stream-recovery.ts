@@ -84,7 +84,7 @@ async function findReplacedFile({ dispatch }: Store, bookUuid: string, missingHr
   if (!book || !server) return null
   const source = await loadProvider(server.provider)
   async function readNewAddresses() {
-    await source?.audioManifest?.(bookUuid, dispatch, { force: true })
+    await source?.audioManifest?.(bookUuid, true)
     const found = await readBook(dispatch, bookUuid, { refetch: true })
     const hrefs = hrefsOf(found)
     if (!hrefs.length || hrefs.includes(missingHref)) throw new GoneError(MISSING_ON_SERVER)

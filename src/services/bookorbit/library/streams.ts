@@ -1,4 +1,3 @@
-import { logger } from '#app/core/logging/logger.ts'
 import { getNetworkPath } from '#app/core/native/device-facts.ts'
 import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/native-player.ts'
 import { reportableError, reportWarning } from '#app/core/reporting/reportable-error.ts'
@@ -34,27 +33,18 @@ async function storeOrbitManifest(
   return manifest
 }
 
-/** Stores the tracks and chapters of an audiobook that isn't downloaded. Never rejects. */
-export async function synthesizeBookOrbitManifest(
-  bookUuid: string,
-  dispatch: AppDispatch,
-  { force = false } = {},
-): Promise<{ updated: boolean }> {
-  try {
-    const copy = await findOrbitCopy(bookUuid)
-    const row = await db
-      .selectFrom('audiobook')
-      .select(['manifest', 'chaptersSyncedAt', 'downloadStatus'])
-      .where('bookUuid', '=', bookUuid)
-      .executeTakeFirst()
-    if (!copy || !row || row.downloadStatus === 'DOWNLOADED') return { updated: false }
-    if (!force && row.chaptersSyncedAt && row.manifest) return { updated: false }
-    await storeOrbitManifest(bookUuid, copy)
-    return { updated: true }
-  } catch (error) {
-    logger.warn(`[BookOrbit Manifest] error: ${syncErrorMessage(error)}`)
-    return { updated: false }
-  }
+/** Stores the tracks and chapters of an audiobook that isn't downloaded. Returns whether it did. */
+export async function synthesizeBookOrbitManifest(bookUuid: string, force: boolean): Promise<boolean> {
+  const copy = await findOrbitCopy(bookUuid)
+  const row = await db
+    .selectFrom('audiobook')
+    .select(['manifest', 'chaptersSyncedAt', 'downloadStatus'])
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  if (!copy || !row || row.downloadStatus === 'DOWNLOADED') return false
+  if (!force && row.chaptersSyncedAt && row.manifest) return false
+  await storeOrbitManifest(bookUuid, copy)
+  return true
 }
 
 const STREAM_FAILURES = {
