@@ -2,16 +2,7 @@ import type { XmlElement } from './xml.ts'
 
 type OpdsFeedKind = 'navigation' | 'acquisition'
 export type OpdsLink = { rel: string; href: string; type?: string; title?: string; length?: number }
-export type OpdsDcMetadata = {
-  identifiers?: string[]
-  subjects?: string[]
-  publisher?: string
-  issued?: string
-  language?: string
-  type?: string
-  extent?: string
-  format?: string
-}
+export type OpdsDcMetadata = { identifiers: string[]; issued?: string; language?: string }
 export type OpdsRawEntry = {
   id: string
   title: string
@@ -58,16 +49,10 @@ const readLinks = (parent: XmlElement): OpdsLink[] =>
 
 function readDublinCore(entry: XmlElement): OpdsDcMetadata {
   const both = (name: string) => [...texts(entry, name, DC_TERMS), ...texts(entry, name, DC_ELEMENTS)]
-  const unlessEmpty = (list: string[]) => (list.length ? list : undefined)
   return {
-    identifiers: unlessEmpty([...new Set(both('identifier'))]),
-    subjects: unlessEmpty(both('subject')),
-    publisher: both('publisher')[0],
+    identifiers: [...new Set(both('identifier'))],
     issued: texts(entry, 'issued', DC_TERMS)[0],
     language: both('language')[0],
-    type: both('type')[0],
-    extent: texts(entry, 'extent', DC_TERMS)[0],
-    format: both('format')[0],
   }
 }
 

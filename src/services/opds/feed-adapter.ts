@@ -39,20 +39,18 @@ export type OpdsEntry = {
   dcMetadata: OpdsDcMetadata
   loan?: OpdsEntryLoan
 }
-type OpdsPagination = Partial<Record<'nextHref' | 'previousHref' | 'firstHref' | 'lastHref', string>>
 export type OpdsFeedResult = {
   id: string
   title: string
   /** The address after redirects. */
   address: string
-  pagination: OpdsPagination
+  /** The address of the next page. */
+  nextHref?: string
   /** The address of an OpenSearch description. */
   searchHref?: string
   /** Some catalogs, such as calibre, link the search template itself and have no description. */
   searchTemplate?: string
   crawlableHref?: string
-  authDocumentHref?: string
-  shelfHref?: string
 } & ({ kind: 'navigation'; entries: OpdsNavigationEntry[] } | { kind: 'acquisition'; entries: OpdsEntry[] })
 
 type Book = { raw: OpdsRawEntry; links: OpdsAcquisitionLink[] }
@@ -151,17 +149,11 @@ function mergeGroup(group: Book[], baseUrl: string): OpdsEntry {
 }
 
 function readPageLinks(links: OpdsLink[], baseUrl: string) {
-  const last = (rel: string) => addressOf(links.findLast(hasRel(rel)), baseUrl)
   const searches = links.filter(hasRel('search'))
   const description = searches.find(({ type }) => type === 'application/opensearchdescription+xml')
   const template = searches.find(({ type, href }) => type?.includes('atom+xml') && isSearchTemplate(href))
   return {
-    pagination: {
-      nextHref: last('next'),
-      previousHref: last('previous') ?? last('prev'),
-      firstHref: last('first'),
-      lastHref: last('last'),
-    },
+    nextHref: addressOf(links.findLast(hasRel('next')), baseUrl),
     searchHref: addressOf(description, baseUrl),
     searchTemplate: template && resolveSearchTemplate(template.href, baseUrl),
     crawlableHref: addressOf(links.find(hasRel(CRAWLABLE_REL)), baseUrl),

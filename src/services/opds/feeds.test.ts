@@ -30,7 +30,7 @@ const EPUB = 'application/epub+zip'
 describe('feeds', () => {
   test('repeated entries become one book, with its text decoded and its links resolved', async () => {
     const feed = await read(
-      '<link rel="prev" href="a"/><link rel="next" href="b"/><link rel="next" href="c?x=1&amp;amp;y=2"/>' +
+      '<link rel="next" href="b"/><link rel="next" href="c?x=1&amp;amp;y=2"/>' +
         entry(
           'x:1:epub',
           'Tom &amp;amp; J&amp;#xE9;r&amp;#99999999;',
@@ -43,7 +43,7 @@ describe('feeds', () => {
     )
     expect(feed).toMatchObject({
       kind: 'acquisition',
-      pagination: { previousHref: `${site.url}/a`, nextHref: `${site.url}/c?x=1&y=2` },
+      nextHref: `${site.url}/c?x=1&y=2`,
       entries: [
         {
           title: 'Tom & Jér&#99999999;',

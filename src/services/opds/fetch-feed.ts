@@ -46,12 +46,8 @@ function discoverFeedLinks(html: string, baseUrl: string): string[] {
 
 function attachLoanInfo(feed: OpdsFeedResult, root: XmlElement, url: string): OpdsFeedResult {
   if (feed.kind !== 'acquisition') return feed
-  const { entries: loans, ...addresses } = readFeedLoanInfo(root, url)
-  return {
-    ...feed,
-    ...addresses,
-    entries: feed.entries.map((entry) => ({ ...entry, loan: loans.get(entry.id) })),
-  }
+  const loans = readFeedLoanInfo(root, url)
+  return { ...feed, entries: feed.entries.map((entry) => ({ ...entry, loan: loans.get(entry.id) })) }
 }
 
 /** A book's id reaches other devices, backups and shared links, where the key of a personal catalog must not stand. */

@@ -2,7 +2,7 @@ import { minBy } from 'es-toolkit/array'
 import { normalizeMimeType } from '#app/lib/file-extensions.ts'
 import { atomChildren, atomText } from './atom.ts'
 import type { OpdsFormat } from './link-formats.ts'
-import { ACQUISITION_RELS, AUTH_DOCUMENT_REL, REVOKE_REL, SHELF_REL } from './relations.ts'
+import { ACQUISITION_RELS, REVOKE_REL } from './relations.ts'
 import { childrenNamed, type XmlElement } from './xml.ts'
 
 const BEARER_TOKEN_TYPE = 'application/vnd.librarysimplified.bearer-token+json'
@@ -30,11 +30,6 @@ export type LoanLink = {
   holds?: { total?: number; position?: number }
 }
 export type OpdsEntryLoan = { borrowLinks: LoanLink[]; fulfillLinks: LoanLink[]; revokeHref?: string }
-export type FeedLoanInfo = {
-  entries: Map<string, OpdsEntryLoan>
-  authDocumentHref?: string
-  shelfHref?: string
-}
 export type UnsupportedReason = 'adobe-drm' | 'streaming-audiobook' | 'format'
 export type DeliveryPlan = { contentType: string } & (
   | { kind: 'direct' | 'bearer-token' | 'lcp'; content: OpdsFormat }
@@ -49,8 +44,6 @@ function hrefOf({ attributes }: XmlElement, baseUrl: string): string | undefined
   const href = attributes.href?.trim()
   return href ? (URL.parse(href, baseUrl)?.href ?? href) : undefined
 }
-const addressesWithRel = (parent: XmlElement, rel: string, baseUrl: string) =>
-  atomChildren(parent, 'link').flatMap((link) => (link.attributes.rel === rel && hrefOf(link, baseUrl)) || [])
 
 const readIndirect = (parent: XmlElement): IndirectAcquisition[] =>
   childrenNamed(parent, 'indirectAcquisition').map((child) => ({
@@ -86,25 +79,22 @@ function readEntryLoan(entry: XmlElement, baseUrl: string): OpdsEntryLoan | null
   const links = atomChildren(entry, 'link').flatMap((link) => readLoanLink(link, baseUrl) ?? [])
   const borrowLinks = links.filter(({ rel }) => rel === 'borrow')
   const fulfillLinks = links.filter(isFulfillment)
-  const revokeHref = addressesWithRel(entry, REVOKE_REL, baseUrl).at(-1)
+  const revokeLink = atomChildren(entry, 'link').findLast(({ attributes }) => attributes.rel === REVOKE_REL)
+  const revokeHref = revokeLink && hrefOf(revokeLink, baseUrl)
   return borrowLinks.length || fulfillLinks.length || revokeHref
     ? { borrowLinks, fulfillLinks, revokeHref }
     : null
 }
 
-/** `root` is a feed, or the single entry with which a library answers a borrow. */
-export function readFeedLoanInfo(root: XmlElement, baseUrl: string): FeedLoanInfo {
+/** Returns the loans by their entry's id. `root` is a feed, or the single entry with which a library answers a borrow. */
+export function readFeedLoanInfo(root: XmlElement, baseUrl: string): Map<string, OpdsEntryLoan> {
   const entries = new Map<string, OpdsEntryLoan>()
   for (const entry of root.name === 'entry' ? [root] : atomChildren(root, 'entry')) {
     const id = atomText(entry, 'id')
     const loan = readEntryLoan(entry, baseUrl)
     if (id && loan) entries.set(id, loan)
   }
-  return {
-    entries,
-    authDocumentHref: addressesWithRel(root, AUTH_DOCUMENT_REL, baseUrl)[0],
-    shelfHref: addressesWithRel(root, SHELF_REL, baseUrl)[0],
-  }
+  return entries
 }
 
 /** Returns every sequence of types from the outermost container to the content. */

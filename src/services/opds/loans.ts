@@ -18,7 +18,7 @@ export type BorrowResult = { revokeHref?: string } & (
   | { kind: 'hold'; ready: boolean; position?: number }
 )
 type Hold = Extract<BorrowResult, { kind: 'hold' }>
-export type BearerToken = { accessToken: string; location: string; expiresIn?: number }
+export type BearerToken = { accessToken: string; location: string }
 
 export class LibraryLoanError extends Error {
   override name = 'LibraryLoanError'
@@ -65,7 +65,7 @@ async function borrowResultFromXml(xml: string, baseUrl: string): Promise<Borrow
   const root = await parseXml(xml).catch((error: unknown) => {
     throw new LibraryLoanError(`The library's answer wasn't an OPDS entry: ${String(error)}`, 'body')
   })
-  const [loan] = readFeedLoanInfo(root, baseUrl).entries.values()
+  const [loan] = readFeedLoanInfo(root, baseUrl).values()
   if (!loan) throw new LibraryLoanError("The library answered without the book's loan details.", 'body')
   const hold = holdOf(loan)
   if (hold) return hold
@@ -97,10 +97,10 @@ export async function returnLoan(url: string, card: Credentials | undefined): Pr
 }
 
 export function parseBearerToken(text: string): BearerToken | null {
-  const { token_type: type, access_token: accessToken, location, expires_in: expiry } = parseJsonRecord(text)
+  const { token_type: type, access_token: accessToken, location } = parseJsonRecord(text)
   if (trimmed(type).toLowerCase() !== 'bearer' || typeof accessToken !== 'string') return null
   if (typeof location !== 'string' || !/^https?:\/\//i.test(location)) return null
-  return { accessToken, location, expiresIn: typeof expiry === 'number' ? expiry : undefined }
+  return { accessToken, location }
 }
 
 export function looksLikeLcpLicense(text: string): boolean {

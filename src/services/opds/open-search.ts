@@ -14,18 +14,14 @@ function findTemplate(description: string): string | undefined {
   return (urls.find(({ type }) => type.includes('atom+xml')) ?? urls[0])?.template
 }
 
-export async function fetchOpenSearchTemplate({
-  url,
-  basicAuth,
-  timeoutMs = DEFAULT_TIMEOUT_MS,
-}: FeedRequest): Promise<string> {
+export async function fetchOpenSearchTemplate({ url, basicAuth }: FeedRequest): Promise<string> {
   const headers = { Accept: 'application/opensearchdescription+xml, application/xml, text/xml' }
   const fail = (error: unknown) => {
     throw new Error(`Failed to fetch OpenSearch description: ${syncErrorMessage(error)}`)
   }
   const response = await fetchWithAuth(
     url,
-    { headers, signal: AbortSignal.timeout(timeoutMs), namedBy: '' },
+    { headers, signal: AbortSignal.timeout(DEFAULT_TIMEOUT_MS), namedBy: '' },
     basicAuth,
   ).catch(fail)
   if (!response.ok) throw new Error(`OpenSearch description fetch failed with status ${response.status}`)

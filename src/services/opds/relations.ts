@@ -6,8 +6,6 @@ export const THUMBNAIL_RELS = ['http://opds-spec.org/image/thumbnail', 'http://o
 export const SECTION_RELS = 'http://opds-spec.org/'
 export const NEWEST_REL = 'http://opds-spec.org/sort/new'
 export const CRAWLABLE_REL = 'http://opds-spec.org/crawlable'
-export const SHELF_REL = 'http://opds-spec.org/shelf'
-export const AUTH_DOCUMENT_REL = 'http://opds-spec.org/auth/document'
 export const REVOKE_REL = 'http://librarysimplified.org/terms/rel/revoke'
 
 export type AcquisitionRel = 'acquisition' | 'open-access' | 'borrow' | 'buy' | 'sample' | 'subscribe'

@@ -92,8 +92,7 @@ export async function crawlOpdsLibraryFull(crawl: FullCrawl): Promise<OpdsCrawlR
     pagesFetched++
     if (page.kind === 'acquisition' && page.entries.length) await onBatch(page.entries)
     const sections = page.kind === 'navigation' ? page.entries.map(({ href }) => href) : []
-    for (const link of [...sections, page.pagination.nextHref])
-      if (link && !visited.has(link)) queue.add(link)
+    for (const link of [...sections, page.nextHref]) if (link && !visited.has(link)) queue.add(link)
   }
 
   while (queue.size && pagesLeft()) {

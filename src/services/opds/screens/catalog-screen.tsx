@@ -54,7 +54,7 @@ function usePagedFeed(serverUuid: string, startUrl: string) {
     refetch,
   } = useGetOpdsFeedQuery({ serverUuid, feedUrl: urls.at(-1)! })
   const content = useMemo(() => joinPages(earlier, page), [page, earlier])
-  const next = page?.pagination.nextHref
+  const next = page?.nextHref
   const isLoadingMore = isFetching && urls.length > 1
   // In some catalogs, the last page links to the first
   const canLoadMore = next && (isLoadingMore || !urls.includes(next))
