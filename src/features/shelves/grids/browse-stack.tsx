@@ -39,19 +39,31 @@ function useLevelsAsPages<Level>(root: Level) {
 
 export const useBrowseStack = IN_BROWSER ? useLevelsAsPages : useLevelsInPage
 
-/**
- * Returns the rows of all pages read so far, each once. `result` is the query's `currentData` for `page`: undefined
- * while it loads and after a failure, so that a failed page isn't skipped.
- */
+type PageQuery<Row> = {
+  /** Undefined while the page loads and after a failure, so that a failed page isn't skipped. */
+  currentData?: { results: readonly Row[]; total: number }
+  isFetching: boolean
+  isError: boolean
+  refetch: () => unknown
+}
+
+/** Returns the rows of all pages read so far, each once, and a function for the end of the list. */
 export function usePagedRows<Row extends { id: string }>(
   page: number,
-  result: { results: readonly Row[]; total: number } | undefined,
+  { currentData: result, isFetching, isError, refetch }: PageQuery<Row>,
+  setPage: (page: number) => void,
 ) {
   const [held, setHeld] = useState<{ result?: typeof result; rows: readonly Row[] }>({ rows: [] })
   if (result && result !== held.result)
     setHeld({ result, rows: uniqBy([...(page ? held.rows : []), ...result.results], ({ id }) => id) })
-  // An empty page ends the list, even if the total says that there are more
-  return { rows: held.rows, hasMore: !!result?.results.length && held.rows.length < result.total }
+  function loadMore() {
+    if (isFetching) return
+    // Otherwise one failed page would end the list
+    if (isError) void refetch()
+    // An empty page ends the list, even if the total says that there are more
+    else if (result?.results.length && held.rows.length < result.total) setPage(page + 1)
+  }
+  return { rows: held.rows, loadMore }
 }
 
 export const BrowseSpinner = () => (

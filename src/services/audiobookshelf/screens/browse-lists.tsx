@@ -32,19 +32,10 @@ export function browseCoverUrl(item: AbsItem, { baseUrl, token }: AbsAuth): stri
   return url && `${url}&token=${encodeURIComponent(token)}`
 }
 
-type PageQuery = { isFetching: boolean; isError: boolean; refetch: () => unknown }
-
-/** Called at the end of the list: requests a failed page again, else the next. */
-function loadMore(query: PageQuery, hasMore: boolean, nextPage: () => void) {
-  if (query.isFetching) return
-  if (query.isError) void query.refetch()
-  else if (hasMore) nextPage()
-}
-
 export function SeriesListView({ serverUuid, libraryId, onNavigate }: ListProps) {
   const [page, setPage] = useState(0)
   const query = useGetAbsSeriesQuery({ serverUuid, libraryId, page, limit: 100 })
-  const { rows, hasMore } = usePagedRows(page, query.currentData)
+  const { rows, loadMore } = usePagedRows(page, query, setPage)
   const names = useMemo(
     () =>
       rows.map(({ id, name, books }) => ({
@@ -59,7 +50,7 @@ export function SeriesListView({ serverUuid, libraryId, onNavigate }: ListProps)
     <BrowseNameList
       rows={names}
       isLoading={query.isFetching}
-      onEndReached={() => loadMore(query, hasMore, () => setPage(page + 1))}
+      onEndReached={loadMore}
       onPress={({ key, title }) =>
         onNavigate({ kind: 'items', libraryId, title, filter: absFilterParam('series', key) })
       }
@@ -129,7 +120,7 @@ export function ItemGridView({
 }: Omit<ListProps, 'libraryId'> & { level: ItemsLevel; auth: AbsAuth }) {
   const [page, setPage] = useState(0)
   const query = useGetAbsLibraryItemsQuery({ serverUuid, libraryId, page, limit: 50, sort, desc, filter })
-  const { rows, hasMore } = usePagedRows(page, query.currentData)
+  const { rows, loadMore } = usePagedRows(page, query, setPage)
   const cells = useMemo(
     () =>
       rows.map((item) => ({
@@ -147,7 +138,7 @@ export function ItemGridView({
     <BrowseCoverGrid
       items={cells}
       isLoading={query.isFetching}
-      onEndReached={() => loadMore(query, hasMore, () => setPage(page + 1))}
+      onEndReached={loadMore}
       onPress={({ item, title }) => onNavigate({ kind: 'item', item, title })}
     />
   )

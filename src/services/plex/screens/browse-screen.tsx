@@ -59,14 +59,8 @@ export function AlbumGrid({
 }: PlexAlbumList & { sectionKey?: string; onPress: (album: PlexAlbumCell) => void }) {
   const [page, setPage] = useState(0)
   const query = useGetPlexBrowseAlbumsQuery({ ...list, page, limit: PAGE_SIZE })
-  const { rows, hasMore } = usePagedRows(page, query.currentData)
+  const { rows, loadMore } = usePagedRows(page, query, setPage)
   const items = useMemo(() => rows.map((album) => ({ ...album, formats: AUDIO_ONLY })), [rows])
-  function loadMore() {
-    if (query.isFetching) return
-    // Otherwise one failed page would end the list
-    if (query.isError) void query.refetch()
-    else if (hasMore) setPage(page + 1)
-  }
   if (query.isError && !rows.length) return <LoadFailed {...query} />
   return (
     <BrowseCoverGrid items={items} isLoading={query.isFetching} onEndReached={loadMore} onPress={onPress} />
