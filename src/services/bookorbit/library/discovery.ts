@@ -12,9 +12,6 @@ const CONNECTION_REMOVED = 'This BookOrbit connection was removed.'
 export const requireServer = async (serverUuid: string): Promise<Server> =>
   (await findServer(serverUuid)) ?? fail(CONNECTION_REMOVED)
 
-export const accessDiffers = ({ userPermissions }: Server, access: BookOrbitAccess): boolean =>
-  JSON.stringify(userPermissions) !== JSON.stringify(access)
-
 /** Stores the server's libraries. A new one is switched on; after that the user's choice is kept. */
 async function mirrorLibraries(serverUuid: string, libraries: readonly BookOrbitLibrary[]): Promise<void> {
   const stored = await listServerLibraries(serverUuid)
@@ -44,8 +41,9 @@ export async function discoverBookOrbitLibraries(serverUuid: string): Promise<Bo
     client.discover(),
   ])
   const access = { user, libraries, version, instanceId }
-  if (accessDiffers(await requireServer(serverUuid), access))
-    await setServerUserPermissions(serverUuid, JSON.stringify(access))
+  const stored = JSON.stringify(access)
+  if (JSON.stringify((await requireServer(serverUuid)).userPermissions) !== stored)
+    await setServerUserPermissions(serverUuid, stored)
   await mirrorLibraries(serverUuid, libraries)
   return access
 }

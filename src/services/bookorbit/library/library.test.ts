@@ -75,7 +75,6 @@ test('a sync writes only changes, and deletes only books that an enabled library
   expect(await syncBookOrbit(serverUuid)).toEqual({
     report: { created: [], updated: [] },
     removed: 0,
-    accessChanged: false,
   })
   await db.updateTable('serverLibrary').set({ enabled: 'false' }).where('key', '=', '2').execute()
   peer.state.books = [{ ...peer.state.books[0]!, title: 'The Harbour' }]

@@ -31,7 +31,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { booksWithPendingAnnotations } from './annotation-rows.ts'
 import { syncOrbitAnnotations } from './annotation-sync.ts'
 import { warmBookOrbitCovers } from './covers.ts'
-import { accessDiffers, discoverBookOrbitLibraries, requireServer } from './discovery.ts'
+import { discoverBookOrbitLibraries, requireServer } from './discovery.ts'
 import { mapBook } from './mapping.ts'
 import { moveBookOrbitState } from './moved-state.ts'
 import {
@@ -46,7 +46,7 @@ import {
 /** How many books to write at once. Each write searches all of the server's books, so this is several pages. */
 const BOOKS_PER_WRITE = 500
 
-export type BookOrbitSyncResult = { report: ImportReport; removed: number; accessChanged: boolean }
+export type BookOrbitSyncResult = { report: ImportReport; removed: number }
 
 const bookOrbitSyncChanged = ({ report, removed }: BookOrbitSyncResult) =>
   report.created.length + report.updated.length + removed > 0
@@ -100,7 +100,7 @@ async function sendStateAgain(serverUuid: string, ids: readonly string[]): Promi
 async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSyncResult> {
   const server = await getServer(serverUuid)
   const client = await bookOrbitClient(serverUuid)
-  const accessChanged = accessDiffers(server, await discoverBookOrbitLibraries(serverUuid))
+  await discoverBookOrbitLibraries(serverUuid)
   // Read together with the libraries. Otherwise, if the user switches a library off during the sync, its books would
   // look deleted
   const hiddenBefore = (await unlistedIdsToKeep(serverUuid)).hidden
@@ -155,7 +155,7 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
   logger.info(
     `[BookOrbit] Library sync completed: libraries=${libraries.length} created=${report.created.length} updated=${report.updated.length} removed=${removed}`,
   )
-  return { report, removed, accessChanged }
+  return { report, removed }
 }
 
 const oncePerServer = createKeyedSingleFlight<BookOrbitSyncResult>()
