@@ -77,8 +77,3 @@ export function layOutCreatorShelves({ series, rest }: CreatorShelves, numColumn
 
 export const creatorSummaryLine = (books: number, series: number): string =>
   `${countOf(books, 'book')}${series ? ` · ${series} series` : ''}`
-
-export function initials(name: string): string {
-  const [first, ...others] = (name.match(/\S+/g) ?? ['?']).map(([letter]) => letter)
-  return `${first}${others.at(-1) ?? ''}`.toUpperCase()
-}

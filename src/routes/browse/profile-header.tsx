@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { Pressable, View } from 'react-native'
 import { ServerPicture } from '#app/features/covers/server-picture.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { initials } from './creator-shelves.ts'
+import { initials } from './source-layouts.ts'
 
 const FOLD_ABOVE = 180
 const FOLDED_LINES = 4
@@ -47,7 +47,7 @@ export function AuthorProfileHeader({ name, imageUrl, bio, summary }: Props) {
         ) : (
           <View aria-hidden className="bg-secondary size-16 items-center justify-center rounded-full">
             <Text allowFontScaling={false} className="text-muted-foreground text-xl font-bold">
-              {initials(name)}
+              {initials(name) || '?'}
             </Text>
           </View>
         )}

@@ -177,10 +177,7 @@ export function sourceStorageParts(storage: SourceShelves['storage']) {
 }
 
 /** Returns the initials of the first and the last word. Characters outside the BMP aren't cut. */
-export function nameInitials(name: string): string {
-  const [first = '', ...others] = name
-    .split(/\s+/)
-    .filter(Boolean)
-    .map(([letter]) => letter)
+export function initials(name: string): string {
+  const [first = '', ...others] = (name.match(/\S+/g) ?? []).map(([letter]) => letter)
   return (first + (others.at(-1) ?? '')).toUpperCase()
 }

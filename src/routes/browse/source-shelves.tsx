@@ -16,7 +16,7 @@ import { homeShelfCoverSize } from '#app/ui/covers/shelf-metrics.ts'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
-import { nameInitials, sourceStorageParts } from './source-layouts.ts'
+import { initials, sourceStorageParts } from './source-layouts.ts'
 
 const STACK_COVERS = 3
 const STACK_OFFSET_SHARE = 0.14
@@ -136,7 +136,7 @@ export const SourceCreatorsShelf = ({
           >
             {/* The initials stay under the photo, in case it doesn't load */}
             <Text className="text-2xl font-semibold" style={{ color: badgeForeground(color) }}>
-              {nameInitials(creator.name)}
+              {initials(creator.name)}
             </Text>
             {!!creator.imageUrl && (
               <ServerPicture uri={creator.imageUrl} style={{ position: 'absolute', inset: 0 }} />
