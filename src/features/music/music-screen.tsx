@@ -1,16 +1,14 @@
 import { useCallback, useState, useSyncExternalStore } from 'react'
 import { ActivityIndicator, View } from 'react-native'
-import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { detailLine, type MusicSourceKind } from '#app/lib/music/records.ts'
 import { musicPlayer } from '#app/platform/music-player.ts'
 import type { MusicPlayerState } from '#app/platform/player/music-player.ts'
 import { HAS_MUSIC } from '#app/platform/system.ts'
 import { clearNavidromeCredentials } from '#app/services/subsonic/credentials.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
-import {
-  useGetGlobalPreferencesQuery,
-  useUpdateGlobalPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
+import { useUpdateGlobalPreferenceMutation } from '#app/store/preference-endpoints.ts'
 import { Button } from '#app/ui/button.tsx'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
@@ -156,8 +154,7 @@ function OwnMusicPane({ source, preferences, formerAccount, onReconnect }: PaneP
 
 /** The content of the player's music sheet. */
 export function MusicScreen() {
-  const { data: preferences = defaultPreferences } = useGetGlobalPreferencesQuery()
-  const [update] = useUpdateGlobalPreferenceMutation()
+  const { preferences, update } = useSettings()
   const [{ connects, formerAccount }, setConnects] = useState<{
     connects: number
     formerAccount?: MusicAccount

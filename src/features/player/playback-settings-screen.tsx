@@ -1,6 +1,5 @@
 import { round } from 'es-toolkit/math'
 import { Fragment } from 'react'
-import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import {
   isFennowMode,
   needsDownloadNotice,
@@ -8,14 +7,11 @@ import {
 } from '#app/features/playback/listening-modes.ts'
 import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { transcriptFailureCode, transcriptStopCopy } from '#app/features/transcripts/failures.ts'
 import { modelProgressText, useSpeechModelProgress } from '#app/features/transcripts/speech-model.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { getSpeechModelStatus, linkedReadalongNative } from '#app/platform/speech/recognition.ts'
-import {
-  useGetGlobalPreferencesQuery,
-  useUpdateGlobalPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'
@@ -45,8 +41,9 @@ const rewindRows = [
   },
 ] as const
 
-function AutomaticRewindSection({ rewind }: { rewind: GlobalPreferences['automaticRewind'] }) {
-  const [update] = useUpdateGlobalPreferenceMutation()
+function AutomaticRewindSection() {
+  const { preferences, update } = useSettings()
+  const rewind = preferences.automaticRewind
   const change = (fields: Partial<typeof rewind>) =>
     void update({ name: 'automaticRewind', value: { ...rewind, ...fields } })
   return (
@@ -131,8 +128,7 @@ function SpeechModelSection() {
 }
 
 export function PlaybackSettings() {
-  const { data: preferences = defaultPreferences } = useGetGlobalPreferencesQuery()
-  const [update] = useUpdateGlobalPreferenceMutation()
+  const { preferences, update } = useSettings()
   const { isDefault, resetToDefaults } = usePlaybackAudio()
   const { shows } = useAdvancedSettings()
   return (
@@ -148,11 +144,7 @@ export function PlaybackSettings() {
           Voice Boost evens out narration loudness and makes voices clearer, without clipping.
         </SettingsDescription>
       </SettingsSection>
-      {shows('listening.automaticRewind') && (
-        <AutomaticRewindSection
-          rewind={{ ...defaultPreferences.automaticRewind, ...preferences.automaticRewind }}
-        />
-      )}
+      {shows('listening.automaticRewind') && <AutomaticRewindSection />}
       {linkedReadalongNative && shows('listening.speechModel') && <SpeechModelSection />}
       {shows('listening.fennowMode') && (
         <SettingsSection label="Player">

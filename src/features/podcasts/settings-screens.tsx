@@ -1,14 +1,10 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { router, Stack, useLocalSearchParams } from 'expo-router'
-import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { PlaybackControls } from '#app/features/player/playback-controls.tsx'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import {
-  useGetGlobalPreferencesQuery,
-  useUpdateGlobalPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
 import { Button } from '#app/ui/button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -57,8 +53,8 @@ function AutoDownloadRow({
 }
 
 export function PodcastsSettings() {
-  const { podcasts } = useGetGlobalPreferencesQuery().data ?? defaultPreferences
-  const [updatePreference] = useUpdateGlobalPreferenceMutation()
+  const { preferences, update: updatePreference } = useSettings()
+  const { podcasts } = preferences
   const update = (changes: Partial<typeof podcasts>) =>
     updatePreference({ name: 'podcasts', value: { ...podcasts, ...changes } })
   const { shows } = useAdvancedSettings()

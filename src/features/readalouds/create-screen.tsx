@@ -10,6 +10,7 @@ import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { formatBytes } from '#app/features/library/format-texts.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { ensureNotificationPermissionOutcome } from '#app/features/notifications/local-notifications.ts'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { useListServerConnectionsQuery } from '#app/features/sources/health/connection-endpoints.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { orbitJobIsActive } from '#app/services/bookorbit/readalouds/alignment.ts'
@@ -24,7 +25,6 @@ import {
   useUpdateGlobalPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
 import { FormPrimaryButton } from '#app/ui/controls/form-actions.tsx'
-import { Switch } from '#app/ui/controls/switch.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { CancelButton } from '#app/ui/layout/cancel-button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -122,16 +122,12 @@ function UploadFlow({ book, server, refused }: { book: EntryBook; server: Server
                 : "Align from the book's Formats tab when you're ready."
             }
           >
-            <ListRow
+            <SwitchRow
               title={alignOnly ? 'Align now' : 'Align when upload finishes'}
               icon="waveform"
-              trailing={
-                <Switch
-                  accessibilityLabel="Align when upload finishes"
-                  checked={alignAfter}
-                  onCheckedChange={setAlignAfter}
-                />
-              }
+              accessibilityLabel="Align when upload finishes"
+              value={alignAfter}
+              onValueChange={setAlignAfter}
             />
           </ListSection>
         </>

@@ -1,5 +1,7 @@
+import { logger } from '#app/core/logging/logger.ts'
 import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import {
+  type PreferenceChange,
   useGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
@@ -13,4 +15,14 @@ export function useSettings() {
   const [update] = useUpdateGlobalPreferenceMutation()
   const preferences: GlobalPreferences = data ?? defaultPreferences
   return { preferences, loaded: data !== undefined, isLoading, update }
+}
+
+/** Returns a function that stores a preference, and whether that last failed. `what` names it in the log. */
+export function useStorePreference(what: string) {
+  const [update, { isError }] = useUpdateGlobalPreferenceMutation()
+  async function store(change: PreferenceChange) {
+    const { error } = await update(change)
+    if (error) logger.error(`Failed to persist ${what} preference`, error)
+  }
+  return [store, isError] as const
 }

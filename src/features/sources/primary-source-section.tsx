@@ -2,8 +2,7 @@ import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
 import { parsePreferred } from '#app/database/servers/preferred-formats.ts'
 import { getServerDisplayName, serversOfSource } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
-import { Switch } from '#app/ui/controls/switch.tsx'
-import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { useListServersQuery, useSetServersPrimaryForMutation } from './server-endpoints.ts'
 
@@ -40,17 +39,12 @@ export function PrimarySourceSection({ server }: { server: Server }) {
         )
         const isOn = holders.some(({ uuid }) => serverUuids.includes(uuid))
         return (
-          <ListRow
+          <SwitchRow
             key={format}
             {...ROWS[format]}
             subtitle={!isOn && holders[0] ? `Now ${getServerDisplayName(holders[0])}` : undefined}
-            trailing={
-              <Switch
-                checked={isOn}
-                accessibilityLabel={ROWS[format].title}
-                onCheckedChange={(on) => setPrimary({ serverUuids, format, on }).unwrap()}
-              />
-            }
+            value={isOn}
+            onValueChange={(on) => setPrimary({ serverUuids, format, on }).unwrap()}
           />
         )
       })}

@@ -3,12 +3,9 @@ import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { serverColorHex } from '#app/database/servers/server-colors.ts'
 import { removedFromServer } from '#app/features/library/removed-from-server.ts'
 import { useWindowedBooks } from '#app/features/library/use-windowed-books.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { BookGrid, GridMessage } from '#app/features/shelves/grids/book-grid.tsx'
 import { useBookScopeFilters } from '#app/features/shelves/grids/use-book-scope-filters.ts'
-import {
-  useGetGlobalPreferencesQuery,
-  useUpdateGlobalPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
 import { ColorPickerDialog } from '#app/ui/controls/color-picker.tsx'
 import { ContentColumn } from '#app/ui/layout/layout.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -21,8 +18,8 @@ function removedFrom(book: LibraryEntry) {
 }
 
 function ColorSection() {
-  const color = serverColorHex({ color: useGetGlobalPreferencesQuery().data?.localLibraryColor })
-  const [updatePreference] = useUpdateGlobalPreferenceMutation()
+  const { preferences, update } = useSettings()
+  const color = serverColorHex({ color: preferences.localLibraryColor })
   return (
     <ListSection
       header="Color"
@@ -37,7 +34,7 @@ function ColorSection() {
             label="Accent color"
             key={color}
             initialValue={color}
-            onSave={(value) => void updatePreference({ name: 'localLibraryColor', value })}
+            onSave={(value) => void update({ name: 'localLibraryColor', value })}
           />
         }
       />

@@ -1,10 +1,6 @@
 import { libraryReadsRightToLeft, withLibraryRightToLeft } from '#app/core/preferences/reading-direction.ts'
-import {
-  useGetGlobalPreferencesQuery,
-  useUpdateGlobalPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
-import { AccentSwitch } from '#app/ui/controls/switch.tsx'
-import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 
 /** `libraryKey` is a server's uuid, or `LOCAL_LIBRARY_KEY`. */
@@ -15,12 +11,12 @@ export function LibraryPageOrderSection({
   libraryKey: string
   className?: string
 }) {
-  const libraries = useGetGlobalPreferencesQuery().data?.rightToLeftLibraries
-  const [updatePreference] = useUpdateGlobalPreferenceMutation()
+  const { preferences, update } = useSettings()
+  const libraries = preferences.rightToLeftLibraries
   const isOn = libraryReadsRightToLeft(libraries, libraryKey)
   const change = (on: boolean) =>
     on !== isOn &&
-    updatePreference({
+    update({
       name: 'rightToLeftLibraries',
       value: withLibraryRightToLeft(libraries, libraryKey, on),
     })
@@ -30,17 +26,12 @@ export function LibraryPageOrderSection({
       header="Page Order"
       footer="Comics in this library turn pages right to left, the way manga reads. A book can still choose its own order in its reader settings."
     >
-      <ListRow
+      <SwitchRow
         title="Right to left"
         icon="book"
-        trailing={
-          <AccentSwitch
-            value={isOn}
-            onValueChange={change}
-            testID="library-right-to-left"
-            accessibilityLabel="Right to left"
-          />
-        }
+        testID="library-right-to-left"
+        value={isOn}
+        onValueChange={change}
       />
     </ListSection>
   )

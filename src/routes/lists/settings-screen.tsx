@@ -17,9 +17,9 @@ import { useRouteParams } from '#app/features/navigation/route-params.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { ListHardcoverSection } from '#app/features/reading-accounts/screens/shelf-lists.tsx'
 import { useSyncedLists } from '#app/features/reading-accounts/synced-lists.ts'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
-import { Switch } from '#app/ui/controls/switch.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
@@ -34,25 +34,6 @@ import {
 } from './list-prompts.ts'
 import { autoDownloadSubtitle } from './list-rules.ts'
 import { ListLookSections, ManualBookOrder } from './settings-sections.tsx'
-
-type SwitchRowProps = {
-  title: string
-  subtitle: string
-  icon: string
-  on: boolean
-  disabled?: boolean
-  /** Resolves to false when nothing was written: the switch then flips back. */
-  onChange: (on: boolean) => Promise<boolean>
-}
-const SwitchRow = ({ on, disabled, onChange, ...row }: SwitchRowProps) => (
-  <ListRow
-    {...row}
-    allowMultilineSubtitle
-    trailing={
-      <Switch accessibilityLabel={row.title} checked={on} disabled={disabled} onCheckedChange={onChange} />
-    }
-  />
-)
 
 function useListBooks(uuid: string) {
   const { data: index = [] } = useListLibraryBookIndexQuery({ relation: { kind: 'list', uuid } })
@@ -123,23 +104,23 @@ function ListSettings({ list }: { list: ReadingListRow }) {
           title="Auto-download"
           subtitle={autoDownloadSubtitle(list, typeof preferences?.downloadLimit.bytes === 'number')}
           icon="arrow.down.circle.fill"
-          on={autoDownload}
+          value={autoDownload}
           disabled={autoDelete}
-          onChange={(on) => update({ autoDownload: on })}
+          onValueChange={(on) => update({ autoDownload: on })}
         />
         <SwitchRow
           title="Remove when finished"
           subtitle="Take a book off this list as soon as you finish it"
           icon="checkmark.circle"
-          on={list.autoRemoveCompleted === 1}
-          onChange={setRemoveFinished}
+          value={list.autoRemoveCompleted === 1}
+          onValueChange={setRemoveFinished}
         />
         <SwitchRow
           title="Show on Home"
           subtitle="Surface this list as a shelf on the Home tab"
           icon="house.fill"
-          on={list.showOnHome === 1}
-          onChange={(on) => update({ showOnHome: on })}
+          value={list.showOnHome === 1}
+          onValueChange={(on) => update({ showOnHome: on })}
         />
       </ListSection>
       <ListLookSections list={list} update={update} />
@@ -148,8 +129,8 @@ function ListSettings({ list }: { list: ReadingListRow }) {
           title="Manual book order"
           subtitle="Arrange books yourself instead of by date added"
           icon="arrow.up.arrow.down"
-          on={list.manualOrder === 1}
-          onChange={(on) => update({ manualOrder: on })}
+          value={list.manualOrder === 1}
+          onValueChange={(on) => update({ manualOrder: on })}
         />
         {list.manualOrder === 1 && <ManualBookOrder listUuid={uuid} books={books} />}
       </ListSection>
@@ -162,10 +143,10 @@ function ListSettings({ list }: { list: ReadingListRow }) {
               : "Remove a book's downloaded files when it's added to this list (timing set in Downloads → Auto-Delete)"
           }
           icon="trash"
-          on={autoDelete}
+          value={autoDelete}
           // If both settings are stored, this switch stays enabled; otherwise neither could be switched off
           disabled={autoDownload}
-          onChange={setAutoDelete}
+          onValueChange={setAutoDelete}
         />
         <ListRow
           destructive

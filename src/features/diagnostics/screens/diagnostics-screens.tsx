@@ -1,35 +1,28 @@
 import { useRouter } from 'expo-router'
-import {
-  useGetGlobalPreferencesQuery,
-  useUpdateGlobalPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
+import { LinkRow } from '#app/features/settings/rows.tsx'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { TabLink } from '#app/ui/tabs/tab-link.tsx'
 
 export const DiagnosticsSettings = () => (
   <SettingsScreen>
     <ListSection footer="Nothing here changes how the app behaves. These help when something goes wrong.">
-      <TabLink href="settings/footprint" asChild>
-        <ListRow
-          title="App Footprint"
-          subtitle="Live memory, storage, and active components"
-          icon="gauge.with.needle"
-          allowMultilineSubtitle
-        />
-      </TabLink>
-      <TabLink href="settings/logging" asChild>
-        <ListRow title="Logging" subtitle="View logs" icon="ladybug" allowMultilineSubtitle />
-      </TabLink>
+      <LinkRow
+        title="App Footprint"
+        subtitle="Live memory, storage, and active components"
+        icon="gauge.with.needle"
+        href="settings/footprint"
+      />
+      <LinkRow title="Logging" subtitle="View logs" icon="ladybug" href="settings/logging" />
     </ListSection>
   </SettingsScreen>
 )
 
 export function LoggingSettings() {
   const router = useRouter()
-  const debugging = useGetGlobalPreferencesQuery().data?.logLevel === 'debug'
-  const [updatePreference] = useUpdateGlobalPreferenceMutation()
+  const { preferences, update } = useSettings()
+  const debugging = preferences.logLevel === 'debug'
   return (
     <SettingsScreen>
       <ListSection header="Logging">
@@ -39,7 +32,7 @@ export function LoggingSettings() {
           icon="ladybug"
           chevron
           allowMultilineSubtitle
-          onPress={() => void updatePreference({ name: 'logLevel', value: debugging ? 'info' : 'debug' })}
+          onPress={() => void update({ name: 'logLevel', value: debugging ? 'info' : 'debug' })}
         />
         <ListRow title="View logs" icon="doc.text" onPress={() => router.push('/log')} />
       </ListSection>

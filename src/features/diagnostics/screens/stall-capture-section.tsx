@@ -1,11 +1,8 @@
 import { useSyncExternalStore } from 'react'
 import { LECTERN_LABS_ENABLED } from '#app/core/build-flags.ts'
 import { type ProfilerStatus, scriptProfiler } from '#app/features/diagnostics/script-profiler.ts'
-import {
-  useGetGlobalPreferencesQuery,
-  useUpdateGlobalPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
-import { Switch } from '#app/ui/controls/switch.tsx'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 
@@ -26,27 +23,21 @@ function profileSubtitle(
 }
 
 export function StallCaptureSection() {
-  const capturing = useGetGlobalPreferencesQuery().data?.stallCapture ?? false
-  const [updatePreference] = useUpdateGlobalPreferenceMutation()
+  const { preferences, update } = useSettings()
   const status = useSyncExternalStore(scriptProfiler.subscribe, scriptProfiler.status)
   if (!LECTERN_LABS_ENABLED) return null
   const unavailable = scriptProfiler.unavailableReason()
   const recording = status.state === 'recording'
   return (
     <ListSection header="Stall capture" footer={footer}>
-      <ListRow
+      <SwitchRow
         title="Stall capture"
         subtitle="Per-event lag, navigation and tap lines"
-        trailing={
-          <Switch
-            checked={capturing}
-            onCheckedChange={(value) => updatePreference({ name: 'stallCapture', value })}
-            accessibilityLabel="Stall capture"
-            accessibilityHint="Double tap to toggle per-event performance logging"
-          />
-        }
+        accessibilityHint="Double tap to toggle per-event performance logging"
+        value={preferences.stallCapture}
+        onValueChange={(value) => update({ name: 'stallCapture', value })}
       />
-      {capturing && (
+      {preferences.stallCapture && (
         <ListRow
           testID="stall-capture-profile"
           title={recording ? 'Stop profile' : 'Start profile'}

@@ -1,11 +1,7 @@
-import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { useGetLibraryBookCountQuery } from '#app/features/library/index-endpoints.ts'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
-import {
-  useGetGlobalPreferencesQuery,
-  useUpdateGlobalPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
-import { AccentSwitch } from '#app/ui/controls/switch.tsx'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
@@ -18,10 +14,10 @@ const DELAYS = [
 ] as const
 
 export function AutoDeleteSettings() {
-  const { data: { autoDelete } = defaultPreferences } = useGetGlobalPreferencesQuery()
+  const { preferences, update } = useSettings()
+  const { autoDelete } = preferences
   const { data: sideloaded = 0 } = useGetLibraryBookCountQuery({ localOnly: true })
   const { shows } = useAdvancedSettings()
-  const [update] = useUpdateGlobalPreferenceMutation()
   const write = (change: Partial<typeof autoDelete>) =>
     update({ name: 'autoDelete', value: { ...autoDelete, ...change } })
   const delay = DELAYS.find(({ value }) => value === autoDelete.delay) ?? DELAYS[0]
@@ -31,24 +27,17 @@ export function AutoDeleteSettings() {
         header="Finished books"
         footer="Removes a book's downloaded files once you finish it. Books from a server stay in your library and can be re-downloaded."
       >
-        <ListRow
+        <SwitchRow
           title="Auto-delete finished books"
           subtitle="Clear downloads when you complete a book"
-          allowMultilineTitle
-          allowMultilineSubtitle
           icon="trash"
-          trailing={
-            <AccentSwitch
-              accessibilityLabel="Auto-delete finished books"
-              value={autoDelete.completedBooks}
-              onValueChange={(on) =>
-                on
-                  ? confirmEnableAutoDelete(sideloaded > 0, 'autoDeleteOnlyCopies', () =>
-                      write({ completedBooks: true }),
-                    )
-                  : write({ completedBooks: false })
-              }
-            />
+          value={autoDelete.completedBooks}
+          onValueChange={(on) =>
+            on
+              ? confirmEnableAutoDelete(sideloaded > 0, 'autoDeleteOnlyCopies', () =>
+                  write({ completedBooks: true }),
+                )
+              : write({ completedBooks: false })
           }
         />
       </ListSection>

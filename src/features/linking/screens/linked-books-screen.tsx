@@ -5,20 +5,16 @@ import {
   useRunAutoLinkMutation,
 } from '#app/features/linking/endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
-import {
-  useGetGlobalPreferencesQuery,
-  useUpdateGlobalPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
-import { AccentSwitch } from '#app/ui/controls/switch.tsx'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { RowValue } from '#app/ui/settings/sections.tsx'
 
 export function LinkedBooksSettings() {
-  const { data: preferences } = useGetGlobalPreferencesQuery()
-  const [update] = useUpdateGlobalPreferenceMutation()
+  const { preferences, update } = useSettings()
   const { data: groups } = useListLinkedGroupsQuery()
   const { data: suggestions, isFetching } = useListAllLinkSuggestionsQuery()
   const { data: ignored } = useListIgnoredPairsQuery()
@@ -27,22 +23,12 @@ export function LinkedBooksSettings() {
   const { tabPush } = useTabRouter()
   const busy = isLoading || isFetching
 
-  const switchRow = (
-    title: string,
-    icon: string,
-    name: 'autoLinkBooks' | 'askBeforeUnlinking',
-    untilLoaded: boolean,
-  ) => (
-    <ListRow
+  const switchRow = (title: string, icon: string, name: 'autoLinkBooks' | 'askBeforeUnlinking') => (
+    <SwitchRow
       title={title}
       icon={icon}
-      trailing={
-        <AccentSwitch
-          accessibilityLabel={title}
-          value={preferences?.[name] ?? untilLoaded}
-          onValueChange={(value) => update({ name, value })}
-        />
-      }
+      value={preferences[name]}
+      onValueChange={(value) => update({ name, value })}
     />
   )
   const listRow = (
@@ -67,13 +53,13 @@ export function LinkedBooksSettings() {
         header="Across sources"
         footer="When the same book is on more than one source, show it once, with each source listed on its page. On, matching runs after every sync: a shared ISBN or ASIN, or identical files, links by itself; anything less certain waits as a suggestion. Off shows every source's copy as its own entry and stops combining automatically; links you made by hand stay."
       >
-        {switchRow('Combine Versions', 'link', 'autoLinkBooks', false)}
+        {switchRow('Combine Versions', 'link', 'autoLinkBooks')}
       </ListSection>
       <ListSection
         header="Unlinking"
         footer="Ask before a version is unlinked from a book. Choosing Unlink and Don't Remind Me in that question turns this off."
       >
-        {switchRow('Ask Before Unlinking', 'questionmark.circle', 'askBeforeUnlinking', true)}
+        {switchRow('Ask Before Unlinking', 'questionmark.circle', 'askBeforeUnlinking')}
       </ListSection>
       <ListSection header="Manage">
         {listRow('Suggestions', 'Books that may be the same', 'sparkles', 'linked-suggestions', suggestions)}

@@ -1,10 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
-import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { useMediaHeaderItems } from '#app/features/reader/chrome/media-header.tsx'
-import {
-  useGetGlobalPreferencesQuery,
-  useUpdateGlobalPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { useDisplayFeatures } from '#app/ui/layout/display-features.ts'
@@ -41,9 +37,8 @@ export function useListenSections({
   }
 }) {
   const { selectionAsync } = useHapticsSetting()
-  const { data: { duoChaptersBeside, duoChaptersShown } = defaultPreferences } =
-    useGetGlobalPreferencesQuery()
-  const [update] = useUpdateGlobalPreferenceMutation()
+  const { preferences, update } = useSettings()
+  const { duoChaptersBeside, duoChaptersShown } = preferences
   const { primary: tintColor } = useColorTheme()
   const [chosen, setChosen] = useState(initialTab)
 

@@ -5,6 +5,7 @@ import { useMemo } from 'react'
 import { useWindowDimensions } from 'react-native'
 import { perBookOverride } from '#app/core/preferences/book-preference-groups.ts'
 import { type GlobalPreferences, defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import type { EPUBViewProps } from '#app/platform/reader/epub-view.tsx'
 import { IS_IPAD } from '#app/platform/system.ts'
 import {
@@ -31,13 +32,11 @@ export function useReadingPreferences(bookUuid?: string | null) {
 
 /** The global preferences, with writers for one of them and for fields of the group `voduro`. */
 export function useGlobalReadingSettings() {
-  const { data } = useGetGlobalPreferencesQuery()
-  const [update] = useUpdateGlobalPreferenceMutation()
-  const global = data ?? defaultPreferences
+  const { preferences: global, loaded, update } = useSettings()
   const voduro = { ...defaultPreferences.voduro, ...global.voduro }
   const setVoduro = (fields: Partial<typeof voduro>) =>
     update({ name: 'voduro', value: { ...voduro, ...fields } })
-  return { global, voduro, update, setVoduro, loaded: data !== undefined }
+  return { global, voduro, update, setVoduro, loaded }
 }
 
 /** Without a book the controls write the global values; with one, only what differs from them. */

@@ -1,10 +1,10 @@
 import { useLinkedHardcoverAccount } from '#app/features/reading-accounts/endpoints.ts'
 import { getProgressFromHardcover, sendProgressNow } from '#app/features/reading-accounts/progress.ts'
 import { trackingOf, updateTracking } from '#app/features/reading-accounts/tracking-preference.ts'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { shouldSendProgress } from '#app/services/hardcover/rules.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery } from '#app/store/preference-endpoints.ts'
-import { AccentSwitch } from '#app/ui/controls/switch.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 
@@ -25,17 +25,12 @@ export function BookProgressSyncSection({ bookUuid }: { bookUuid: string }) {
       : 'Set for this book.'
   return (
     <ListSection header="Progress Sync" footer={`${footer} ${NEVER_READ_BACK}`}>
-      <ListRow
+      <SwitchRow
         title="Send progress to Hardcover"
         subtitle="At the end of each session"
         icon="arrow.up.circle"
-        trailing={
-          <AccentSwitch
-            accessibilityLabel="Send progress to Hardcover"
-            value={shouldSendProgress(account.options.progressSync, ownChoice)}
-            onValueChange={choose}
-          />
-        }
+        value={shouldSendProgress(account.options.progressSync, ownChoice)}
+        onValueChange={choose}
       />
       <ListRow
         title="Send Progress Now"

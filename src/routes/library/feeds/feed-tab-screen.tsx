@@ -4,16 +4,13 @@ import { EMPTY_BOOKS } from '#app/database/books/book-query.ts'
 import { useListPodcastBooksQuery, useListSerialBooksQuery } from '#app/features/library/index-endpoints.ts'
 import { useHomeSearch } from '#app/features/navigation/search.tsx'
 import { MiniPlayerSpacer } from '#app/features/player/mini/mini-player-height.tsx'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { HomeBookCell } from '#app/features/shelves/book-cell.tsx'
 import { GridHeading } from '#app/features/shelves/grids/book-grid.tsx'
 import { CatalogEmptyStateCard } from '#app/features/shelves/grids/catalog-list.tsx'
 import { CapsuleMenuButton } from '#app/features/shelves/grids/filter-bar.tsx'
 import { GRID_ROW_GAP } from '#app/features/shelves/metrics.ts'
 import { useBookGridGeometry } from '#app/features/shelves/use-metrics.ts'
-import {
-  useGetGlobalPreferencesQuery,
-  useUpdateGlobalPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
 import { FilterChip } from '#app/ui/controls/filter-chip.tsx'
 import { Switch } from '#app/ui/controls/switch.tsx'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
@@ -31,8 +28,8 @@ import {
 } from './feed-books.ts'
 import { FeedMetaRow } from './feed-meta-row.tsx'
 
-function PaidOnlyRow({ paidOnly }: { paidOnly: boolean }) {
-  const [update] = useUpdateGlobalPreferenceMutation()
+function PaidOnlyRow() {
+  const { preferences, update } = useSettings()
   return (
     <View className="flex-row items-center gap-3 py-1">
       <View className="flex-1">
@@ -45,7 +42,7 @@ function PaidOnlyRow({ paidOnly }: { paidOnly: boolean }) {
         testID="serials-paid-only"
         accessibilityLabel="Paid Patreon Only"
         accessibilityHint="Shows only the Patreon creators you pay"
-        checked={paidOnly}
+        checked={preferences.patreonPaidOnly}
         onCheckedChange={(value) => update({ name: 'patreonPaidOnly', value }).unwrap()}
       />
     </View>
@@ -60,7 +57,7 @@ function FeedTabScreen({ kind }: { kind: FeedKind }) {
   const serials = useListSerialBooksQuery(undefined, { skip: !isSerials })
   const podcasts = useListPodcastBooksQuery(undefined, { skip: isSerials })
   const { data = EMPTY_BOOKS, isLoading } = isSerials ? serials : podcasts
-  const { showPatreon = false, patreonPaidOnly = true } = useGetGlobalPreferencesQuery().data ?? {}
+  const { showPatreon, patreonPaidOnly } = useSettings().preferences
   const books = useMemo(() => feedPageBooks(data, { sort, filter, search }), [data, sort, filter, search])
   const { numColumns, coverWidth, horizontalPadding } = useBookGridGeometry()
   const sortLabel = FEED_SORT_OPTIONS.find(({ value }) => value === sort)!.label
@@ -86,7 +83,7 @@ function FeedTabScreen({ kind }: { kind: FeedKind }) {
             </ChoiceMenu>
           </View>
         </View>
-        {isSerials && showPatreon && filter !== 'royalroad' && <PaidOnlyRow paidOnly={patreonPaidOnly} />}
+        {isSerials && showPatreon && filter !== 'royalroad' && <PaidOnlyRow />}
         <GridHeading label={isSerials ? 'Serials' : 'Shows'} count={books.length} />
         {!books.length && !isLoading && (
           <CatalogEmptyStateCard

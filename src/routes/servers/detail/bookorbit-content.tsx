@@ -1,5 +1,6 @@
 import type { Server } from '#app/database/servers/servers.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
 import {
   useListServerLibrariesQuery,
   useSetServerLibraryEnabledMutation,
@@ -8,7 +9,6 @@ import { showAlert } from '#app/platform/display/dialogs.ts'
 import { storedRequestAccess } from '#app/services/bookorbit/requests/request.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
-import { Switch } from '#app/ui/controls/switch.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ServerBooksRow } from './server-books-row.tsx'
@@ -49,17 +49,13 @@ function LibrariesSection({ serverUuid }: { serverUuid: string }) {
         />
       )}
       {libraries.map(({ uuid, label, enabled }) => (
-        <ListRow
+        <SwitchRow
           key={uuid}
           title={label}
-          trailing={
-            <Switch
-              accessibilityLabel={`Include ${label}`}
-              checked={enabled === 'true'}
-              disabled={isSaving}
-              onCheckedChange={(on) => switchLibrary(uuid, on)}
-            />
-          }
+          accessibilityLabel={`Include ${label}`}
+          value={enabled === 'true'}
+          disabled={isSaving}
+          onValueChange={(on) => switchLibrary(uuid, on)}
         />
       ))}
     </ListSection>

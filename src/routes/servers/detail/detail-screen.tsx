@@ -9,6 +9,7 @@ import {
 import { serverColorHex } from '#app/database/servers/server-colors.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
 import {
   useCheckServerConnectionsHealthMutation,
   useListServerConnectionsQuery,
@@ -29,7 +30,6 @@ import { useRouteServer } from '#app/routes/servers/use-route-server.ts'
 import { useStorytellerSignIn } from '#app/services/storyteller/login-button.tsx'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { ColorPickerDialog } from '#app/ui/controls/color-picker.tsx'
-import { Switch } from '#app/ui/controls/switch.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -125,16 +125,12 @@ function AvailabilitySections({ server }: { server: Server }) {
   return (
     <>
       <ListSection footer="When off, books from this server are hidden from your library and it stops syncing. Nothing is deleted. Your downloads and progress return when you turn it back on.">
-        <ListRow
+        <SwitchRow
           title="Server Enabled"
           icon="eye"
-          trailing={
-            <Switch
-              accessibilityLabel="Server enabled"
-              checked={server.enabled === 'true'}
-              onCheckedChange={toggle}
-            />
-          }
+          accessibilityLabel="Server enabled"
+          value={server.enabled === 'true'}
+          onValueChange={toggle}
         />
       </ListSection>
       <ListSection>

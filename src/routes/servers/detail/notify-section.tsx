@@ -11,14 +11,13 @@ import {
   unsubscribeFromServer,
 } from '#app/features/notifications/follows.ts'
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
-import { Switch } from '#app/ui/controls/switch.tsx'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 
 const FORMAT_OPTIONS = NOTIFICATION_FORMAT_CHOICES.map(({ format, label }) => ({ value: format, label }))
-const TITLE = 'Notify me about new books'
 
 export function ServerNotifySection({
   serverUuid,
@@ -46,17 +45,11 @@ export function ServerNotifySection({
 
   return (
     <ListSection header="Notifications">
-      <ListRow
-        title={TITLE}
+      <SwitchRow
+        title="Notify me about new books"
         subtitle="Get a notification when a new book is added to this server"
-        allowMultilineSubtitle
-        trailing={
-          <Switch
-            accessibilityLabel={TITLE}
-            checked={format !== undefined}
-            onCheckedChange={(on) => (on ? subscribe(null) : unsubscribe())}
-          />
-        }
+        value={format !== undefined}
+        onValueChange={(on) => (on ? subscribe(null) : unsubscribe())}
       />
       {format !== undefined && (
         <ChoiceMenu options={FORMAT_OPTIONS} selected={format} onSelect={subscribe}>
