@@ -34,8 +34,8 @@ export type MetadataDraft = Record<Exclude<BaseField, 'series'>, string> & {
 export type FileIdentifier = { kind: string; value: string }
 export type LoadedMetadata = {
   original: MetadataDraft
-  /** What the form begins with when a part of the last edit wasn't saved everywhere. */
-  draft?: MetadataDraft
+  /** A part of an earlier edit wasn't saved everywhere. Saving sends it again. */
+  hasUnsent?: boolean
   /** Shown, never changed. */
   fileIdentifiers: FileIdentifier[]
   hasAudio: boolean

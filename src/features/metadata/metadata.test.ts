@@ -446,7 +446,8 @@ describe('with servers', async () => {
   })
 
   test('"All" names the server that refused and still saves here; a mistake reaches no server', async () => {
-    const uuid = await synced(server.uuid, teller.addBook({ title: 'Shoal' }).uuid)
+    const told = { title: 'Shoal', tags: [{ name: 'Salt' }], series: [{ name: 'Road' }] }
+    const uuid = await synced(server.uuid, Object.assign(teller.addBook({ title: 'Shoal' }), told).uuid)
     teller.route('GET /api/v2/identifiers', () => json([{ uuid: 'asin-type', kind: 'asin' }]))
     const { save, loaded } = await open(uuid, { all: true })
     const sent = teller.received('PUT /api/v2/books/:id').length
@@ -457,25 +458,28 @@ describe('with servers', async () => {
       ...row,
       asin: 'B000000001',
     }))
-    await expect(save({ subtitle: 'Deep', tags: 'Sea', formatIdentifiers })).rejects.toThrow(
-      'Saved on This Computer. Not saved on Home: Read-only',
-    )
+    await expect(
+      save({ subtitle: 'Deep', tags: 'Sea', series: [{ name: 'Roads', position: 1 }], formatIdentifiers }),
+    ).rejects.toThrow('Saved on This Computer. Not saved on Home: Read-only')
     expect((await getBook(uuid))!.subtitle).toBe('Deep')
 
     // The form offers to send it again
     const again = await open(uuid, { all: true })
-    expect(again.loaded.draft).toMatchObject({ subtitle: 'Deep' })
-    expect(await again.adapter.save(again.loaded.original, again.loaded.draft!, dispatch)).toBe('saved')
+    expect(again.loaded).toMatchObject({ hasUnsent: true, original: { subtitle: 'Deep' } })
+    expect(await again.save({})).toBe('saved')
     const body = teller.received('PUT /api/v2/books/:id').at(-1)!.body.toString()
     for (const value of ['Deep', 'B000000001']) expect(body).toContain(value)
-    const { original, draft } = (await open(uuid, { all: true })).loaded
-    expect(draft).toEqual(original)
+    expect((await open(uuid, { all: true })).loaded).toMatchObject({ hasUnsent: false })
 
     // Which now has the edit, too
     await (
       await open(uuid, { onDevice: true })
     ).adapter.revert!(dispatch)
-    expect(await getBook(uuid)).toMatchObject({ subtitle: 'Deep', tags: [{ name: 'Sea' }] })
+    expect(await getBook(uuid)).toMatchObject({
+      subtitle: 'Deep',
+      tags: [{ name: 'Sea' }],
+      series: [{ name: 'Roads' }],
+    })
   })
 
   test('Audiobookshelf is edited only with the right to', async () => {

@@ -76,8 +76,7 @@ export function useBookEditController(uuid: string | null, options: Options) {
     const finish = (change: Partial<Edit>) =>
       setEdit((current) => (current.loadKey === loadKey ? { ...current, ...change } : current))
     loadCopy(uuid, { onDevice, all, dispatch }).then(
-      (copy) =>
-        finish({ state: { kind: 'ready', ...copy }, draft: copy.loaded.draft ?? copy.loaded.original }),
+      (copy) => finish({ state: { kind: 'ready', ...copy }, draft: copy.loaded.original }),
       (error: unknown) => finish({ state: { kind: 'error', message: syncErrorMessage(error) } }),
     )
   }, [uuid, onDevice, all, loadKey, dispatch])
@@ -148,7 +147,9 @@ export function useBookEditController(uuid: string | null, options: Options) {
     draftGeneration: edit.draftGeneration,
     patch: (fields: Partial<MetadataDraft>) =>
       update(({ draft }) => ({ draft: draft && { ...draft, ...fields } })),
-    dirty: !!copy && (hasCovers(pendingCovers) || !isEqual(copy.draft, copy.loaded.original)),
+    dirty:
+      !!copy &&
+      (hasCovers(pendingCovers) || !!copy.loaded.hasUnsent || !isEqual(copy.draft, copy.loaded.original)),
     saving,
     save,
     close: closeFlow,
