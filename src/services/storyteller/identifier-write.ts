@@ -1,66 +1,61 @@
+import { isEqual } from 'es-toolkit'
+import { uniqBy } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
+import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'
-import { httpError, httpStatusOf } from '#app/lib/failure-code.ts'
-import { deviceFetch } from '#app/platform/network.ts'
-import {
-  type IdentifierAddition,
-  type IdentifierHolder,
-  planIdentifierWrite,
-  uploadIdentifierAdditions,
-} from './identifier-plan.ts'
+import { isRecord } from '#app/lib/is-record.ts'
+import { fileOf, identifierRelation, identifierTypeUuid, readExistingIdentifiers } from './metadata-update.ts'
 import { parseStorytellerPermissions } from './permissions.ts'
-import { bookPath, storytellerApiUrl } from './urls.ts'
+import { readJson, signedInRequest } from './signed-in-request.ts'
+import { bookPath } from './urls.ts'
 
-type IdentifierWriteResult =
-  | { status: 'skipped'; reason: string }
-  | { status: 'failed'; httpStatus: number | null }
-  | { status: 'written'; added: IdentifierAddition[] }
+/** A local copy from which a format was uploaded. */
+type IdentifierHolder = { format: BookFormat; isbn13: string | null; asin: string | null }
+/** `format` is where it is stored on the server: null means the book itself. */
+type IdentifierAddition = { kind: string; value: string; format: BookFormat | null }
 
-async function writeStorytellerIdentifiers({
-  baseUrl,
-  token,
-  serverBookUuid,
-  additions,
-}: {
-  baseUrl: string
-  token: string
-  serverBookUuid: string
-  additions: readonly IdentifierAddition[]
-}): Promise<IdentifierWriteResult> {
-  if (!additions.length) return { status: 'skipped', reason: 'nothing-new' }
-  const authorization = `Bearer ${token}`
-  async function read(path: string): Promise<unknown> {
-    const response = await deviceFetch(storytellerApiUrl(baseUrl, path), {
-      headers: { authorization, accept: 'application/json' },
-    })
-    if (!response.ok) throw httpError(`HTTP ${response.status}`, response.status)
-    return response.json()
-  }
-  try {
-    const [book, types] = await Promise.all([read(bookPath(serverBookUuid)), read('/identifiers')])
-    const plan = planIdentifierWrite(book, types, additions)
-    if (plan.kind === 'skip') return { status: 'skipped', reason: plan.reason }
-    const response = await deviceFetch(
-      storytellerApiUrl(baseUrl, `${bookPath(serverBookUuid)}/identifiers`),
-      {
-        method: 'PUT',
-        headers: { authorization, 'content-type': 'application/json' },
-        body: JSON.stringify({ identifiers: plan.identifiers }),
-      },
+export const uploadIdentifierAdditions = (holders: readonly IdentifierHolder[]): IdentifierAddition[] =>
+  holders.flatMap(({ format, isbn13, asin }) => [
+    ...(isbn13 ? [{ kind: 'isbn-13', value: isbn13, format }] : []),
+    ...(asin ? [{ kind: format === 'audiobook' ? 'audible' : 'asin', value: asin, format }] : []),
+  ])
+
+function normalizeValue(kind: string, value: string): string {
+  if (kind === 'isbn-13') return parseIsbn13(value) ?? value.trim()
+  if (kind === 'asin' || kind === 'audible') return normalizeAsin(value) ?? value.trim().toUpperCase()
+  return value.trim()
+}
+
+/**
+ * Returns the identifiers to send, or the reason to send none. The server replaces a book's whole list, so it contains
+ * all existing ones.
+ */
+export function planIdentifierWrite(
+  book: unknown,
+  types: unknown,
+  additions: readonly IdentifierAddition[],
+): { reason: string } | { identifiers: object[]; added: IdentifierAddition[] } {
+  if (!isRecord(book)) return { reason: 'not-a-book' }
+  if (Array.isArray(book.externalData) && book.externalData.length) return { reason: 'external-data' }
+  const held = readExistingIdentifiers(book)
+  const added: IdentifierAddition[] = []
+  for (const { kind, format, ...offered } of additions) {
+    const typeUuid = identifierTypeUuid(types, kind)
+    const value = normalizeValue(kind, offered.value)
+    const file = format && fileOf(book, format)
+    const isTaken = held.some(
+      (other) =>
+        other.kind === kind && (isEqual(other.file, file) || normalizeValue(kind, other.value) === value),
     )
-    if (!response.ok) {
-      logger.warn(`[StorytellerIdentifiers] write refused ${response.status} for ${serverBookUuid}`)
-      return { status: 'failed', httpStatus: response.status }
-    }
-    const added = plan.added.map(({ kind, format }) => `${kind}@${format ?? 'book'}`)
-    logger.info(`[StorytellerIdentifiers] wrote for ${serverBookUuid}`, { added })
-    return { status: 'written', added: plan.added }
-  } catch (error) {
-    logger.warn(`[StorytellerIdentifiers] write failed for ${serverBookUuid}`, { error: errorText(error) })
-    return { status: 'failed', httpStatus: httpStatusOf(error) ?? null }
+    if (!typeUuid || !value || isTaken) continue
+    held.push({ typeUuid, kind, value, file })
+    added.push({ kind, value, format: file && format })
   }
+  if (!added.length) return { reason: 'nothing-new' }
+  return { identifiers: uniqBy(held.map(identifierRelation), (relation) => JSON.stringify(relation)), added }
 }
 
 /** Adds the ISBN and ASIN of local copies to the server's book to which they were uploaded. Never rejects. */
@@ -78,15 +73,18 @@ export async function sendUploadIdentifiers({
   try {
     const { provider, baseUrl, userPermissions } = await getServer(serverUuid)
     if (provider !== 'storyteller_manual') return
-    if (!parseStorytellerPermissions(userPermissions)?.bookUpdate) {
-      logger.info('[UploadIdentifiers] skipped: no bookUpdate permission')
-      return
-    }
+    if (!parseStorytellerPermissions(userPermissions)?.bookUpdate)
+      return logger.info('[UploadIdentifiers] skipped: no bookUpdate permission')
     const token = await readServerToken(serverUuid)
     if (!token) return
-    const result = await writeStorytellerIdentifiers({ baseUrl, token, serverBookUuid, additions })
-    const reason = result.status === 'skipped' && { reason: result.reason }
-    logger.info('[UploadIdentifiers] result', { serverBookUuid, status: result.status, ...reason })
+    const session = { baseUrl, token }
+    const path = bookPath(serverBookUuid)
+    const [book, types] = await Promise.all([readJson(session, path), readJson(session, '/identifiers')])
+    const plan = planIdentifierWrite(book, types, additions)
+    if ('reason' in plan) return logger.info('[UploadIdentifiers] skipped', { serverBookUuid, ...plan })
+    const body = JSON.stringify({ identifiers: plan.identifiers })
+    const { status } = await signedInRequest(session, `${path}/identifiers`, { method: 'PUT', body })
+    logger.info('[UploadIdentifiers] result', { serverBookUuid, status, added: plan.added })
   } catch (error) {
     logger.warn('[UploadIdentifiers] failed', { error: errorText(error) })
   }

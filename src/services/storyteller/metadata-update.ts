@@ -18,7 +18,7 @@ import {
   trimmedOrNull,
 } from '#app/features/metadata/draft.ts'
 import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'
-import { namesOf, recordOf, recordsOf, stringOf } from '#app/lib/loose-json.ts'
+import { namesOf, recordOf, recordsOf, stringOf, textOrNull } from '#app/lib/loose-json.ts'
 
 type FileReference = Partial<Record<`${BookFormat}Uuid`, string>>
 /** `file` is null for an identifier of the whole book. */
@@ -28,18 +28,34 @@ export type StorytellerUpdate = { fields: string[]; parts: { name: string; value
 
 const identifiersOf = (holder: unknown, file: FileReference | null): ExistingIdentifier[] =>
   recordsOf(recordOf(holder).identifiers).flatMap(({ uuid, kind, value }) =>
-    typeof uuid === 'string' && typeof kind === 'string' && typeof value === 'string'
-      ? [{ typeUuid: uuid, kind, value, file }]
+    typeof uuid === 'string' && typeof value === 'string'
+      ? [{ typeUuid: uuid, kind: stringOf(kind), value, file }]
       : [],
   )
+
+/** Returns null when the server's book doesn't have this format. */
+export function fileOf(book: unknown, format: BookFormat): FileReference | null {
+  const { uuid } = recordOf(recordOf(book)[format])
+  return typeof uuid === 'string' ? { [`${format}Uuid`]: uuid } : null
+}
 
 export const readExistingIdentifiers = (book: unknown): ExistingIdentifier[] => [
   ...identifiersOf(book, null),
   ...BOOK_FORMATS.flatMap((format) => {
-    const file = recordOf(recordOf(book)[format])
-    return typeof file.uuid === 'string' ? identifiersOf(file, { [`${format}Uuid`]: file.uuid }) : []
+    const file = fileOf(book, format)
+    return file ? identifiersOf(recordOf(book)[format], file) : []
   }),
 ]
+
+/** Returns an identifier as the server takes it. */
+export const identifierRelation = ({ typeUuid, value, file }: Omit<ExistingIdentifier, 'kind'>) => ({
+  identifierTypeUuid: typeUuid,
+  value,
+  ...file,
+})
+
+export const identifierTypeUuid = (types: unknown, kind: string): string | null =>
+  textOrNull(recordsOf(types).findLast((type) => type.kind === kind)?.uuid)
 
 export const storytellerMissingFormats = (book: unknown): string[] =>
   BOOK_FORMATS.filter((format) => recordOf(recordOf(book)[format]).missing === true)
@@ -85,13 +101,13 @@ function allIdentifiers(
   const kept = [
     ...existing.filter(({ file }) => file),
     ...existing.filter(({ file, kind }) => !file && !Object.hasOwn(NORMALIZE, kind)),
-  ].map(({ typeUuid, value, file }) => ({ identifierTypeUuid: typeUuid, value, ...file }))
+  ].map(identifierRelation)
   const edited = EDITABLE_IDENTIFIER_KINDS.filter((kind) => draft.identifiers[kind].trim()).map((kind) => {
-    const type = recordsOf(types).find((one) => one.kind === kind && typeof one.uuid === 'string')
-    if (!type) throw new InvalidDraftError(`This server has no ${kind} identifier.`)
+    const typeUuid = identifierTypeUuid(types, kind)
+    if (!typeUuid) throw new InvalidDraftError(`This server has no ${kind} identifier.`)
     const text = draft.identifiers[kind]
     const value = text === original.identifiers[kind] ? text : NORMALIZE[kind](text)
-    return { identifierTypeUuid: type.uuid, value }
+    return { identifierTypeUuid: typeUuid, value }
   })
   return [...kept, ...edited]
 }

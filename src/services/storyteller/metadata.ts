@@ -23,7 +23,6 @@ import { httpError } from '#app/lib/failure-code.ts'
 import { countOf } from '#app/lib/format.ts'
 import { recordOf, stringOf } from '#app/lib/loose-json.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
 import { readTabValue, writeTabValue } from '#app/platform/storage/tab-storage.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -38,9 +37,9 @@ import {
 } from './metadata-update.ts'
 import { refreshPermissions } from './permission-refresh.ts'
 import { serverApi } from './server-api.ts'
-import { bookPath, storytellerApiUrl } from './urls.ts'
+import { readJson, signedInRequest, type StorytellerSession } from './signed-in-request.ts'
+import { bookPath } from './urls.ts'
 
-type StorytellerSession = { serverUuid: string; baseUrl: string; token: string }
 type CoverPart = [name: string, file: ReturnType<typeof coverFormPart>]
 
 /**
@@ -48,7 +47,6 @@ type CoverPart = [name: string, file: ReturnType<typeof coverFormPart>]
  */
 const STORYTELLER_REWRITE_SETTLE_MS = 600_000
 const RENAME_CHECK_DELAY_MS = 45_000
-const SIGN_IN_AGAIN = 'Sign in to this server again to edit.'
 const saveKey = (serverUuid: string, bookId: string) => `storytellerSave:${serverUuid}:${bookId}`
 
 export const recordStorytellerSave = (serverUuid: string, bookId: string, now = Date.now()): void =>
@@ -57,22 +55,6 @@ export function storytellerTitleWaitMinutes(serverUuid: string, bookId: string, 
   const last = readTabValue<number>(saveKey(serverUuid, bookId)) ?? -Infinity
   return Math.max(0, Math.ceil((STORYTELLER_REWRITE_SETTLE_MS - (now - last)) / 60_000))
 }
-
-const request = ({ baseUrl, token }: StorytellerSession, path: string, init?: DeviceRequest) =>
-  deviceFetch(storytellerApiUrl(baseUrl, path), {
-    ...init,
-    headers: { Authorization: `Bearer ${token}`, Accept: 'application/json' },
-  })
-
-async function readJson(session: StorytellerSession, path: string): Promise<unknown> {
-  const response = await request(session, path)
-  const { ok, status } = response
-  if (!ok) throw httpError(status === 401 ? SIGN_IN_AGAIN : `The server answered ${status}.`, status)
-  return response.json()
-}
-const fetchStorytellerBook = (session: StorytellerSession, bookId: string) =>
-  readJson(session, bookPath(bookId))
-const fetchIdentifierTypes = (session: StorytellerSession) => readJson(session, '/identifiers')
 
 async function putStorytellerMetadata(
   session: StorytellerSession,
@@ -85,7 +67,7 @@ async function putStorytellerMetadata(
     ...parts.map(({ name, value }): [string, string] => [name, value]),
     ...covers,
   ]
-  const response = await request(session, bookPath(bookId), { method: 'PUT', form })
+  const response = await signedInRequest(session, bookPath(bookId), { method: 'PUT', form })
   const answer: unknown = await response.json().catch(() => null)
   if (response.ok) return logger.info('[metadata-edit] storyteller updated', { bookId, fields })
   const { status } = response
@@ -95,7 +77,7 @@ async function putStorytellerMetadata(
 
 function checkFilesAfterRename(session: StorytellerSession, bookId: string, title: string): void {
   async function check() {
-    const missing = storytellerMissingFormats(await fetchStorytellerBook(session, bookId))
+    const missing = storytellerMissingFormats(await readJson(session, bookPath(bookId)))
     if (!missing.length) return
     logger.error(
       '[metadata-edit] storyteller lost files after a rename',
@@ -115,10 +97,10 @@ function checkFilesAfterRename(session: StorytellerSession, bookId: string, titl
 
 function storytellerAdapter(
   local: EntryBook,
+  serverUuid: string,
   session: StorytellerSession,
   bookId: string,
 ): MetadataEditAdapter {
-  const { serverUuid } = session
   let serverBook: unknown
   const coverFormats = async () => orEbookCover(coverFormatsOf((await getBook(local.uuid)) ?? local))
   const storytellerCoverParts = async (covers: PendingCovers = {}): Promise<CoverPart[]> =>
@@ -150,7 +132,7 @@ function storytellerAdapter(
     // The query imports only its first answer into the library
     const adopted = dispatch(reread)
       .unwrap()
-      .then((book) => adoptServerBookQuietly(book, serverUuid, dispatch))
+      .then((book) => adoptServerBookQuietly(book, serverUuid))
     await savedBookRead(adopted)
   }
 
@@ -160,8 +142,8 @@ function storytellerAdapter(
     supports: new Set([...FIELDS_WITHOUT_PUBLISHER, ...EDITABLE_IDENTIFIER_KINDS]),
     dateShape: FULL_DATE,
     async load() {
-      serverBook = await fetchStorytellerBook(session, bookId)
-      const ofFiles = readExistingIdentifiers(serverBook).filter(({ file }) => file)
+      serverBook = await readJson(session, bookPath(bookId))
+      const ofFiles = readExistingIdentifiers(serverBook).filter(({ file, kind }) => file && kind)
       return {
         original: draftFromStorytellerBook(serverBook),
         fileIdentifiers: ofFiles.map(({ kind, value }) => ({ kind, value })),
@@ -170,7 +152,12 @@ function storytellerAdapter(
       }
     },
     async save(original, draft, dispatch, covers) {
-      const update = buildStorytellerUpdate(original, draft, serverBook, await fetchIdentifierTypes(session))
+      const update = buildStorytellerUpdate(
+        original,
+        draft,
+        serverBook,
+        await readJson(session, '/identifiers'),
+      )
       const parts = await storytellerCoverParts(covers)
       if (!update.fields.length && !parts.length) return 'nothing'
       if (update.fields.includes('title')) requireRenameIsSafe()
@@ -185,9 +172,9 @@ export const storytellerMetadata: MetadataSource = {
   async adapter(server, book) {
     if (!book.serverBookUuid) return { error: 'This book has no server id.' }
     const token = await readServerToken(server.uuid)
-    if (!token) return { error: SIGN_IN_AGAIN }
+    if (!token) return { error: 'Sign in to this server again to edit.' }
     if (!metadataEditAccess(server).canEdit) return { error: "Your account can't edit books on this server." }
-    const session = { serverUuid: server.uuid, baseUrl: server.baseUrl, token }
-    return storytellerAdapter(book, session, book.serverBookUuid)
+    const session = { baseUrl: server.baseUrl, token }
+    return storytellerAdapter(book, server.uuid, session, book.serverBookUuid)
   },
 }

@@ -1,4 +1,3 @@
-import type { TimedLocator } from '#app/lib/publication/locator.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { serverApiCache } from './api-cache.ts'
 import type { StorytellerBook } from './book-record.ts'
@@ -47,7 +46,7 @@ export const serverApi = serverApiCache.injectEndpoints({
         const loaded = await cacheDataLoaded.catch(() => null)
         if (!loaded) return
         patchBookList(dispatch, serverUuid, loaded.data)
-        await (await import('./adopt-books.ts')).adoptServerBookQuietly(loaded.data, serverUuid, dispatch)
+        await (await import('./adopt-books.ts')).adoptServerBookQuietly(loaded.data, serverUuid)
       },
     }),
     mergeBooks: build.mutation<StorytellerBook, Merge>({
@@ -63,9 +62,8 @@ export const serverApi = serverApiCache.injectEndpoints({
         if (!merged) return
         const mergedAway = from.filter((uuid) => uuid !== merged.data.uuid)
         patchBookList(dispatch, serverUuid, merged.data, mergedAway)
-        await (
-          await import('./adopt-books.ts')
-        ).adoptServerBookQuietly(merged.data, serverUuid, dispatch, mergedAway)
+        const { adoptServerBookQuietly } = await import('./adopt-books.ts')
+        await adoptServerBookQuietly(merged.data, serverUuid, mergedAway)
       },
     }),
 
@@ -116,17 +114,6 @@ export const serverApi = serverApiCache.injectEndpoints({
       query: ({ serverUuid, order }) => ({ serverUuid, url: '/jobs', method: 'PATCH', body: { order } }),
     }),
 
-    getPosition: build.query<TimedLocator, OfBook>({
-      query: ({ serverUuid, bookUuid }) => ({ serverUuid, url: `${bookPath(bookUuid)}/positions` }),
-    }),
-    updatePosition: build.mutation<unknown, OfBook & TimedLocator>({
-      query: ({ serverUuid, bookUuid, ...body }) => ({
-        serverUuid,
-        url: `${bookPath(bookUuid)}/positions`,
-        method: 'POST',
-        body,
-      }),
-    }),
     listStatuses: build.query<{ uuid: string; name: string }[], OfServer>({
       query: ({ serverUuid }) => ({ serverUuid, url: '/statuses' }),
     }),

@@ -17,7 +17,8 @@ import { randomUUID } from '#app/platform/random.ts'
 import { openWebSignIn } from '#app/platform/web/web-sign-in.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { storytellerAccountId } from './permissions.ts'
-import { bookPath, storytellerApiUrl } from './urls.ts'
+import { signedInRequest } from './signed-in-request.ts'
+import { bookPath } from './urls.ts'
 
 const SIGN_IN_PATH = '/api/v2/token/app'
 /** The address to which the server's page redirects, with the short-lived token. */
@@ -91,10 +92,8 @@ async function readAccountId(
   serverUrl: string,
   { access_token }: ServerSession['sessionToken'],
 ): Promise<string | undefined> {
-  const answer = await deviceFetch(storytellerApiUrl(serverUrl, '/user'), {
-    headers: { Authorization: `Bearer ${access_token}` },
-    signal: AbortSignal.timeout(ACCOUNT_TIMEOUT_MS),
-  })
+  const session = { baseUrl: serverUrl, token: access_token }
+  const answer = await signedInRequest(session, '/user', { signal: AbortSignal.timeout(ACCOUNT_TIMEOUT_MS) })
     .then((response) => response.text())
     .catch(() => null)
   return storytellerAccountId(answer)
@@ -113,10 +112,9 @@ async function resumeAfterSignIn(serverUuid: string, dispatch: AppDispatch): Pro
 /** Storyteller servers have no id of their own, but only one knows the ids of its books. */
 const givesBooksOf = (server: Server, { serverUrl, sessionToken }: ServerSession): Promise<boolean> =>
   hasBooksOf(server, async (id) => {
-    const answer = await deviceFetch(storytellerApiUrl(serverUrl, bookPath(id)), {
-      headers: { Authorization: `Bearer ${sessionToken.access_token}` },
-      signal: AbortSignal.timeout(BOOK_TIMEOUT_MS),
-    })
+    const session = { baseUrl: serverUrl, token: sessionToken.access_token }
+    const signal = AbortSignal.timeout(BOOK_TIMEOUT_MS)
+    const answer = await signedInRequest(session, bookPath(id), { signal })
     return answer.ok && decodeJsonObject(await answer.text())?.uuid === id
   })
 

@@ -1,0 +1,31 @@
+import { httpError } from '#app/lib/failure-code.ts'
+import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
+import { storytellerApiUrl } from './urls.ts'
+
+export type StorytellerSession = { baseUrl: string; token: string }
+
+/** Sends a request with the server's token. Unlike `serverApi`, it neither parses nor keeps the answer. */
+export const signedInRequest = (
+  { baseUrl, token }: StorytellerSession,
+  path: string,
+  request: DeviceRequest = {},
+): Promise<Response> =>
+  deviceFetch(storytellerApiUrl(baseUrl, path), {
+    ...request,
+    headers: {
+      Authorization: `Bearer ${token}`,
+      Accept: 'application/json',
+      ...(request.body && { 'Content-Type': 'application/json' }),
+    },
+  })
+
+export async function readJson(session: StorytellerSession, path: string): Promise<unknown> {
+  const response = await signedInRequest(session, path)
+  const { ok, status } = response
+  if (!ok)
+    throw httpError(
+      status === 401 ? 'Sign in to this server again to edit.' : `The server answered ${status}.`,
+      status,
+    )
+  return response.json()
+}
