@@ -1,24 +1,8 @@
-import { sha256 } from '@noble/hashes/sha2.js'
 import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import type { BookOrbitSsoProvider } from './records.ts'
 import { fail, webUrlOrNull } from './validators.ts'
 
-export type OidcAttempt = { codeVerifier: string; codeChallenge: string; nonce: string }
 export type OidcCallback = { kind: 'code'; code: string; state: string } | { kind: 'error'; message: string }
-
-const base64Url = (bytes: Uint8Array) =>
-  btoa(String.fromCharCode(...bytes))
-    .replaceAll('+', '-')
-    .replaceAll('/', '_')
-    .replace(/=+$/, '')
-const randomText = (byteCount: number) => base64Url(crypto.getRandomValues(new Uint8Array(byteCount)))
-
-/** PKCE with the S256 method (RFC 7636). */
-export function createOidcAttempt(): OidcAttempt {
-  const codeVerifier = randomText(32)
-  const codeChallenge = base64Url(sha256(new TextEncoder().encode(codeVerifier)))
-  return { codeVerifier, codeChallenge, nonce: randomText(16) }
-}
 
 /**
  * Returns the address to which the identity provider redirects, a page of the BookOrbit server. The sign-in window

@@ -4,14 +4,9 @@ import { CancelButton } from '#app/ui/layout/cancel-button.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { WebView } from '#app/ui/web-view.tsx'
 import { readOidcCallback } from './oidc.ts'
-import {
-  BookOrbitSsoCancelled,
-  type BookOrbitSsoRequest,
-  getBookOrbitSsoRequest,
-  useBookOrbitSsoRequest,
-} from './sso.ts'
+import { BookOrbitSsoCancelled, bookOrbitSsoRequest, type BookOrbitSsoRequest } from './sso.ts'
 
-const cancelPending = () => getBookOrbitSsoRequest()?.finish(new BookOrbitSsoCancelled())
+const cancelPending = () => bookOrbitSsoRequest.read()?.finish(new BookOrbitSsoCancelled())
 
 function ProviderPage({ authorizeUrl, redirectUri, finish }: BookOrbitSsoRequest) {
   function shouldLoad(address: string) {
@@ -31,7 +26,7 @@ function ProviderPage({ authorizeUrl, redirectUri, finish }: BookOrbitSsoRequest
 
 /** Shows the identity provider's page for the current single sign-on, and closes when that has ended. */
 export function BookOrbitSignInScreen() {
-  const request = useBookOrbitSsoRequest()
+  const request = bookOrbitSsoRequest.use()
   const hadRequest = useRef(false)
   useEffect(() => {
     if (!request && hadRequest.current && router.canGoBack()) router.back()

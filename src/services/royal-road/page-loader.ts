@@ -1,9 +1,9 @@
 import { delay } from 'es-toolkit/promise'
-import { useSyncExternalStore } from 'react'
 import { getPreferences } from '#app/database/preferences.ts'
 import { CANCELLED } from '#app/lib/failure-code.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { openWebView, type WebViewHandlers } from '#app/platform/web/web-view.ts'
+import { sharedValue } from '#app/ui/shared-value.ts'
 import {
   type PageKind,
   pageScript,
@@ -35,20 +35,9 @@ type RoyalRoadCheck = {
   cancel: () => void
 }
 
-const state: { lastEndedAt: number; check: RoyalRoadCheck | null } = { lastEndedAt: 0, check: null }
-const checkSubscribers = new Set<() => void>()
+export const royalRoadCheck = sharedValue<RoyalRoadCheck | null>(null)
+let lastEndedAt = 0
 const queue = createSerializer()
-
-export const getRoyalRoadCheck = () => state.check
-function setRoyalRoadCheck(check: RoyalRoadCheck | null): void {
-  state.check = check
-  for (const notify of checkSubscribers) notify()
-}
-function subscribeToCheck(notify: () => void) {
-  checkSubscribers.add(notify)
-  return () => checkSubscribers.delete(notify)
-}
-export const useRoyalRoadCheck = () => useSyncExternalStore(subscribeToCheck, getRoyalRoadCheck)
 
 export type PageOptions = {
   /**
@@ -81,7 +70,7 @@ async function readPage(
       if (checkRaised) return
       checkRaised = true
       clearTimeout(timer)
-      setRoyalRoadCheck({ view, cancel })
+      royalRoadCheck.set({ view, cancel })
       import('expo-router').then(({ router }) => router.push(ROYAL_ROAD_PAGE_ROUTE), reject)
     },
     onError: ({ description }) => reject(new RoyalRoadPageError(description, 'error')),
@@ -93,15 +82,15 @@ async function readPage(
   } finally {
     clearTimeout(timer)
     hidden.close()
-    setRoyalRoadCheck(null)
-    state.lastEndedAt = Date.now()
+    royalRoadCheck.set(null)
+    lastEndedAt = Date.now()
   }
 }
 
 /** Loads one page at a time in the whole app, with a pause between two. */
 const loadPage = (url: string, kind: PageKind, options: PageOptions = {}) =>
   queue('page', async () => {
-    await delay(Math.min(PAGE_GAP_MS, Math.max(0, state.lastEndedAt + PAGE_GAP_MS - Date.now())))
+    await delay(Math.min(PAGE_GAP_MS, Math.max(0, lastEndedAt + PAGE_GAP_MS - Date.now())))
     if (!(await getPreferences()).showRoyalRoad)
       throw new RoyalRoadPageError("Royal Road reading isn't on. Turn it on in Lectern Labs.", 'unavailable')
     return readPage(url, kind, options)

@@ -1,6 +1,6 @@
 import { router, Stack } from 'expo-router'
 import { useEffect } from 'react'
-import { getRoyalRoadCheck, useRoyalRoadCheck } from '#app/services/royal-road/page-loader.ts'
+import { royalRoadCheck } from '#app/services/royal-road/page-loader.ts'
 import { Text } from '#app/ui/text.tsx'
 import { WebView } from '#app/ui/web-view.tsx'
 
@@ -8,11 +8,11 @@ const cancelButton = () => [{ type: 'button' as const, label: 'Cancel', onPress:
 
 /** Shows the site's check for the page load that waits on it, and closes when that load has ended. */
 export function RoyalRoadPageScreen() {
-  const check = useRoyalRoadCheck()
+  const check = royalRoadCheck.use()
   useEffect(() => {
     if (!check && router.canGoBack()) router.back()
   }, [check])
-  useEffect(() => () => getRoyalRoadCheck()?.cancel(), [])
+  useEffect(() => () => royalRoadCheck.read()?.cancel(), [])
   return (
     <>
       <Stack.Screen options={{ unstable_headerLeftItems: cancelButton }} />
