@@ -31,6 +31,8 @@ export type RemoteBook = {
   title: string
   subtitle?: Text
   description?: Text
+  /** A missing subtitle or description was removed, and isn't only left out of a list. */
+  hasAllTexts?: true
   language?: Text
   publicationDate?: Text
   ebookCoverUrl?: Text
@@ -105,10 +107,17 @@ const bookRow = (serverUuid: string, { uuid, record }: Written) => ({
   createdAt: record.addedAt ?? undefined,
 })
 
-/** Keeps the subtitle and description when the list has none: the book's own page may have provided them. */
+/**
+ * Keeps a subtitle or description that a list leaves out: the book's own page may have provided it. One that was removed
+ * becomes blank, and isn't replaced by that of the book's file.
+ */
+const textAfter = (column: 'subtitle' | 'description') =>
+  sql.raw(
+    `${column} = coalesce(value ->> '${column}', iif(value ->> 'hasAllTexts', substr(${column}, 1, 0), ${column}))`,
+  )
 const updateBookRows = (handle: Handle, rows: ReturnType<typeof bookRow>[]) =>
   sql`update book set title = value ->> 'title',
-      subtitle = coalesce(value ->> 'subtitle', subtitle), description = coalesce(value ->> 'description', description),
+      ${textAfter('subtitle')}, ${textAfter('description')},
       language = value ->> 'language', publication_date = value ->> 'publicationDate',
       ebook_cover_url = value ->> 'ebookCoverUrl', audiobook_cover_url = value ->> 'audiobookCoverUrl',
       isbn13 = coalesce(isbn13, value ->> 'isbn13'), asin = coalesce(asin, value ->> 'asin'),
@@ -235,7 +244,10 @@ const writeBatch = (serverUuid: string, created: Written[], updated: Written[]):
     if (updated.length)
       await updateBookRows(
         transaction,
-        updated.map((book) => bookRow(serverUuid, book)),
+        updated.map((book) => ({
+          ...bookRow(serverUuid, book),
+          hasAllTexts: book.record.hasAllTexts,
+        })),
       )
     const books = [...created, ...updated]
     await replaceCreators(transaction, books)

@@ -31,6 +31,7 @@ export function absRemoteBook(item: AbsItem, baseUrl: string, knownSeries: Reado
     title: absItemTitle(item),
     subtitle: metadata.subtitle,
     description: metadata.description,
+    hasAllTexts: true,
     language: metadata.language,
     publicationDate: metadata.publishedDate || metadata.publishedYear || null,
     creators: [...credit(metadata.authorName, 'aut'), ...credit(metadata.narratorName, 'nrt')],
