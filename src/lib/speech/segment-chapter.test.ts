@@ -24,6 +24,16 @@ test.each([
 })
 
 test.each([
+  [
+    'en',
+    [
+      'Gov. Hale read vol. II, Ch. 4, pp. 8 to 9.',
+      'Dr. Price left No. 14 St. James St. at 3.',
+      'Did he?',
+      'No.',
+      'He slept.',
+    ],
+  ],
   ['de-AT', ['Am 3. Mai kam Ludwig XIV. nach Wien, z. B. zu Hrn. Meier.', '„Komm!“, rief er.']],
   ['fr', ['« Quoi ? » dit M. Hue.', '« Non ! »', 'Elle partit.']],
   ['it', ['Non c’è.', 'Il sig. Rossi uscì.']],

@@ -5,7 +5,7 @@ export type TextRange = { start: number; end: number }
 
 /* Abbreviations whose full stop doesn't end a sentence. */
 
-const TITLES = 'Mr|Mrs|Ms|Messrs|Dr|Prof|St|Mt|Rev|Capt|Col|Gen|Lt|Sgt|Mme|Mlle|Sra?|Hr|Fr'
+const TITLES = 'Mr|Mrs|Ms|Messrs|Dr|Prof|St|Mt|Rev|Capt|Col|Gen|Lt|Sgt|Mme|Mlle|Sra?|Hr|Fr|Gov|Hon'
 const ABBREVIATIONS = new Map([
   ['cs', 'např|tj|tzv|tzn|str'],
   ['de', 'Bd|bzw|ca|Frl|Hrn|Nr|vgl'],
@@ -28,7 +28,7 @@ const WITH_ORDINALS = new Set('cs da de et fi hr hu lt lv nb no pl sk sl tr'.spl
  * no capitals.
  */
 const unfinishedIn = memoize((language: string | null): RegExp => {
-  const own = (language && ABBREVIATIONS.get(language)) ?? 'vs'
+  const own = (language && ABBREVIATIONS.get(language)) ?? 'vs|vol|ch|pp'
   const capitalized = own.replace(/(?<![^|])\p{Ll}/gu, (letter) => letter.toUpperCase())
   const words = [
     TITLES,
@@ -67,6 +67,7 @@ export function splitSentences(text: string, lang?: string): TextRange[] {
     const continues =
       !before.trim() ||
       unfinished.test(before) ||
+      (/\bNo\.\s+$/.test(before) && /^\d/.test(segment)) ||
       /^(?:\p{Ll}|$)/u.test(text.slice(start, end)) ||
       (/[」』]$/u.test(before) && /^(?:と|って)/u.test(segment))
     if (last) last.end = continues ? end : start
