@@ -1,4 +1,5 @@
 import { sql } from 'kysely'
+import { creditedPeople } from '#app/database/books/book-details.ts'
 import { withDecodedTitle } from '#app/database/books/book-query.ts'
 import { linkedCopyUuids, ofEntry, parseCopies, seriesDonor } from '#app/database/entries/copies.ts'
 import { libraryEntries } from '#app/database/entries/library-entries.ts'
@@ -40,9 +41,7 @@ export async function getLibrarySnapshotRows(limit = 1000): Promise<LibrarySnaps
     .select([
       'book.uuid',
       'book.title',
-      sql<string | null>`(select min(creator.name) from book_to_creator credit
-        join creator on creator.uuid = credit.creator_uuid
-        where credit.role = 'aut' and ${ofEntry('credit.bookUuid')})`.as('authorName'),
+      sql<string | null>`(select min(name) from ${creditedPeople('aut', true)})`.as('authorName'),
       sql<string | null>`(select series.name from book_to_series link
         join series on series.uuid = link.series_uuid where link.book_uuid = ${seriesDonor(true)} limit 1)`.as(
         'seriesName',

@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
-import { inSeries, status } from '#app/database/books/book-details.ts'
-import { ofEntry, parseCopies } from '#app/database/entries/copies.ts'
+import { creditedPeople, inSeries, status } from '#app/database/books/book-details.ts'
+import { parseCopies } from '#app/database/entries/copies.ts'
 import { libraryEntries } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
 import { all, columns, record } from '#app/database/json-records.ts'
@@ -56,13 +56,7 @@ const copyUuids = () =>
   linkingEnabled()
     ? sql`(select json_group_array(member_uuid) from book_entry_member where book_uuid = book.uuid)`
     : sql`'[]'`
-/** The names as each copy writes them. */
-const names = (role: 'aut' | 'nrt') =>
-  all(
-    record(columns('creator', ['name'])),
-    sql`(select distinct creator.name from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
-      where ${ofEntry('credit.bookUuid')} and credit.role = ${sql.lit(role)} order by creator.name) creator`,
-  )
+const names = (role: 'aut' | 'nrt') => all(record(columns('creator', ['name'])), creditedPeople(role, true))
 
 export async function getLibraryStatsSource(): Promise<LibraryStatsSource> {
   const [books, counts] = await Promise.all([
