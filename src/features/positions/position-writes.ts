@@ -22,6 +22,8 @@ import {
   getTracks,
   getVoduroSeedLocator,
 } from '#app/features/playback/selectors.ts'
+import { SENTENCE_SEEK_NUDGE } from '#app/features/readalong/linked-seek-rules.ts'
+import { keepSpotBeforeMove } from '#app/features/readalong/linked-seek.ts'
 import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import {
@@ -58,8 +60,6 @@ import { finishReadBook, reconcileStatusWithUsage } from './usage-status.ts'
 /** While a book opens, the reader view may report places that it shows only on its way to the stored one. */
 const OPEN_WINDOW_MS = 15_000
 const CLIP_REGRESSION_TOLERANCE = 0.001
-/** In seconds. Seeks into the sentence, not to the end of the one before. */
-export const SENTENCE_SEEK_NUDGE = 0.01
 
 const isMove = isAnyOf(
   bookDoubleTapped,
@@ -195,7 +195,9 @@ async function anchorAudio(
     clipUrl: clip?.relativeUrl,
     clipStart: clip?.start,
   })
-  if (!clip || !isLatest()) return
+  if (!clip) return
+  await keepSpotBeforeMove(bookUuid, getTracks(state), { relativeUri: clip.relativeUrl, seconds: clip.start })
+  if (!isLatest()) return
   if (move.type === bookDoubleTapped.type) {
     await nativePlayer.seekTo(clip.relativeUrl, clip.start + SENTENCE_SEEK_NUDGE, true)
     // Audio that was playing continues, and Pause may have been pressed since the tap

@@ -8,6 +8,8 @@ import type { LinkedReadalongState } from './slice.ts'
 
 /* Rules for how the audio of one copy follows the text of another. */
 
+/** In seconds. Seeks into the sentence, not to the end of the one before. */
+export const SENTENCE_SEEK_NUDGE = 0.01
 /** Turning to a page further away than this doesn't move the paused audio: the reader only looks ahead. */
 const PAUSED_TURN_MAX_SECONDS = 900
 

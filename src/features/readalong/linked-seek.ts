@@ -9,7 +9,6 @@ import { noteHeardPage } from '#app/database/positions/positions.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { getBookDuration, getTracks } from '#app/features/playback/selectors.ts'
 import type { Store } from '#app/features/positions/places.ts'
-import { SENTENCE_SEEK_NUDGE } from '#app/features/positions/position-writes.ts'
 import { projectSpotInto } from '#app/features/positions/project-spot.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
@@ -25,11 +24,17 @@ import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { placeAfter } from '#app/platform/player/places.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
-import { audiobookSecondsAt, bookSecondsAt, locateQueryFor, tracksOf } from './linked-seek-rules.ts'
+import {
+  audiobookSecondsAt,
+  bookSecondsAt,
+  locateQueryFor,
+  SENTENCE_SEEK_NUDGE,
+  tracksOf,
+} from './linked-seek-rules.ts'
 
 const LOOKUP_TIMEOUT_MS = 2000
 /** Before a longer move, the old position is saved. */
-export const KEEP_SPOT_BEFORE_MOVE_SECONDS = 120
+const KEEP_SPOT_BEFORE_MOVE_SECONDS = 120
 
 export type SeekTarget = { relativeUri: string; seconds: number }
 
@@ -136,8 +141,16 @@ export async function readPlayerLocator(
   return place && audioLocatorAtTrackTime(tracksOf(tracks, bookUuid), place.relativeUri, place.seconds)
 }
 
-export async function keepSpotBeforeMove(bookUuid: string, tracks: readonly PlayerTrack[]): Promise<void> {
+/** Call this before the player leaves its place because of a move in the text. */
+export async function keepSpotBeforeMove(
+  bookUuid: string,
+  tracks: readonly PlayerTrack[],
+  { relativeUri, seconds }: SeekTarget,
+): Promise<void> {
   try {
+    const from = await readPlayerBookSeconds(bookUuid, tracks)
+    const to = bookSecondsAt(tracks, bookUuid, relativeUri, seconds)
+    if (from === null || to === null || Math.abs(to - from) <= KEEP_SPOT_BEFORE_MOVE_SECONDS) return
     const locator = await readPlayerLocator(bookUuid, tracks)
     if (locator) await recordSpot({ bookUuid, locator, at: Date.now(), jumpedSinceLast: true })
   } catch (error) {

@@ -29,7 +29,6 @@ import { startAppListening } from '#app/store/listening.ts'
 import { noteHeard } from './follow-write.ts'
 import { bookSecondsAt, linkedVoduroMove, pausedTurnMayMove, tracksOf } from './linked-seek-rules.ts'
 import {
-  KEEP_SPOT_BEFORE_MOVE_SECONDS,
   keepSpotBeforeMove,
   findSpoken,
   linkedSeekTarget,
@@ -207,16 +206,18 @@ export function startReaderFollowListeners(): void {
         const tracks = tracksOf(getTracks(store.getState()), audioBookUuid)
         const audioSeconds = await store.pause(readPlayerBookSeconds(audioBookUuid, tracks))
         const pageSeconds = bookSecondsAt(tracks, audioBookUuid, target.relativeUri, target.seconds)
-        if (audioSeconds !== null && pageSeconds !== null) {
-          if (!isChosen && !pausedTurnMayMove({ audioSeconds, pageSeconds }))
-            return logger.info('[linkedVoduroFollow] page far from the audio; not a turn', {
-              bookUuid,
-              audioSeconds: Math.round(audioSeconds),
-              pageSeconds: Math.round(pageSeconds),
-            })
-          if (Math.abs(audioSeconds - pageSeconds) > KEEP_SPOT_BEFORE_MOVE_SECONDS)
-            await store.pause(keepSpotBeforeMove(audioBookUuid, tracks))
-        }
+        if (
+          !isChosen &&
+          audioSeconds !== null &&
+          pageSeconds !== null &&
+          !pausedTurnMayMove({ audioSeconds, pageSeconds })
+        )
+          return logger.info('[linkedVoduroFollow] page far from the audio; not a turn', {
+            bookUuid,
+            audioSeconds: Math.round(audioSeconds),
+            pageSeconds: Math.round(pageSeconds),
+          })
+        await store.pause(keepSpotBeforeMove(audioBookUuid, tracks, target))
         await noteSpoken(store, audioBookUuid, locator, target)
         if (play) {
           await playAt(target, pausesBefore)

@@ -16,7 +16,6 @@ import { readLastPlace, seedFromLinkedSibling } from '#app/features/positions/si
 import { decideStart, type Start, type StartFacts } from '#app/features/positions/start-rules.ts'
 import { bookSecondsAt, tracksOf } from '#app/features/readalong/linked-seek-rules.ts'
 import {
-  KEEP_SPOT_BEFORE_MOVE_SECONDS,
   findSpoken,
   keepSpotBeforeMove,
   noteSpoken,
@@ -168,7 +167,7 @@ async function findStart(
   const to = target && bookSecondsAt(tracks, bookUuid, target.relativeUri, target.seconds)
   const near = last.bookUuid === bookUuid ? SAME_SECOND : SAME_PAGE_SECONDS
   if (from === null || to === null || Math.abs(to - from) < near) return here
-  if (Math.abs(to - from) > KEEP_SPOT_BEFORE_MOVE_SECONDS) await keepSpotBeforeMove(bookUuid, tracks)
+  await keepSpotBeforeMove(bookUuid, tracks, target)
   logger.info("[linkedPlay] playing from the book's place", {
     bookUuid,
     from: Math.round(from),

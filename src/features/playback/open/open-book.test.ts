@@ -48,11 +48,17 @@ import { readiumSpeak } from '#app/platform/speech/speak.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { store } from '#app/startup/store.ts'
-import { bookDoubleTapped, playerTrackChanged, playPressed, prevTrackPressed } from '#app/store/actions.ts'
+import {
+  bookDoubleTapped,
+  navItemPressed,
+  playerTrackChanged,
+  playPressed,
+  prevTrackPressed,
+} from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { pathOf } from '#host/files/paths.ts'
 import { novel } from '../../../../test/books.ts'
-import { unpackInto } from '../../../../test/epub.ts'
+import { epub, unpackInto } from '../../../../test/epub.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addSignedInServer } from '../../../../test/servers/add-server.ts'
 import { absFile, startAudiobookshelf } from '../../../../test/servers/audiobookshelf.ts'
@@ -164,21 +170,52 @@ test('a book that still loads doesn’t interrupt one that is read aloud since',
   await expect.poll(() => store.getState().speak.status).toBe('idle')
 })
 
+const heardIn = async (uuid: string) =>
+  (await listPositionHistory([uuid])).map(({ locator }) => locator && audioSeekOf(locator))
+const spotAt = (relativeUri: string, least: number) =>
+  expect.objectContaining({ relativeUri, position: expect.toSatisfy((at: number) => at >= least) })
+
 test('after a slip on the seek bar or to another chapter, the history leads back to what was heard', async () => {
   await addAudiobook('slip')
   await open('slip', { autoPlay: true })
-  const heard = async () =>
-    (await listPositionHistory(['slip'])).map(({ locator }) => locator && audioSeekOf(locator))
-  const spotAt = (relativeUri: string, least: number) =>
-    expect.objectContaining({ relativeUri, position: expect.toSatisfy((at: number) => at >= least) })
   dispatch(playerTrackChanged({ relativeUri: 'one.mp3', position: 200 }))
   await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(202)
   dispatch(playerTrackChanged({ relativeUri: 'two b.mp3', position: 300 }))
   await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(302)
-  expect(await heard()).toContainEqual(spotAt('one.mp3', 202))
+  expect(await heardIn('slip')).toContainEqual(spotAt('one.mp3', 202))
   dispatch(prevTrackPressed())
   await expect.poll(() => nativePlayer.getPosition()).toBeLessThan(302)
-  expect(await heard()).toContainEqual(spotAt('two b.mp3', 302))
+  expect(await heardIn('slip')).toContainEqual(spotAt('two b.mp3', 302))
+})
+
+test('the history of a readaloud leads back from a chapter that was chosen in its text', async () => {
+  await addBooks({ told: { readaloud: 'DOWNLOADED' } })
+  await storeAudioManifest('told', 'readaloud', { readingOrder, toc })
+  const clip = (page: number, file: string) =>
+    `<par><text src="${page}.xhtml#s"/><audio src="../${file}" clipBegin="0s" clipEnd="600s"/></par>`
+  const smil = `<smil xmlns="http://www.w3.org/ns/SMIL" version="3.0"><body>${clip(1, 'one.mp3')}${clip(2, 'two b.mp3')}</body></smil>`
+  const pages = [1, 2].map((page) => ({
+    name: `${page}`,
+    title: `${page}`,
+    item: 'media-overlay="smil"',
+    body: '<p><span id="s">The tide went out.</span></p>',
+  }))
+  const folder = getLocalBookExtractedUrl('told', 'readaloud')
+  const item = 'id="smil" media-type="application/smil+xml"'
+  unpackInto(pathOf(folder), epub({ title: 'told', pages, files: { 'voice.smil': { item, content: smil } } }))
+  for (const { href } of readingOrder) await files.writeText(folder + encodeURI(href), 'sound')
+  await open('told', { format: 'readaloud', autoPlay: true })
+  await nativePlayer.seekTo('one.mp3', 200)
+  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(202)
+
+  const locator = {
+    href: 'EPUB/2.xhtml',
+    type: 'application/xhtml+xml',
+    locations: { totalProgression: 0.5 },
+  }
+  dispatch(navItemPressed({ bookUuid: 'told', locator, timestamp: Date.now() }))
+  await expect.poll(place).toEqual(['told', 'two b.mp3', 0])
+  expect(await heardIn('told')).toContainEqual(spotAt('one.mp3', 202))
 })
 
 test('a finished book begins again, whether or not it is still loaded', async () => {
