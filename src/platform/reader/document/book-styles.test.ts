@@ -13,6 +13,7 @@ test.each([
   ['width: 50vw', 'width: calc(50 * var(--page-vw, 1vw))'],
   ['font-size: 12px', 'font-size: calc(12px * var(--text-scale, 1))'],
   ['text-align: justify', 'text-align: var(--text-align, justify)'],
+  ['text-wrap: pretty', 'text-wrap: var(--text-wrap, pretty)'],
   ['font-size: 1.2em', 'font-size: 1.2em'],
   ['background: url("blob:x/10vw")', 'background: url("blob:x/10vw")'],
 ])('%s', (written, needed) => {

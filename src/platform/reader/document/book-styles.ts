@@ -62,3 +62,5 @@ export const bookStyles = (css: string): string =>
         `${name}calc(${keywordSizes[size.toLowerCase()]! * 16}px * var(--text-scale, 1))`,
     )
     .replace(/text-align\s*:\s*justify\b/gi, 'text-align: var(--text-align, justify)')
+    // It would tear the words of justified lines apart
+    .replace(/(text-wrap(?:-style)?\s*:\s*)pretty\b/gi, '$1var(--text-wrap, pretty)')

@@ -103,7 +103,7 @@ html {
   font-variant-ligatures: common-ligatures;
   -webkit-text-size-adjust: none;
 }
-p { orphans: 2; widows: 2${align === 'justify' ? '' : '; text-wrap: pretty'} }
+p { orphans: 2; widows: 2; text-wrap: var(--text-wrap) }
 /* where Safari keeps two lines together, it loses lines with letters of both directions */
 @supports (hanging-punctuation: first) { p:dir(rtl) { orphans: 1; widows: 1 } }
 a { overflow-wrap: break-word }
@@ -130,6 +130,7 @@ a:any-link { color: inherit; text-decoration: underline; text-decoration-color: 
 .lectern-notice { border: 1px solid currentColor; border-radius: 0.5em; padding: 0.5em 0.75em; font-size: 0.85em; opacity: 0.7; text-align: start; text-indent: 0 }
 .lectern-lines { text-align: center; line-height: 2; white-space: normal }
 .lectern-lines, .lectern-around-lines { display: block }
+.lectern-around-placed { position: relative }
 .lectern-lines > * { display: inline math }
 .lectern-lines > :is(mi, mn, mo, mtext) { display: inline-block }
 .lectern-lines > mo { margin-inline: 0.25em }
@@ -146,6 +147,7 @@ lectern-part + lectern-part { text-indent: 0 }
   --text-scale: ${size / 16};
   --page-scale: ${size / 16};
   --text-align: ${align};
+  --text-wrap: ${align === 'justify' ? 'auto' : 'pretty'};
   --page-vw: ${units.vw / 100}px;
   --page-vh: ${units.vh / 100}px;
   --page-vmin: ${units.vmin / 100}px;
