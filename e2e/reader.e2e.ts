@@ -158,7 +158,7 @@ const books = {
           title: 'One',
           body: `<p>Go to <a href="two.xhtml#far">the second</a>, <a href="#low">the last line</a>, or to <a href="https://example.org/">a website</a>.</p>
 <p>See <a href="pic.png">the map</a> and <a href="gone.png">the plan</a>.</p>
-${'<p>Many lines lie between them.</p>'.repeat(80)}<p id="low">Down here</p>`,
+${'<p>Many lines lie between them.</p>'.repeat(80)}<p id="low">Down here<span style="position: absolute; left: 92%">[7]</span></p>`,
         },
         { name: 'two', title: 'Two', body: '<p>Near</p><p id="far">Far</p>' },
         { name: 'three', title: 'Three', body: '<p>Farthest</p>' },
@@ -568,6 +568,10 @@ test('words can be selected, coloured and found again by a press', async () => {
   expect(await next('onSelection')).toEqual({ cleared: true })
   await page.mouse.click(...middleOf(box))
   expect(await next('onHighlightTap')).toMatchObject({ decoration: 'mine', height })
+  await (await shown())[0]!.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('p')!))
+  expect(await next('onSelection')).toHaveProperty('locator')
+  await page.mouse.click(200, phone.height - 2)
+  expect(await next('onSelection')).toEqual({ cleared: true })
   expect(await heard('onMiddleTouch')).toBe(0)
 
   // After turning the page and back, it is still there
@@ -1011,7 +1015,7 @@ test('links lead through the book, and out of it only after a question', async (
   await tap('the last line')
   await next('onLocatorChange')
   await page.waitForTimeout(100)
-  expect(await visibleText()).toContain('Down here')
+  expect(await visibleText()).toContain('Down here[7]')
 
   await toStart()
   await tap('map')

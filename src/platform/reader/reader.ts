@@ -204,7 +204,10 @@ export async function openReader(
   /** Handles a click beside the text. A double click has no meaning there, so there is no need to wait for one. */
   function onMarginClick({ target, clientX }: MouseEvent) {
     if ((target as Element).closest('button')) return
-    if (!turnAtEdge(clientX - root.getBoundingClientRect().left)) events.middleTouch()
+    const selections = current?.documents.map(({ doc }) => doc.getSelection())
+    const selected = selections?.find((selection) => selection?.isCollapsed === false)
+    if (selected) selected.collapseToStart()
+    else if (!turnAtEdge(clientX - root.getBoundingClientRect().left)) events.middleTouch()
   }
   /** Lets keys and screen readers continue from the visible page. */
   const focusPage = () => current?.documentAtPlace()?.doc.defaultView?.focus()

@@ -16,6 +16,7 @@ import {
   fitWideBoxes,
   fitWideParts,
   joinLongColumns,
+  keepNumbersBeside,
   limitPictures,
   keepSpecialTypefaces,
   scaleMediaQueries,
@@ -46,6 +47,7 @@ export async function layOutChapter(
   widenLetters(doc)
   keepSpecialTypefaces(doc)
   joinLongColumns(doc)
+  keepNumbersBeside(doc)
   const sheet = () => doc.createElement('style')
   const [before, after, pages] = [sheet(), sheet(), sheet()]
   doc.head.prepend(before)

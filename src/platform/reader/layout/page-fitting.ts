@@ -39,6 +39,12 @@ export function joinLongColumns(doc: Document): void {
   if (length > LONGEST_IN_COLUMNS) for (const part of parts) part.classList.add('lectern-one-column')
 }
 
+/** Keeps the printed page numbers that a book places beside its text on the page with that text. */
+export function keepNumbersBeside(doc: Document): void {
+  for (const part of elementsWith(doc, ['position'], '[style*="position"]'))
+    if (part.localName === 'span') part.closest(boxes)?.classList.add('lectern-around-placed')
+}
+
 const firstFamily = ({ style }: CSSStyleRule | CSSFontFaceRule) =>
   style.getPropertyValue('font-family').split(',')[0]!.replace(/["']/g, '').trim().toLowerCase()
 
