@@ -141,3 +141,12 @@ test('a new edition keeps the tags of the one that it replaces', async () => {
     'edition Sea',
   ])
 })
+
+test('a series keeps a volume whose file goes, as another copy has it', async () => {
+  await addBooks({ file: { series: { Tides: 2 } }, served: {}, known: { series: { 'The Tides': 3 } } })
+  await linkBooks('file', 'served', 'known')
+  await deleteBook('file')
+  const seriesOf = async (uuid: string) => (await getBookRow(uuid))?.series
+  expect(await seriesOf('served')).toMatchObject([{ name: 'Tides', position: 2 }])
+  expect(await seriesOf('known')).toMatchObject([{ name: 'The Tides', position: 3 }])
+})

@@ -52,6 +52,12 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
     select lower(hex(randomblob(16))), successor, tag_uuid from ${successors} join book_to_tag on book_to_tag.book_uuid = removed
     where removed not in ${isOfServer} and successor not in ${isOfServer}`.execute(handle)
 
+  // Or the series would lack this volume: many servers know no series
+  await sql`insert or ignore into book_to_series (uuid, book_uuid, series_uuid, featured, position)
+    select lower(hex(randomblob(16))), successor, series_uuid, featured, position
+    from ${successors} join book_to_series on book_to_series.book_uuid = removed
+    where successor not in (select book_uuid from book_to_series)`.execute(handle)
+
   // A highlight in the text is useless for a copy that has only audio, and vice versa
   const canShow = (locator: RawBuilder<unknown>) =>
     sql`exists (select 1 from ${formats} where book_uuid = successor and format in ('readaloud',
