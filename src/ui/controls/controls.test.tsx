@@ -98,6 +98,33 @@ test('a slider steps by keys within its range and tells its caller in order', ()
   expect(slider.getAttribute('aria-valuenow')).toBe('9')
 })
 
+test('while a slider that moves by itself has the focus, only a key changes what screen readers say', () => {
+  const sought = vi.fn()
+  const bar = (second: number) => (
+    <Slider
+      start={0}
+      stop={60}
+      step={5}
+      value={second}
+      accessibilityValueText={`${second} s`}
+      onValueChange={sought}
+    />
+  )
+  const { rerender } = render(bar(1))
+  const slider = screen.getByRole('slider')
+  const said = () => [slider.getAttribute('aria-valuenow'), slider.getAttribute('aria-valuetext')]
+  fireEvent.focus(slider)
+  rerender(bar(2))
+  expect(said()).toEqual(['1', '1 s'])
+  fireEvent.keyDown(slider, { key: 'ArrowRight' })
+  expect(sought).toHaveBeenCalledWith(7)
+  rerender(bar(7))
+  rerender(bar(8))
+  expect(said()).toEqual(['7', '7 s'])
+  fireEvent.blur(slider)
+  expect(said()).toEqual(['8', '8 s'])
+})
+
 test('segments report only what changes, by press and by arrow key', () => {
   const options = ['a', 'b', 'c'].map((value) => ({ value, label: value.toUpperCase() }))
   const change = vi.fn()

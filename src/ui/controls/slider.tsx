@@ -59,9 +59,20 @@ export function Slider({
     callbacks: { onValueChange, onValueCommit, onPanStart, onPanStop },
   })
 
+  const current = { value, text: accessibilityValueText }
+  /** What screen readers are told while the slider has the focus. They say each change then, so only the user's count. */
+  const [held, setHeld] = useState<typeof current | null>(null)
+  const [movedFrom, setMovedFrom] = useState<number | null>(null)
+  if (movedFrom !== null && movedFrom !== value) {
+    setMovedFrom(null)
+    setHeld(held && current)
+  }
+  const told = held ?? current
+
   const apply = (wanted: number) => {
     const next = Math.min(Math.max(wanted, start), stop)
     if (!enabled || next === value) return
+    setMovedFrom(value)
     onPanStart?.()
     onValueChange(next)
     onValueCommit?.(next)
@@ -113,10 +124,12 @@ export function Slider({
         }
         aria-valuemin={start}
         aria-valuemax={stop}
-        aria-valuenow={value}
-        aria-valuetext={accessibilityValueText}
+        aria-valuenow={told.value}
+        aria-valuetext={told.text}
         aria-disabled={!enabled}
         tabIndex={enabled ? 0 : -1}
+        onFocus={() => setHeld(current)}
+        onBlur={() => setHeld(null)}
         {...({ onKeyDown } as object)}
       >
         <Track
