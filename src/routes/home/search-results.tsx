@@ -1,15 +1,10 @@
-import { skipToken } from '@reduxjs/toolkit/query'
-import { useMemo, useState } from 'react'
-import { useGetBooksByUuidsQuery } from '#app/features/library/book-endpoints.ts'
+import { useMemo } from 'react'
 import { useListLibraryBookIndexQuery } from '#app/features/library/index-endpoints.ts'
+import { BookCells } from '#app/features/shelves/grids/book-grid.tsx'
 import { countOf } from '#app/lib/format.ts'
 import { useAnnouncement } from '#app/ui/announce.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { CoverGrid } from './cover-grid.tsx'
-
-/** Rows are read as the user scrolls, because one letter can match thousands of books. */
-const PAGE_SIZE = 90
 
 const NO_MATCH = 'No books match your search.'
 const noMatch = (
@@ -22,32 +17,26 @@ const noMatch = (
 )
 
 export function HomeSearchResultsList({ search }: { search: string }) {
-  const { data: index, isError } = useListLibraryBookIndexQuery({ terms: search.split(/\s+/) })
-  const [paging, setPaging] = useState({ search, shown: PAGE_SIZE })
-  const shown = paging.search === search ? paging.shown : PAGE_SIZE
-  const uuids = useMemo(() => index?.slice(0, shown).map(({ uuid }) => uuid) ?? [], [index, shown])
-  const { data: rows } = useGetBooksByUuidsQuery(uuids.length ? { uuids } : skipToken)
-  const books = useMemo(() => {
-    const byUuid = new Map(rows?.map((row) => [row.uuid, row]))
-    return uuids.flatMap((uuid) => byUuid.get(uuid) ?? [])
-  }, [rows, uuids])
-  const count = index?.length ?? 0
-  useAnnouncement(index && (count ? countOf(count, 'result') : NO_MATCH))
+  const { data: index, isError } = useListLibraryBookIndexQuery({
+    terms: search.split(/\s+/),
+    withFirstRows: true,
+  })
+  const ids = useMemo(() => index?.map(({ uuid }) => uuid) ?? [], [index])
+  const count = ids.length > 0 && countOf(ids.length, 'result')
+  useAnnouncement(index && (count || NO_MATCH))
   return (
-    <CoverGrid
+    <BookCells
       label="Search results"
-      books={books}
-      header={
-        count ? (
-          <Text variant="muted" className="px-2 pt-2 text-sm">
-            {countOf(count, 'result')}
+      ids={ids}
+      query={search}
+      top={
+        count && (
+          <Text variant="muted" className="text-sm">
+            {count}
           </Text>
-        ) : undefined
+        )
       }
-      empty={index?.length === 0 || isError ? noMatch : undefined}
-      onEndReached={() =>
-        count > shown && books.length === shown && setPaging({ search, shown: shown + PAGE_SIZE })
-      }
+      empty={(index || isError) && noMatch}
     />
   )
 }

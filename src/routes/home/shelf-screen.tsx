@@ -8,7 +8,6 @@ import {
   useGetHomeSeriesShelvesQuery,
   useGetHomeShelfUuidsQuery,
 } from '#app/features/library/shelf-endpoints.ts'
-import { useWindowedBooks } from '#app/features/library/use-windowed-books.ts'
 import { getListeningBookUuid } from '#app/features/playback/selectors.ts'
 import { BookGrid } from '#app/features/shelves/grids/book-grid.tsx'
 import { HOME_SHELF_LABELS, type HomeShelfKey, isHomeShelfKey } from '#app/features/shelves/shelf-order.ts'
@@ -36,16 +35,7 @@ function useShelfUuids(shelfKey: HomeShelfKey): readonly string[] {
 /** Reads the rows of a shelf as they scroll into view, because it has no limit. */
 function ShelfGrid({ shelfKey }: { shelfKey: HomeShelfKey }) {
   const uuids = useShelfUuids(shelfKey)
-  const { booksByUuid, setVisibleRange } = useWindowedBooks(uuids)
-  return (
-    <BookGrid
-      title={HOME_SHELF_LABELS[shelfKey]}
-      heading="large"
-      ids={uuids}
-      booksByUuid={booksByUuid}
-      onVisibleRangeChange={setVisibleRange}
-    />
-  )
+  return <BookGrid title={HOME_SHELF_LABELS[shelfKey]} heading="large" ids={uuids} />
 }
 
 export function ShelfScreen() {

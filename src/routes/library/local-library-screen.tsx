@@ -2,7 +2,6 @@ import { LOCAL_LIBRARY_KEY } from '#app/core/preferences/reading-direction.ts'
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { serverColorHex } from '#app/database/servers/server-colors.ts'
 import { removedFromServer } from '#app/features/library/removed-from-server.ts'
-import { useWindowedBooks } from '#app/features/library/use-windowed-books.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { BookGrid, GridMessage } from '#app/features/shelves/grids/book-grid.tsx'
 import { useBookScopeFilters } from '#app/features/shelves/grids/use-book-scope-filters.ts'
@@ -45,13 +44,10 @@ function ColorSection() {
 /** The books that belong to no server: imported here, or kept after their server removed them. */
 export function LocalLibraryScreen() {
   const filters = useBookScopeFilters({ localOnly: true })
-  const { booksByUuid, setVisibleRange } = useWindowedBooks(filters.ids)
   return (
     <BookGrid
       title="Local Library"
       ids={filters.ids}
-      booksByUuid={booksByUuid}
-      onVisibleRangeChange={setVisibleRange}
       filters={filters}
       searchPlaceholder="Search this device"
       cellSubtitle={removedFrom}

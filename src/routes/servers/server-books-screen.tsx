@@ -1,6 +1,5 @@
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
-import { useWindowedBooks } from '#app/features/library/use-windowed-books.ts'
 import { BookGrid, GridMessage } from '#app/features/shelves/grids/book-grid.tsx'
 import { useBookScopeFilters } from '#app/features/shelves/grids/use-book-scope-filters.ts'
 import { ServerNotFound } from './detail/server-not-found.tsx'
@@ -18,14 +17,11 @@ function ServerBooks({ server }: { server: Server }) {
     serverUuid: server.uuid,
     ...(isCatalog && { download: 'downloaded', downloadScope: 'server' }),
   })
-  const { booksByUuid, setVisibleRange } = useWindowedBooks(filters.ids)
   const emptyText = isCatalog ? 'No downloaded books yet' : 'No books from this server'
   return (
     <BookGrid
       title={TITLES[server.provider] ?? 'Synced Books'}
       ids={filters.ids}
-      booksByUuid={booksByUuid}
-      onVisibleRangeChange={setVisibleRange}
       filters={filters}
       searchPlaceholder={`Search ${getServerDisplayName(server)}`}
       emptyState={<GridMessage>{filters.isLoading ? 'Loading books…' : emptyText}</GridMessage>}

@@ -2,7 +2,6 @@ import { Stack } from 'expo-router'
 import { type ReactNode, useMemo } from 'react'
 import { ActivityIndicator, View } from 'react-native'
 import type { LibraryRelation } from '#app/database/entries/library-filter.ts'
-import { useWindowedBooks } from '#app/features/library/use-windowed-books.ts'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { BookGrid } from './book-grid.tsx'
@@ -58,7 +57,6 @@ export function CatalogBooksByRelationScreen({
   ...state
 }: Props) {
   const filters = useBookScopeFilters({ relation, ...relationFeedScope(relation.kind) })
-  const { booksByUuid, setVisibleRange } = useWindowedBooks(filters.ids)
   const titleElement = useMemo(() => headerTitleComponent?.(), [headerTitleComponent])
   if (state.isLoading || !item) {
     const title = item?.name ?? headerTitle
@@ -73,8 +71,6 @@ export function CatalogBooksByRelationScreen({
     <BookGrid
       title={item.name}
       ids={filters.ids}
-      booksByUuid={booksByUuid}
-      onVisibleRangeChange={setVisibleRange}
       headerTitle={titleElement}
       header={header}
       emptyState={!filters.isLoading && emptyState}
