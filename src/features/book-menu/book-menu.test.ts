@@ -38,6 +38,7 @@ test('each surface offers its own actions', async () => {
     'Link Another Version…',
     'Unlink from Group…',
     ...shared,
+    'Edit Metadata…',
   ])
   expect(menuOf(book).sections.find(({ key }) => key === 'downloads')).toEqual({
     key: 'downloads',
@@ -59,7 +60,7 @@ test('a finished book is told that a list would not keep it', async () => {
   const items = listMenuItems(menuOf(await addEntry({ status: 'Completed' }), { surface: 'listen', lists }))
   expect(items).toMatchObject([
     { title: 'Share book' },
-    { actionKey: 'list:next', isMuted: true, subtitle: 'Removes finished books' },
+    { actionKey: 'list:next', icon: { tint: 'muted' }, subtitle: 'Removes finished books' },
     { title: 'Mark as unread' },
   ])
 })
@@ -113,19 +114,19 @@ test('a recording can be continued and deleted from the page of each linked copy
 
 function runnerOf(book: EntryBook, overrides: Partial<BookActionRunnerInputs> = {}) {
   const calls: string[] = []
-  const record = (name: string) => async (value: unknown) =>
-    void calls.push(typeof value === 'string' ? `${name} ${value}` : name)
-  const { runAction } = createBookActionRunner({
+  const record = (name: string) => async () => void calls.push(name)
+  const recordFormat = (name: string) => (uuid: string, format: BookFormat) =>
+    void calls.push(`${name} ${format}${uuid === book.uuid ? '' : ` of ${uuid}`}`)
+  const runAction = createBookActionRunner({
     book,
     downloadedFormats: getDownloadedFormats(book),
     statuses: [{ uuid: 'done', name: 'COMPLETED' }],
     locatorInputs: { fallbackHref: '/', fallbackType: 'text/html' },
     logPrefix: '[test]',
     handlers: {},
-    onDownload: record('download'),
-    onCancelDownload: record('cancel'),
-    onDeleteDownload: record('delete'),
-    onSiblingDeleteDownload: record('delete of'),
+    onDownload: recordFormat('download'),
+    onCancelDownload: recordFormat('cancel'),
+    onDeleteDownload: recordFormat('delete'),
     updateStatus: record('status'),
     setEntryProgress: record('place'),
     addBookToList: record('add'),
@@ -192,7 +193,7 @@ test('keys reach their callbacks, and unknown ones nothing', async () => {
   ])
     runAction(key)
   await answer('Remove')
-  expect(calls).toEqual(['cancel audiobook', 'download ebook', 'add', 'delete of copy'])
+  expect(calls).toEqual(['cancel audiobook', 'download ebook', 'add', 'delete ebook of copy'])
 })
 
 test('finishing stores status and place in one go', async () => {

@@ -32,11 +32,6 @@ const PRESETS = {
     message: 'This sets your progress to the end of the book.',
     confirmText: 'OK',
   },
-  cancelDownload: {
-    title: 'Cancel download?',
-    message: 'This will stop the current download.',
-    confirmText: 'Cancel download',
-  },
 } satisfies Record<string, Confirmation>
 
 export async function showDestructiveConfirmation(
@@ -120,33 +115,28 @@ export function alertRemoveDownloadFailed(): void {
   void showAlert("Couldn't remove download", 'The files are still on this device. Try again.')
 }
 
-const UNLINK_PROMPT_TITLE = 'Unlink this version?'
-const UNLINK_PROMPT_BUTTONS = [
-  { text: 'Cancel', style: 'cancel', unlinks: false, stopsAsking: false },
-  { text: 'Unlink', style: 'destructive', unlinks: true, stopsAsking: false },
-  { text: "Unlink and Don't Remind Me", style: 'destructive', unlinks: true, stopsAsking: true },
-] as const
+const STOP_ASKING = "Unlink and Don't Remind Me"
 
-type UnlinkCallbacks = { onUnlink: () => unknown; onStopAsking: () => unknown }
-
-const shouldAskBeforeUnlinking = (value: unknown): boolean => value !== false
-
-function runUnlinkChoice(
-  choice: { unlinks: boolean; stopsAsking: boolean },
-  { onUnlink, onStopAsking }: UnlinkCallbacks,
-): void {
-  if (choice.stopsAsking) onStopAsking()
-  if (choice.unlinks) onUnlink()
-}
-
+/** Asks before a copy is unlinked, unless the user has switched that off. */
 export async function confirmUnlinkVersion({
   askBeforeUnlinking,
   message,
-  ...callbacks
-}: UnlinkCallbacks & { askBeforeUnlinking: unknown; message: string }): Promise<void> {
-  const answer = shouldAskBeforeUnlinking(askBeforeUnlinking)
-    ? await showAlert(UNLINK_PROMPT_TITLE, message, UNLINK_PROMPT_BUTTONS)
-    : 'Unlink'
-  const choice = UNLINK_PROMPT_BUTTONS.find(({ text }) => text === answer)
-  if (choice) runUnlinkChoice(choice, callbacks)
+  onUnlink,
+  onStopAsking,
+}: {
+  askBeforeUnlinking: boolean | undefined
+  message: string
+  onUnlink: () => unknown
+  onStopAsking: () => unknown
+}): Promise<void> {
+  const answer =
+    askBeforeUnlinking === false
+      ? 'Unlink'
+      : await showAlert('Unlink this version?', message, [
+          { text: 'Cancel', style: 'cancel' },
+          { text: 'Unlink', style: 'destructive' },
+          { text: STOP_ASKING, style: 'destructive' },
+        ])
+  if (answer === STOP_ASKING) onStopAsking()
+  if (answer === STOP_ASKING || answer === 'Unlink') onUnlink()
 }

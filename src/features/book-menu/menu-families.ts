@@ -27,7 +27,6 @@ export function buildListItems({ book, lists, tracker, surface }: BookMenuInput)
       return {
         ...base,
         icon: { sfSymbol: 'bookmark.slash', tint: 'muted' as const },
-        isMuted: true,
         subtitle: 'Removes finished books',
       }
     const shelf = tracker?.syncedLists[list.uuid]
@@ -39,23 +38,6 @@ export function buildListItems({ book, lists, tracker, surface }: BookMenuInput)
   if (surface === 'details' && tracker.listSync)
     items.push(item('tracking:settings', `${tracker.providerName} Lists…`, 'gearshape'))
   return items
-}
-
-export function buildTrackingItems({ tracker }: BookMenuInput): BookMenuItem[] {
-  if (!tracker) return []
-  const { providerName, matchState, dontTrack } = tracker
-  const key = 'tracking:match'
-  const byState: Record<string, BookMenuItem> = {
-    matched: item(key, 'Fix Match…', 'checkmark.seal'),
-    pending: item(key, `Looking Up on ${providerName}…`, 'magnifyingglass', { isDisabled: true }),
-    conflict: item(key, 'Copies Disagree · Choose Book…', 'questionmark.circle'),
-  }
-  return [
-    byState[matchState] ?? item(key, `Not Found on ${providerName} · Choose Book…`, 'questionmark.circle'),
-    dontTrack
-      ? item('tracking:dont-sync', `Sync with ${providerName}`, 'arrow.up.circle')
-      : item('tracking:dont-sync', `Don't Sync with ${providerName}`, 'eye.slash'),
-  ]
 }
 
 function copyKind(copy: EntrySource): string {

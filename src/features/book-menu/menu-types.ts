@@ -14,18 +14,14 @@ export type BookMenuItem = {
   isDisabled?: boolean
   /** Set on an item that can be switched on and off, which then has a check mark. */
   isChecked?: boolean
-  /** Grey; not selectable in a link menu. */
-  isMuted?: boolean
 }
 export type BookMenuNode =
   | { kind: 'item'; item: BookMenuItem }
   | { kind: 'submenu'; key: string; title: string; icon: BookMenuIcon; items: BookMenuItem[] }
-export type BookMenuSectionKey = 'navigation' | 'library' | 'tracking' | 'downloads' | 'progress' | 'edit'
+export type BookMenuSectionKey = 'navigation' | 'library' | 'downloads' | 'progress' | 'edit'
 export type BookMenuSection = {
   key: BookMenuSectionKey
   title?: string
-  /** The title also shows in menus that leave section titles out. */
-  titledEverywhere?: boolean
   nodes: BookMenuNode[]
 }
 export type BookMenuModel = { sections: BookMenuSection[] }
@@ -33,9 +29,6 @@ export type BookMenuModel = { sections: BookMenuSection[] }
 /** The book's state on a linked reading account. */
 export type BookMenuTracker = {
   providerName: string
-  /** "matched", "pending", "conflict"; any other value means not found. */
-  matchState: string
-  dontTrack: boolean
   listSync: boolean
   /** The shelf with which each list is synced, by list uuid. */
   syncedLists: Readonly<Record<string, string | undefined>>
@@ -52,5 +45,4 @@ export type BookMenuInput = {
   tracker?: BookMenuTracker
   createNarrationEnabled?: boolean
   createNarrationSupported?: boolean
-  canEditMetadata?: boolean
 }

@@ -133,8 +133,6 @@ export function useBookMenu(
         createNarrationSupported: canNarrate,
         tracker,
         entryRows: formatRowsOfEntry(book),
-        // Every book can be edited, at least on this device
-        canEditMetadata: true,
         lists: (lists ?? []).map((list) => ({
           ...list,
           autoRemoveCompleted: list.autoRemoveCompleted === 1,
@@ -143,13 +141,9 @@ export function useBookMenu(
     [surface, book, availableFormats, downloadedFormats, canNarrate, lists, tracker],
   )
 
-  const { runAction } = useMemo(() => {
+  const runAction = useMemo(() => {
     const { updateStatus, setEntryPosition } = bookRecordEndpoints.endpoints
     const { addBookToList, removeBookFromList } = listEndpoints.endpoints
-    const download = (bookUuid: string, format: BookFormat) =>
-      void startDownload({ bookUuid, format, origin: 'manual' })
-    const cancel = (bookUuid: string, format: BookFormat) =>
-      void dispatch(bookDownloadEndpoints.endpoints.cancelDownload.initiate({ bookUuid, format }, untracked))
     return createBookActionRunner({
       book,
       downloadedFormats,
@@ -159,12 +153,12 @@ export function useBookMenu(
         fallbackType: book.position?.locator.type ?? 'application/octet-stream',
       },
       logPrefix,
-      onDownload: (format) => download(book.uuid, format),
-      onCancelDownload: (format) => cancel(book.uuid, format),
-      onDeleteDownload: (format) => void removeFormat(dispatch, book, book.uuid, format),
-      onSiblingDownload: download,
-      onSiblingCancelDownload: cancel,
-      onSiblingDeleteDownload: (bookUuid, format) => void removeFormat(dispatch, book, bookUuid, format),
+      onDownload: (bookUuid, format) => void startDownload({ bookUuid, format, origin: 'manual' }),
+      onCancelDownload: (bookUuid, format) =>
+        void dispatch(
+          bookDownloadEndpoints.endpoints.cancelDownload.initiate({ bookUuid, format }, untracked),
+        ),
+      onDeleteDownload: (bookUuid, format) => void removeFormat(dispatch, book, bookUuid, format),
       ...versions,
       trackingRemoval: tracking.trackingRemoval,
       onTrackingState: tracking.onTrackingState,
@@ -183,7 +177,7 @@ export function useBookMenu(
         ).unwrap(),
       addBookToList: (membership) => dispatch(addBookToList.initiate(membership, untracked)),
       removeBookFromList: (membership) => dispatch(removeBookFromList.initiate(membership, untracked)),
-      handlers: { ...builtInHandlers(book, dispatch), ...tracking.handlers, ...handlers },
+      handlers: { ...builtInHandlers(book, dispatch), ...handlers },
     })
   }, [
     book,

@@ -6,7 +6,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { hasBookKey } from '#app/database/links/book-keys.ts'
-import type { ActionHandlers, TrackingRemoval } from '#app/features/book-menu/action-runner.ts'
+import type { TrackingRemoval } from '#app/features/book-menu/action-runner.ts'
 import type { BookMenuTracker } from '#app/features/book-menu/menu-types.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { hasUserBook, loadMatchableEntry } from '#app/services/hardcover/links.ts'
@@ -34,7 +34,6 @@ export type HardcoverCardInfo = {
 }
 type TrackingMenu = {
   tracker?: BookMenuTracker
-  handlers?: ActionHandlers
   trackingRemoval?: TrackingRemoval
   onTrackingState?: (role: string) => void
   onTrackingSettings?: () => void
@@ -107,7 +106,6 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
       )
     const syncedLists = syncedListTitles(options)
     const menu: TrackingMenu = {
-      handlers: { 'tracking:match': onMatch, 'tracking:dont-sync': onToggleSync },
       trackingRemoval: dontTrack
         ? undefined
         : {
@@ -134,7 +132,7 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
     const listUuids = lists.map((list) => list.uuid)
     return {
       ...menu,
-      tracker: { providerName, matchState, dontTrack, listSync, syncedLists, states },
+      tracker: { providerName, listSync, syncedLists, states },
       hardcoverCard: {
         ...hardcoverCardText({
           matchState,

@@ -8,7 +8,7 @@ import type { EntryBook, ShownBook } from '#app/database/entries/entry-books.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { pickEntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
-import { buildBookDetailsContextMenuConfig } from '#app/features/book-menu/render-menu.tsx'
+import { bookMenuConfig } from '#app/features/book-menu/render-menu.ts'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
 import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
 import {
@@ -159,7 +159,7 @@ function BookDetailsScreen({ book, tab, copy }: Omit<Params, 'uuid'> & { book: S
     locatorInputs: data.locatorInputs,
     logPrefix: LOG_PREFIX,
   })
-  const menuConfig = useMemo(() => buildBookDetailsContextMenuConfig(menu.model), [menu.model])
+  const menuConfig = useMemo(() => bookMenuConfig(menu.model, 'Book actions'), [menu.model])
 
   const sourceCount = new Set(book.sources.map((source) => source.serverUuid ?? source.provider ?? 'device'))
     .size

@@ -2,24 +2,22 @@ import type { ReactElement } from 'react'
 import { DropdownMenu } from './dropdown-menu.tsx'
 import type { MenuConfig, MenuItem, NestedMenu } from './menu-config.ts'
 
+type Props = { menuConfig: MenuConfig; onPressMenuItem: (actionKey: string) => void }
+
+export const MenuContent = ({ menuConfig, onPressMenuItem }: Props) => (
+  <DropdownMenu.Content>
+    <Heading {...menuConfig} />
+    {menuConfig.menuItems.map((entry, index) => (
+      <Entry key={keyOf(entry, index)} entry={entry} onPress={onPressMenuItem} />
+    ))}
+  </DropdownMenu.Content>
+)
+
 /** Wraps a control that opens the configured menu. */
-export const AndroidMenuButton = ({
-  menuConfig,
-  onPressMenuItem,
-  children,
-}: {
-  menuConfig: MenuConfig
-  onPressMenuItem: (actionKey: string) => void
-  children: ReactElement
-}) => (
+export const AndroidMenuButton = ({ children, ...menu }: Props & { children: ReactElement }) => (
   <DropdownMenu.Root>
     <DropdownMenu.Trigger>{children}</DropdownMenu.Trigger>
-    <DropdownMenu.Content>
-      <Heading {...menuConfig} />
-      {menuConfig.menuItems.map((entry, index) => (
-        <Entry key={keyOf(entry, index)} entry={entry} onPress={onPressMenuItem} />
-      ))}
-    </DropdownMenu.Content>
+    <MenuContent {...menu} />
   </DropdownMenu.Root>
 )
 

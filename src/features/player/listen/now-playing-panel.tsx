@@ -2,7 +2,7 @@ import { clamp } from 'es-toolkit/math'
 import { Pressable, View } from 'react-native'
 import { perfMark } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { renderBookMenu } from '#app/features/book-menu/render-menu.tsx'
+import { bookMenuConfig } from '#app/features/book-menu/render-menu.ts'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
 import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
@@ -24,7 +24,7 @@ import { playerPositionSeeked } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { GlassCardBar, glassPress } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
-import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
+import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
 import { ProgressBar } from '#app/ui/progress-bar.tsx'
 import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
@@ -35,16 +35,13 @@ import { chapterWindow, type ListenViewModel } from './listen-view-model.ts'
 function ListenContextMenu({ book }: { book: EntryBook }) {
   const { model, runAction } = useBookMenu(book, { surface: 'listen' })
   return (
-    <DropdownMenu.Root>
-      <DropdownMenu.Trigger>
-        <Pressable role="button" accessibilityLabel="More options" className={cn('rounded-full', glassPress)}>
-          <GlassCardBar className="size-11 items-center justify-center">
-            <Icon name="ellipsis" size={20} className="text-muted-foreground" />
-          </GlassCardBar>
-        </Pressable>
-      </DropdownMenu.Trigger>
-      <DropdownMenu.Content>{renderBookMenu(DropdownMenu, model, runAction)}</DropdownMenu.Content>
-    </DropdownMenu.Root>
+    <AndroidMenuButton menuConfig={bookMenuConfig(model)} onPressMenuItem={runAction}>
+      <Pressable role="button" accessibilityLabel="More options" className={cn('rounded-full', glassPress)}>
+        <GlassCardBar className="size-11 items-center justify-center">
+          <Icon name="ellipsis" size={20} className="text-muted-foreground" />
+        </GlassCardBar>
+      </Pressable>
+    </AndroidMenuButton>
   )
 }
 
