@@ -1,4 +1,5 @@
 import { type ComponentProps, useMemo } from 'react'
+import { isChosenCover } from '#app/core/files/storage-layout.ts'
 import { NarratedCover } from '#app/ui/covers/narrated-cover.tsx'
 import { BookCover } from './book-cover.tsx'
 import { entryCoverBooks } from './entry-formats.ts'
@@ -7,11 +8,12 @@ type Props = Pick<ComponentProps<typeof BookCover>, 'book' | 'style' | 'displayW
 
 /**
  * The square cover of the audio, the same for each copy of a book. For a narration made on this device, the ebook's cover
- * with headphones.
+ * with headphones, unless the user has chosen one.
  */
 export function AudioPoster({ book, style, ...look }: Props) {
   const covers = useMemo(() => entryCoverBooks(book), [book])
-  const kind = book.readaloud?.generated === 'true' ? 'ebook' : 'audio'
+  const hasOwn = book.readaloud?.generated !== 'true' || isChosenCover(covers.audio.audiobookCoverLocalPath)
+  const kind = hasOwn ? 'audio' : 'ebook'
   const cover = { ...look, book: covers[kind], kind } as const
   if (kind === 'audio' || look.blurRadius) return <BookCover {...cover} style={style} />
   return (

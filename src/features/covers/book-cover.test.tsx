@@ -96,6 +96,14 @@ test('the copy that is heard has the same cover as the one that represents the b
   expect(address(draw(<AudioPoster book={heard} />))).toMatch(/main\.jpg$/)
 })
 
+test('a recording made here has a blurred cover of its ebook until the user chooses one for the audio', () => {
+  const readaloud = { generated: 'true' } as CoverBook['readaloud']
+  const sharpPicture = (audiobookCoverLocalPath: string) =>
+    address(draw(<AudioPoster book={{ ...local, readaloud, audiobookCoverLocalPath }} />))
+  expect(sharpPicture('b_audiocover.1.jpg')).toBeUndefined()
+  expect(sharpPicture('Books/b/cover-audiobook-x1.png')).toMatch(/x1\.png$/)
+})
+
 test('a server is asked once it is known how; a changed cover takes over when it is there', async () => {
   const container = show({
     serverUuid: 's',
