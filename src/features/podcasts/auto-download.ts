@@ -29,18 +29,19 @@ async function applyShow(store: StoreAccess, bookUuid: string, globalCount: numb
   const episodes = await getPlayableEpisodes(bookUuid)
   const track = store.getState().playback.currentTrack
   const playing = track?.bookUuid === bookUuid ? episodeForHref(episodes, track.relativeUri) : null
-  const { download, remove } = planAutoDownloads(episodes, count, { playingEpisodeId: playing?.episodeId })
-  if (remove.length) {
-    await removeEpisodeFiles(bookUuid, remove)
-  }
-  // The newest come first: as many as the download limit has room for
-  while (download.length) {
-    const refusal = await requestEpisodeDownloads(store, { bookUuid, episodeIds: download, origin: 'auto' })
+  const plan = (newest: number) =>
+    planAutoDownloads(episodes, newest, { playingEpisodeId: playing?.episodeId })
+  await removeEpisodeFiles(bookUuid, plan(count).remove)
+  // As many of the newest as the download limit has room for
+  for (let newest = count; newest; newest--) {
+    const { download, remove } = plan(newest)
+    if (!download.length) return
+    const request = { bookUuid, episodeIds: download, replaced: remove, origin: 'auto' } as const
+    const refusal = await requestEpisodeDownloads(store, request)
     if (!refusal) return
     passes.hasRefusal = true
     logger.info('[podcasts] auto-download held back', { bookUuid, reason: refusal.code ?? refusal.error })
     if (refusal.code !== 'DOWNLOAD_LIMIT_FULL') return
-    download.pop()
   }
 }
 

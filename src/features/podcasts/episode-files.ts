@@ -1,10 +1,10 @@
+import { sumBy } from 'es-toolkit/math'
 import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { areBooksAway, requireBooksFolder } from '#app/database/storage/book-files.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import { files, filesNow } from '#app/platform/storage/files.ts'
-import type { AppDispatch } from '#app/store/types.ts'
 import {
   countDownloadedEpisodes,
   getPodcastEpisodes,
@@ -116,8 +116,20 @@ async function removeAll(episodes: readonly { bookUuid: string; episodeId: strin
 }
 
 /** Makes room under the download limit, which counts a show that is being heard among the fixed downloads. */
-export async function removeHeardEpisodes(dispatch: AppDispatch, inUse: readonly string[]): Promise<void> {
+export async function removeHeardEpisodes(inUse: readonly string[]): Promise<void> {
   await removeAll((await listHeardStreams()).filter(({ bookUuid }) => !inUse.includes(bookUuid)))
+}
+
+/** Removes a show's oldest downloads until the others fit. Returns their size: 0 if none does, or for another book. */
+export async function keepNewestEpisodes(bookUuid: string, roomBytes: number): Promise<number> {
+  const kept = (await getPodcastEpisodes(bookUuid)).filter(
+    ({ downloadStatus }) => downloadStatus === 'DOWNLOADED',
+  )
+  const size = () => sumBy(kept, ({ sizeBytes }) => sizeBytes ?? Infinity)
+  const removed: string[] = []
+  while (size() > roomBytes) removed.push(kept.pop()!.episodeId)
+  if (kept.length) await removeEpisodeFiles(bookUuid, removed)
+  return size()
 }
 
 /**
