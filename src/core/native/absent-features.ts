@@ -13,7 +13,6 @@ export const writeLibrarySnapshot = nothing
 export const writeWidgetSnapshot = nothing
 export const stageWidgetCovers = nothing
 export const takeWidgetDiagnostics = none
-export const takeMetricKitPayloads = none
 export const forceDonatePlayback = async (..._given: unknown[]): Promise<string> => 'skipped: not iOS'
 
 /** The menu of the app's icon. */

@@ -8,6 +8,13 @@ import type { Manifest } from '#host/publications/manifest.ts'
 /** The native side as one module: the player, and the events of player and reader view. */
 export const nativePlayer = { addListener: onNativeEvent, ...player }
 
+/** Ends the playback for good: neither Play nor the next start of the app goes on with it. */
+export async function endPlayerSession(): Promise<void> {
+  await nativePlayer.pause()
+  await nativePlayer.unload()
+  await nativePlayer.clearPersistedSession()
+}
+
 /** What is playing and at which place, in one call. */
 export const { getPlaybackSnapshot } = player
 export type PlaybackSnapshot = Awaited<ReturnType<typeof getPlaybackSnapshot>>

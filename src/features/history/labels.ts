@@ -9,19 +9,12 @@ export const bookOrdinalLabel = (position: number | null | undefined): string | 
 
 const day = new Intl.DateTimeFormat(undefined, { weekday: 'short', month: 'short', day: 'numeric' })
 const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
-const dayAndTime = new Intl.DateTimeFormat(undefined, {
-  month: 'short',
-  day: 'numeric',
-  hour: 'numeric',
-  minute: '2-digit',
-})
 
 export function dayLabel(midnight: number, now: number = Date.now()): string {
   if (midnight === midnightOf(now)) return 'Today'
   return midnight === midnightOf(now, 1) ? 'Yesterday' : day.format(midnight)
 }
 export const sessionTimeLabel = (time: number): string => timeOfDay.format(time)
-export const sessionStartLabel = (time: number): string => dayAndTime.format(time)
 
 const formats = new Map([
   ['audiobook', 'Audiobook'],

@@ -6,7 +6,6 @@ import {
   dayLabel,
   formatSessionDuration,
   sessionFormatLabel,
-  sessionStartLabel,
   sessionTimeLabel,
 } from './labels.ts'
 import { deriveBookSessionHistory, deriveSeriesHistory } from './session-history.ts'
@@ -130,6 +129,5 @@ test('labels', () => {
     expect.stringMatching(/29/),
   ])
   expect(sessionTimeLabel(now)).toMatch(/12.00/)
-  expect(sessionStartLabel(now)).toMatch(/31.*12.00/)
   expect(['ebook', 'audiobook', 'comic'].map(sessionFormatLabel)).toEqual(['Read', 'Audiobook', 'comic'])
 })

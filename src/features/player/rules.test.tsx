@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest'
 import { routesWithOneMediaView } from '#app/features/navigation/open-media.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { buildBookChapters, findChapterBefore, findCurrentChapter } from './book-chapters.ts'
-import { speakStartedAtSelection } from './listen-rows.ts'
 import { playerLayout } from './listen/player-layout.ts'
 import { formatCountdown, resolveSleepUntil, sleepUntilPresets } from './listen/sleep-times.ts'
 import { nextDetailView } from './listeners.ts'
@@ -99,13 +98,6 @@ test('the page is found that holds a place', () => {
     ),
   ).toEqual([1, 2, 3, 0])
   expect(positionIndexForProgression([], 0.5)).toBe(0)
-})
-
-test('the voice started at a selection only when the words before it match too', () => {
-  const selection = { text: { before: 'over there is ', highlight: 'the quick brown fox' } }
-  const started = (before: string) =>
-    speakStartedAtSelection(selection, { text: { before, highlight: 'the quick brown fox jumps' } })
-  expect([started('and over there is'), started('moreover there is')]).toEqual([true, false])
 })
 
 test('only a readaloud has audio detail views', () => {

@@ -2,11 +2,7 @@ import { expect, test } from 'vitest'
 import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
 import type { LibrarySnapshotRow } from '#app/database/shelves/snapshot-rows.ts'
-import {
-  buildContinueSnapshot,
-  continueSnapshotSignature,
-  getContinueResumeTarget,
-} from './continue-snapshot.ts'
+import { buildContinueSnapshot, continueSnapshotSignature } from './continue-snapshot.ts'
 import { buildLibrarySnapshot, librarySnapshotSignature } from './library-snapshot.ts'
 import { buildContinueQuickActions } from './quick-actions.ts'
 import { resolveWidgetCovers, widgetCoverServers, widgetCoverUuids } from './widget-covers.ts'
@@ -94,17 +90,6 @@ test('one goes on with what was begun and isn’t completed', () => {
     continueSnapshotSignature(buildContinueSnapshot([book('a', { progress })]))
   expect(signature(0.4001)).toBe('|a:0.400')
   expect(signature(0.4004)).toBe(signature(0.4001))
-})
-
-test.each([
-  ['the last one', [book('a'), book('b', { at: 2, formats: 'ebook audiobook' })], 'b ebook read'],
-  ['one that is only heard', [book('a', { formats: 'audiobook' })], 'a audiobook listen'],
-  ['none when that is finished', [book('a'), book('b', { at: 2, progress: 0.985 })], undefined],
-  ['none when that is completed', [book('a'), book('b', { at: 2, ...completed })], undefined],
-  ['the last begun, not the last opened', [book('a'), book('b', { at: 2, progress: 0.008 })], 'a ebook read'],
-])('a resumed app opens %s', (_, books, expected) => {
-  const target = getContinueResumeTarget(books)
-  expect(target ? Object.values(target).join(' ') : undefined).toBe(expected)
 })
 
 test('the menu of the icon leads back into the books', () => {
