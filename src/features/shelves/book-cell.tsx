@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react'
 import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 import { BookMenuCell } from './book-menu-cell.tsx'
@@ -86,7 +87,6 @@ type CellProps = {
   /** Narrower than the cell on shelves at accessibility text sizes. */
   coverWidth?: number
   shape?: CoverShape
-  showText?: boolean
   /** Replaces the authors; null drops their line. */
   subtitle?: string | null
   eyebrow?: string | null
@@ -94,7 +94,6 @@ type CellProps = {
   wholeCaption?: boolean
   /** Replaces the meta row. */
   meta?: ReactNode
-  onPress?: () => void
 }
 
 /** A book in a grid or on a shelf: cover, marks and caption. */
@@ -103,17 +102,15 @@ export const HomeBookCell = memo(function HomeBookCell({
   width,
   coverWidth = width,
   shape = 'cover',
-  showText = true,
   subtitle = getAuthorNames(book),
   eyebrow,
   titleLines = GRID_TITLE_LINES,
   wholeCaption,
   meta,
-  onPress,
 }: CellProps) {
   const fontScale = useFontScale()
   return (
-    <BookMenuCell book={book} onPress={onPress} style={{ width }}>
+    <BookMenuCell book={book} style={{ width }}>
       <View className="justify-center" style={{ height: heightForShape(coverWidth, shape) }}>
         <BookThumbnailImage
           book={book}
@@ -121,42 +118,33 @@ export const HomeBookCell = memo(function HomeBookCell({
           shape={homeBookKindForBook(book) === 'audio' ? 'square' : shape}
         />
       </View>
-      {showText && (
-        <View style={{ marginTop: POSTER_META_TOP, gap: POSTER_META_GAP }}>
-          {meta ?? <HomeMetaRow book={book} width={width} />}
-          <PosterCaption
-            title={mainTitleOf(book)}
-            author={subtitle}
-            eyebrow={eyebrow}
-            width={width}
-            fontScale={fontScale}
-            titleLines={titleLines}
-            whole={wholeCaption}
-          />
-        </View>
-      )}
+      <View style={{ marginTop: POSTER_META_TOP, gap: POSTER_META_GAP }}>
+        {meta ?? <HomeMetaRow book={book} width={width} />}
+        <PosterCaption
+          title={mainTitleOf(book)}
+          author={subtitle}
+          eyebrow={eyebrow}
+          width={width}
+          fontScale={fontScale}
+          titleLines={titleLines}
+          whole={wholeCaption}
+        />
+      </View>
     </BookMenuCell>
   )
 })
 
 /** Exactly as tall as a cell, so that a grid doesn't jump when its books arrive. */
-export function HomeBookCellSkeleton({
-  width,
-  shape = 'cover',
-  showText = true,
-  titleLines,
-}: Pick<CellProps, 'width' | 'shape' | 'showText' | 'titleLines'>) {
+export function HomeBookCellSkeleton({ width }: Pick<CellProps, 'width'>) {
   const fontScale = useFontScale()
   return (
     <View style={{ width }}>
-      <View className="bg-secondary rounded-lg" style={{ height: heightForShape(width, shape) }} />
-      {showText && (
-        <View className="gap-1.5 pt-2" style={{ height: homeCellTextHeight(fontScale, titleLines) }}>
-          <View className="bg-secondary/60 h-2 w-2/5 rounded-full" />
-          <View className="bg-secondary h-2 w-4/5 rounded-full" />
-          <View className="bg-secondary/60 h-2 w-3/5 rounded-full" />
-        </View>
-      )}
+      <View className="bg-secondary rounded-lg" style={{ height: coverHeightForWidth(width) }} />
+      <View className="gap-1.5 pt-2" style={{ height: homeCellTextHeight(fontScale) }}>
+        <View className="bg-secondary/60 h-2 w-2/5 rounded-full" />
+        <View className="bg-secondary h-2 w-4/5 rounded-full" />
+        <View className="bg-secondary/60 h-2 w-3/5 rounded-full" />
+      </View>
     </View>
   )
 }

@@ -47,22 +47,12 @@ function CoverMenu({ book }: { book: EntryBook }) {
 type Props = {
   book: EntryBook
   children: ReactNode
-  /** Makes the cell a plain button without a menu. */
-  onPress?: () => void
-  accessibilityLabel?: string
   className?: string
   style?: StyleProp<ViewStyle>
 }
 
 /** A tap runs the book's tap action. A hold, a right click or the menu key opens its menu. */
-export const BookMenuCell = memo(function BookMenuCell({
-  book,
-  children,
-  onPress,
-  accessibilityLabel = homeBookLabel(book),
-  className,
-  style,
-}: Props) {
+export const BookMenuCell = memo(function BookMenuCell({ book, children, className, style }: Props) {
   const tap = useBookTapAction(book)
   // Undefined until the menu is first opened: shelves have many cells, and none should read the menu's data before that
   const [menu, setMenu] = useState<Opened | null>()
@@ -71,7 +61,7 @@ export const BookMenuCell = memo(function BookMenuCell({
     ignoreRelease()
     openMenuAt(nativeEvent.pageX, nativeEvent.pageY)
   }
-  const contextMenuProps = !onPress && {
+  const contextMenuProps = {
     onContextMenu(event: MouseEvent) {
       event.preventDefault()
       openMenuAt(event.clientX, event.clientY, event.button !== 2)
@@ -85,13 +75,13 @@ export const BookMenuCell = memo(function BookMenuCell({
     <>
       <Pressable
         role="button"
-        accessibilityLabel={accessibilityLabel}
-        accessibilityHint={!onPress && tap.action.kind === 'open' ? 'Open book' : 'Open book details'}
+        accessibilityLabel={homeBookLabel(book)}
+        accessibilityHint={tap.action.kind === 'open' ? 'Open book' : 'Open book details'}
         className={cn('transition-opacity select-none hover:opacity-90 active:opacity-70', className)}
         style={style}
         delayLongPress={COVER_MENU_HOLD_MS}
-        onPress={onPress ?? runTapAction}
-        onLongPress={onPress ? undefined : openMenuByHold}
+        onPress={runTapAction}
+        onLongPress={openMenuByHold}
         {...contextMenuProps}
       >
         {children}

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
@@ -66,19 +65,10 @@ type MetaRowProps = {
   centered?: boolean
   large?: boolean
   inline?: boolean
-  /** Shown in place of the progress ring. */
-  trailing?: ReactNode
 }
 
 /** Formats, download state and progress: spread under a cover, or close together when `large` or `inline`. */
-export function HomeMetaRow({
-  book,
-  width,
-  centered = false,
-  large = false,
-  inline = false,
-  trailing,
-}: MetaRowProps) {
+export function HomeMetaRow({ book, width, centered = false, large = false, inline = false }: MetaRowProps) {
   const fontScale = useFontScale()
   const { muted, foreground, accent, track, rule } = useHomeMarkColors()
   const scaled = (size: number) => Math.round(size * homeMarkScale(fontScale))
@@ -102,18 +92,17 @@ export function HomeMetaRow({
       {download !== 'none' && <View style={divider} />}
       <DownloadMark state={download} size={scaled(markSize - 1)} color={muted} activeColor={foreground} />
       {compact ? showsRing && <View className="mx-0.5" style={divider} /> : <View className="flex-1" />}
-      {trailing ??
-        (showsRing && (
-          <ProgressRing
-            percent={progressPercentage}
-            completed={isCompleted}
-            size={scaled(large ? 16 : 13)}
-            fontSize={11}
-            color={accent}
-            trackColor={track}
-            textColor={foreground}
-          />
-        ))}
+      {showsRing && (
+        <ProgressRing
+          percent={progressPercentage}
+          completed={isCompleted}
+          size={scaled(large ? 16 : 13)}
+          fontSize={11}
+          color={accent}
+          trackColor={track}
+          textColor={foreground}
+        />
+      )}
     </View>
   )
 }

@@ -1,6 +1,5 @@
 import { clamp } from 'es-toolkit/math'
 import { coverHeightForWidth, coverWidthForHeight } from '#app/ui/covers/cover-metrics.ts'
-import type { HomeDensity } from '#app/ui/covers/shelf-metrics.ts'
 import { gridColumnsForWidth, gridCoverTargetWidth } from '#app/ui/layout/layout-metrics.ts'
 import { wrappedLineCount } from './book-text.ts'
 
@@ -18,11 +17,9 @@ export const POSTER_GAP = 16
 const POSTER_AX_PEEK = 40
 /** The padding on each side of a screen of shelves. Shelves extend through it. */
 export const SHELF_PAGE_PADDING = 16
-/** Shelves have one density, whatever an older version stored. */
-export const HOME_DENSITY: HomeDensity = 'spacious'
 
 const TITLE_CHAR_WIDTH = 13 * 0.56
-const postersAcross: Record<HomeDensity, number> = { spacious: 2.25, comfortable: 3.25, compact: 4.25 }
+const POSTERS_ACROSS = 2.25
 
 const positiveOr = (value: number | null | undefined, fallback: number) =>
   value && Number.isFinite(value) && value > 0 ? value : fallback
@@ -71,24 +68,22 @@ export const posterTitleLines = (titles: readonly string[], coverWidth: number, 
     Math.max(1, ...titles.map((title) => captionLineCount(title, coverWidth, fontScale))),
   )
 
-function posterCoverWidth(contentWidth: number, density: HomeDensity, leadingInset: number): number {
-  const across = postersAcross[density] * (contentWidth >= 600 ? contentWidth / 402 : 1)
+function posterCoverWidth(contentWidth: number, leadingInset: number): number {
+  const across = POSTERS_ACROSS * (contentWidth >= 600 ? contentWidth / 402 : 1)
   const room = Math.max(0, contentWidth - leadingInset) - POSTER_GAP * Math.floor(across)
   return Math.max(64, Math.floor(room / across))
 }
 
 export function posterShelfSizing({
   contentWidth,
-  density,
   leadingInset,
   fontScale,
 }: {
   contentWidth: number
-  density: HomeDensity
   leadingInset: number
   fontScale: number
 }) {
-  const base = posterCoverWidth(contentWidth, density, leadingInset)
+  const base = posterCoverWidth(contentWidth, leadingInset)
   const scaled = Math.round(base * homeArtScale(fontScale))
   if (!isAccessibilityTextSize(fontScale))
     return { coverWidth: scaled, cellWidth: scaled, wholeCaption: false }

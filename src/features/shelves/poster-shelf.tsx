@@ -10,18 +10,12 @@ import { Text } from '#app/ui/text.tsx'
 import { HomeBookCell } from './book-cell.tsx'
 import { mainTitleOf } from './book-text.ts'
 import { homeBookKindForBook, shelfBoxOf } from './layouts.ts'
-import {
-  HOME_DENSITY,
-  POSTER_GAP,
-  posterShelfSizing,
-  posterTitleLines,
-  SHELF_PAGE_PADDING,
-} from './metrics.ts'
-import { type ShelfHref, useShelfOpener } from './shelf-opener.ts'
+import { POSTER_GAP, posterShelfSizing, posterTitleLines, SHELF_PAGE_PADDING } from './metrics.ts'
+import { useShelfOpener } from './shelf-opener.ts'
 import { ShelfScroller } from './shelf-scroller.tsx'
 import { useHomeShelfMetrics } from './use-metrics.ts'
 
-export type ShelfProps = { label: string; href?: ShelfHref; books: readonly EntryBook[]; count?: number }
+export type ShelfProps = { label: string; href?: string; books: readonly EntryBook[]; count?: number }
 type Props = ShelfProps & {
   /** Without this message, an empty shelf isn't shown. */
   emptyMessage?: string
@@ -50,7 +44,6 @@ export const HomePosterShelf = memo(function HomePosterShelf({
   const drawsAll = useDeferredValue(true, false)
   const { coverWidth, cellWidth, wholeCaption } = posterShelfSizing({
     contentWidth,
-    density: HOME_DENSITY,
     leadingInset,
     fontScale,
   })
@@ -101,10 +94,7 @@ export const HomePosterShelf = memo(function HomePosterShelf({
 
 export function HomeShelvesSkeleton() {
   const { shelfRowGap, headingMinHeight, headingToCardGap, leadingInset, gap } = useHomeShelfMetrics()
-  const { thumbnailWidth: width, thumbnailHeight: height } = homeShelfCoverSize(
-    useWindowDimensions().width,
-    HOME_DENSITY,
-  )
+  const { thumbnailWidth: width, thumbnailHeight: height } = homeShelfCoverSize(useWindowDimensions().width)
   return (
     <View
       role="progressbar"

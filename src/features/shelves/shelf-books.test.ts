@@ -108,8 +108,7 @@ test('titles and chapter lines', () => {
 })
 
 test('covers follow the window, the text size and the mini player', () => {
-  const poster = (fontScale: number) =>
-    posterShelfSizing({ contentWidth: 390, density: 'spacious', leadingInset: 8, fontScale })
+  const poster = (fontScale: number) => posterShelfSizing({ contentWidth: 390, leadingInset: 8, fontScale })
   expect([1, 1.5, 2].map(poster).map(({ coverWidth, cellWidth }) => [coverWidth, cellWidth])).toEqual([
     [155, 155],
     [209, 209],

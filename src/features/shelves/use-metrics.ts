@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
-import { metricsFor } from '#app/ui/covers/shelf-metrics.ts'
+import { shelfMetrics } from '#app/ui/covers/shelf-metrics.ts'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
 import { useFontScale } from '#app/ui/text-scaling.ts'
-import { bookGridGeometry, type BookGridGeometry, HOME_DENSITY } from './metrics.ts'
+import { bookGridGeometry, type BookGridGeometry } from './metrics.ts'
 
 export function useBookGridGeometry(): BookGridGeometry {
   const width = useContentAreaWidth()
@@ -12,5 +12,5 @@ export function useBookGridGeometry(): BookGridGeometry {
 
 export function useHomeShelfMetrics() {
   const fontScale = useFontScale()
-  return useMemo(() => metricsFor(HOME_DENSITY, fontScale), [fontScale])
+  return useMemo(() => shelfMetrics(fontScale), [fontScale])
 }

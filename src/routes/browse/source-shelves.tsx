@@ -6,7 +6,7 @@ import { ServerPicture } from '#app/features/covers/server-picture.tsx'
 import { formatBytes } from '#app/features/library/format-texts.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
-import { HOME_DENSITY, SHELF_PAGE_PADDING } from '#app/features/shelves/metrics.ts'
+import { SHELF_PAGE_PADDING } from '#app/features/shelves/metrics.ts'
 import { ShelfScroller } from '#app/features/shelves/shelf-scroller.tsx'
 import { useHomeShelfMetrics } from '#app/features/shelves/use-metrics.ts'
 import { countOf } from '#app/lib/format.ts'
@@ -79,7 +79,7 @@ function ShelfButton({
 }
 
 export function SourceSeriesShelf({ label, series }: { label: string; series: SourceShelves['series'] }) {
-  const width = homeShelfCoverSize(useContentAreaWidth(), HOME_DENSITY).thumbnailWidth
+  const width = homeShelfCoverSize(useContentAreaWidth()).thumbnailWidth
   const offset = Math.round(width * STACK_OFFSET_SHARE)
   const shown = series.filter(({ books }) => books.length > 0)
   if (!shown.length) return null

@@ -4,7 +4,7 @@ import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import type { HomeSeriesCard } from '#app/features/shelves/cards/series-cards.ts'
 import { SeriesRunStrip } from '#app/features/shelves/cards/series-run-strip.tsx'
-import { HOME_DENSITY, SHELF_PAGE_PADDING } from '#app/features/shelves/metrics.ts'
+import { SHELF_PAGE_PADDING } from '#app/features/shelves/metrics.ts'
 import { ShelfScroller } from '#app/features/shelves/shelf-scroller.tsx'
 import { useHomeShelfMetrics } from '#app/features/shelves/use-metrics.ts'
 import { ShelfHeading } from '#app/ui/covers/shelf-heading.tsx'
@@ -15,7 +15,7 @@ import { Text } from '#app/ui/text.tsx'
 export function SeriesShelf({ label, cards }: { label: string; cards: readonly HomeSeriesCard[] }) {
   const { tabPush } = useTabRouter()
   const metrics = useHomeShelfMetrics()
-  const { thumbnailWidth: width, gap } = homeShelfCoverSize(useContentAreaWidth(), HOME_DENSITY)
+  const { thumbnailWidth: width, gap } = homeShelfCoverSize(useContentAreaWidth())
   if (!cards.length) return null
   return (
     <View style={{ gap: metrics.headingToCardGap }}>

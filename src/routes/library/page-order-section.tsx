@@ -4,13 +4,7 @@ import { useSettings } from '#app/features/settings/use-settings.ts'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 
 /** `libraryKey` is a server's uuid, or `LOCAL_LIBRARY_KEY`. */
-export function LibraryPageOrderSection({
-  libraryKey,
-  className,
-}: {
-  libraryKey: string
-  className?: string
-}) {
+export function LibraryPageOrderSection({ libraryKey }: { libraryKey: string }) {
   const { preferences, update } = useSettings()
   const libraries = preferences.rightToLeftLibraries
   const isOn = libraryReadsRightToLeft(libraries, libraryKey)
@@ -22,7 +16,6 @@ export function LibraryPageOrderSection({
     })
   return (
     <ListSection
-      className={className}
       header="Page Order"
       footer="Comics in this library turn pages right to left, the way manga reads. A book can still choose its own order in its reader settings."
     >

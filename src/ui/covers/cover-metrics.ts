@@ -2,8 +2,6 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 
 export const COVER_ASPECT_RATIO = 1.5
 export const COVER_RADIUS = IS_ANDROID ? 16 : 8
-export const BOOK_THUMBNAIL_WIDTH = 96
-export const BOOK_THUMBNAIL_HEIGHT = 144
 /** The height of a badge as a fraction of its cover's. */
 const COVER_BADGE_RATIO = 0.1
 /** The fraction of a badge that is outside the cover. */
@@ -21,8 +19,6 @@ export const badgeSizeForHeight = (coverHeight: number) => Math.round(coverHeigh
 const badgeSizeForWidth = (coverWidth: number) => badgeSizeForHeight(coverHeightForWidth(coverWidth))
 const badgeOverhangForWidth = (coverWidth: number) =>
   Math.round(badgeSizeForWidth(coverWidth) * BADGE_OVERHANG_RATIO)
-/** Returns the space for the badge on each side of a cover. */
-export const badgeGutterForWidth = badgeOverhangForWidth
 export const badgeClearanceForWidth = (coverWidth: number) =>
   Math.round(badgeSizeForWidth(coverWidth) * BADGE_CLEARANCE_RATIO)
 const fanOverhangForWidth = (coverWidth: number) => Math.round(coverWidth * (FAN_SHIFT - (1 - FAN_SCALE) / 2))

@@ -7,7 +7,7 @@ const fillOf = ({ state, progress }: SeriesRunEntry) =>
   ({ finished: 1, reading: Math.max(0.08, progress), unread: 0 })[state]
 
 /** One segment for each book, or a single bar for a long series. */
-export function SeriesRunStrip({ run, height = 4 }: { run: SeriesRun; height?: number }) {
+export function SeriesRunStrip({ run }: { run: SeriesRun }) {
   if (!run.total) return null
   const segments =
     run.total > MOST_SEGMENTS
@@ -21,7 +21,7 @@ export function SeriesRunStrip({ run, height = 4 }: { run: SeriesRun; height?: n
     >
       {segments.map(({ key, fill }) => (
         <View key={key} className="bg-foreground/15 flex-1 overflow-hidden rounded-full">
-          <View className="bg-primary" style={{ height, width: `${fill * 100}%` }} />
+          <View className="bg-primary h-1" style={{ width: `${fill * 100}%` }} />
         </View>
       ))}
     </View>

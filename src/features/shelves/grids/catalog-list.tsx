@@ -117,14 +117,12 @@ export function CatalogListScreen<Item>({
 
 export const CatalogEmptyStateCard = ({
   title,
-  children,
-  description = children,
+  description,
   action,
 }: {
   title: string
-  description?: ReactNode
+  description?: string
   action?: ReactNode
-  children?: ReactNode
 }) => (
   <ContentColumn className="pt-4">
     <GlassCard tone="raised" className="gap-2 p-5">

@@ -42,7 +42,6 @@ type Props = StateProps & {
   /** The name to show while the item loads. */
   headerTitle?: string
   headerTitleComponent?: () => ReactNode
-  header?: ReactNode
   emptyState?: ReactNode
 }
 
@@ -52,7 +51,6 @@ export function CatalogBooksByRelationScreen({
   item,
   headerTitle,
   headerTitleComponent,
-  header,
   emptyState,
   ...state
 }: Props) {
@@ -72,7 +70,6 @@ export function CatalogBooksByRelationScreen({
       title={item.name}
       ids={filters.ids}
       headerTitle={titleElement}
-      header={header}
       emptyState={!filters.isLoading && emptyState}
       filters={filters}
       searchPlaceholder={`Search ${item.name}`}
