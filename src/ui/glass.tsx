@@ -21,10 +21,6 @@ if (asked) {
   asked.addEventListener('change', follow)
 }
 
-/** Increased when the app comes to the front, on platforms whose glass must then be rendered again. */
-const foregroundEpoch = sharedValue(0)
-const useForegroundEpoch = foregroundEpoch.use
-
 /** Returns a hex colour with an alpha value, or `fallback` for any other text. */
 export function toRgba(color: string, alpha: number, fallback: string) {
   const digits = color.replace('#', '').replace(/^(.)(.)(.)$/, '$1$1$2$2$3$3')
@@ -43,7 +39,6 @@ type Tone = {
   shadow: Record<Mode, number>
   shadowRadius: number
   shadowHeight: number
-  material: 'systemThinMaterial' | 'systemMaterial' | 'systemThickMaterial'
   blur: [usual: number, reduced: number]
 }
 const tones: Record<GlassTone, Tone> = {
@@ -53,7 +48,6 @@ const tones: Record<GlassTone, Tone> = {
     shadow: { dark: 0.16, light: 0.08 },
     shadowRadius: 12,
     shadowHeight: 4,
-    material: 'systemThinMaterial',
     blur: [28, 12],
   },
   raised: {
@@ -62,7 +56,6 @@ const tones: Record<GlassTone, Tone> = {
     shadow: { dark: 0.19, light: 0.11 },
     shadowRadius: 16,
     shadowHeight: 6,
-    material: 'systemMaterial',
     blur: [34, 14],
   },
   floating: {
@@ -71,7 +64,6 @@ const tones: Record<GlassTone, Tone> = {
     shadow: { dark: 0.22, light: 0.14 },
     shadowRadius: 20,
     shadowHeight: 8,
-    material: 'systemThickMaterial',
     blur: [42, 16],
   },
   glass: {
@@ -80,7 +72,6 @@ const tones: Record<GlassTone, Tone> = {
     shadow: { dark: 0, light: 0 },
     shadowRadius: 0,
     shadowHeight: 0,
-    material: 'systemThinMaterial',
     blur: [54, 18],
   },
   inset: {
@@ -89,7 +80,6 @@ const tones: Record<GlassTone, Tone> = {
     shadow: { dark: 0, light: 0 },
     shadowRadius: 0,
     shadowHeight: 0,
-    material: 'systemThinMaterial',
     blur: [0, 0],
   },
 }
@@ -97,7 +87,7 @@ const tones: Record<GlassTone, Tone> = {
 export function useGlassSurfaceStyle(tone: GlassTone = 'base') {
   const { background, foreground, dark } = useColorTheme()
   const reduced = useReduceTransparencyEnabled()
-  const { opacity, shadow, shadowRadius, shadowHeight, material, blur } = tones[tone]
+  const { opacity, shadow, shadowRadius, shadowHeight, blur } = tones[tone]
   const mode = dark ? 'dark' : 'light'
   const which = reduced ? 1 : 0
   const surfaceStyle = {
@@ -113,8 +103,6 @@ export function useGlassSurfaceStyle(tone: GlassTone = 'base') {
   }
   return {
     surfaceStyle,
-    fallbackSurfaceStyle: surfaceStyle,
-    blurTint: `${material}${dark ? 'Dark' : 'Light'}` as const,
     blurIntensity: blur[which],
     disableBlur: reduced || tone === 'inset',
   }
@@ -132,25 +120,10 @@ export function useGlassCardBorderStyle(tone: GlassTone = 'base') {
   }
 }
 
-export type GlassCardProps = ViewProps & {
-  tone?: GlassTone
-  /** These four are for the platform's own glass view and have no effect elsewhere. */
-  liquidGlassVariant?: string
-  liquidGlassBackground?: string
-  liquidGlassInteractive?: boolean
-  liquidGlassTintColor?: string
-}
+export type GlassCardProps = ViewProps & { tone?: GlassTone }
 
-export function GlassCard({
-  liquidGlassVariant: _variant,
-  liquidGlassBackground: _background,
-  liquidGlassInteractive: _interactive,
-  liquidGlassTintColor: _tint,
-  ...props
-}: GlassCardProps) {
-  useForegroundEpoch()
-  return IS_ANDROID ? <MaterialCard {...props} /> : <BlurredCard {...props} />
-}
+export const GlassCard = (props: GlassCardProps) =>
+  IS_ANDROID ? <MaterialCard {...props} /> : <BlurredCard {...props} />
 
 /** Returns whether the surface is over other content. Cards on the page have nothing behind them to blur. */
 const floats = (tone: GlassTone) => tone === 'floating' || tone === 'glass'
@@ -209,14 +182,9 @@ function BlurredCard({ tone = 'base', className, style, ...rest }: GlassCardProp
   )
 }
 
-const overContent = { tone: 'glass', liquidGlassVariant: 'adaptive', liquidGlassBackground: 'flat' } as const
-
 /** A pill, such as the mini player. */
 export const GlassCardBar = ({ className, ...rest }: GlassCardProps) => (
-  <GlassCard {...overContent} {...rest} className={cn('rounded-full', className)} />
-)
-export const GlassPanel = ({ className, ...rest }: GlassCardProps) => (
-  <GlassCard {...overContent} {...rest} className={cn('rounded-2xl', className)} />
+  <GlassCard tone="glass" {...rest} className={cn('rounded-full', className)} />
 )
 
 /** How a button on such a surface reacts to a press. */

@@ -11,8 +11,7 @@ beforeAll(() =>
 
 test('the page title moves into the header once it has scrolled away', async () => {
   const { SettingsScreen } = await import('./settings/scaffold.tsx')
-  const scrolled = vi.fn()
-  const Page = () => <SettingsScreen androidLargeTitle="Reading" onScroll={scrolled} testID="page" />
+  const Page = () => <SettingsScreen androidLargeTitle="Reading" testID="page" />
   const routes = { './_layout.tsx': { default: Stack }, './index.tsx': { default: Page } }
   renderPages(routes)
   const page = await screen.findByTestId('page')
@@ -26,7 +25,6 @@ test('the page title moves into the header once it has scrolled away', async () 
   // Scrolling is reported once per frame, so the last offset can arrive a little later
   scrollTo(40)
   await waitFor(() => expect(titles()).toBe(1))
-  expect(scrolled).toHaveBeenCalled()
 })
 
 test('the field in the header searches, and its buttons make room for what is typed', async () => {

@@ -29,23 +29,15 @@ export function Choices() {
           options={[...appearances, { value: 'long', label: LONG_WORD }]}
         />
       </Specimen>
-      {(['secondary', 'primary'] as const).map((variant) => (
-        <Specimen key={variant} name={`tabs, ${variant}`} wide>
-          <MaterialTabs
-            labels={sections}
-            selectedIndex={tab}
-            onChange={setTab}
-            variant={variant}
-            accessibilityLabel="Sections of the book"
-          />
-          <MaterialTabs
-            labels={sections.slice(0, 2)}
-            selectedIndex={tab}
-            onChange={setTab}
-            variant={variant}
-          />
-        </Specimen>
-      ))}
+      <Specimen name="tabs" wide>
+        <MaterialTabs
+          labels={sections}
+          selectedIndex={tab}
+          onChange={setTab}
+          accessibilityLabel="Sections of the book"
+        />
+        <MaterialTabs labels={sections.slice(0, 2)} selectedIndex={tab} onChange={setTab} />
+      </Specimen>
       <Specimen name="filters">
         {['Downloaded', 'Unread', LONG_WORD].map((label) => (
           <FilterChip

@@ -1,15 +1,8 @@
-import { use } from 'react'
-import { Image, View } from 'react-native'
+import { View } from 'react-native'
 import { Icon } from '#app/ui/icon.tsx'
-import { androidFilledSymbols, androidOutlineSymbols } from '#app/ui/symbol-images.ts'
 import { MATERIAL_SYMBOL_MAP } from '#app/ui/symbols.ts'
 import { Text } from '#app/ui/text.tsx'
 import { Specimen, SpecimenPage } from './specimen.tsx'
-
-const DrawnIcon = ({ images }: { images: typeof androidFilledSymbols }) => {
-  const image = use(images.getImageSource('books.vertical', 32, '#e11d48'))
-  return image && <Image source={image} style={{ width: 32, height: 32 }} className="bg-secondary" />
-}
 
 const sizes = [16, 20, 24, 32, 44]
 
@@ -29,11 +22,6 @@ export const Icons = () => (
       <Icon name="heart.fill" size={24} filled={false} />
       <Icon name="heart.fill" size={24} color="#e11d48" />
       <Icon name="no.such.symbol" size={24} accessibilityLabel="Unknown" />
-    </Specimen>
-    <Specimen name="as images">
-      <DrawnIcon images={androidOutlineSymbols} />
-      <DrawnIcon images={androidFilledSymbols} />
-      <Icon name="books.vertical" size={32} className="bg-secondary" color="#e11d48" />
     </Specimen>
     <Specimen name="all symbols">
       {Object.keys(MATERIAL_SYMBOL_MAP).map((name) => (

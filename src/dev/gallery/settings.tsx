@@ -21,11 +21,7 @@ export function Settings() {
   const [skip, setSkip] = useState(30)
   const pull = usePullRefresh(() => new Promise((done) => setTimeout(done, 1500)))
   return (
-    <SettingsScreen
-      androidLargeTitle="Settings"
-      contentContainerClassName="pb-10"
-      refreshControl={<SyncRefreshControl {...pull} />}
-    >
+    <SettingsScreen androidLargeTitle="Settings" refreshControl={<SyncRefreshControl {...pull} />}>
       <View className="gap-4">
         <SettingsCard>
           <SettingsSwitchRow label="Keep the screen on" checked={on} onCheckedChange={setOn} />
@@ -47,7 +43,6 @@ export function Settings() {
             step={5}
             decimalPlaces={0}
             valueSuffix="s"
-            valueMinWidthClassName="min-w-12"
             onValueChange={setSkip}
           />
           <SettingsNumericStepperRow

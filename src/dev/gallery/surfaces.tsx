@@ -1,5 +1,5 @@
 import { View } from 'react-native'
-import { GlassCard, GlassCardBar, GlassPanel, type GlassTone } from '#app/ui/glass.tsx'
+import { GlassCard, GlassCardBar, type GlassTone } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { Specimen, SpecimenPage } from './specimen.tsx'
@@ -33,9 +33,6 @@ export const Surfaces = () => (
           <Text className="flex-1">A bar</Text>
           <Text variant="muted">12:04</Text>
         </GlassCardBar>
-        <GlassPanel className="w-full p-4">
-          <Text>A panel</Text>
-        </GlassPanel>
       </View>
     </Specimen>
   </SpecimenPage>

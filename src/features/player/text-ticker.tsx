@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo, useState } from 'react'
-import { type StyleProp, View, type ViewStyle } from 'react-native'
+import { View } from 'react-native'
 import Animated, { useReducedMotion } from 'react-native-reanimated'
 import { Text, type TextProps } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -7,30 +7,12 @@ import { cn } from '#app/ui/variants.ts'
 const gap = 48
 const pointsPerSecond = 30
 
-/** Masks its children so that they fade out towards the sides. Widths are fractions of its own. */
-export function HorizontalFadeView({
-  children,
-  fadeLeft = true,
-  fadeRight = true,
-  fadeWidth = 0.15,
-  fadeLeftWidth = fadeWidth,
-  fadeRightWidth = fadeWidth,
-  style,
-}: {
-  children: ReactNode
-  fadeLeft?: boolean
-  fadeRight?: boolean
-  fadeWidth?: number
-  fadeLeftWidth?: number
-  fadeRightWidth?: number
-  style?: StyleProp<ViewStyle>
-}) {
-  const [left, right] = [fadeLeft ? fadeLeftWidth : 0, fadeRight ? fadeRightWidth : 0]
-  const mask: object = {
-    maskImage: `linear-gradient(to right, transparent, black ${left * 100}%, black ${100 - right * 100}%, transparent)`,
-  }
-  return <View style={[(fadeLeft || fadeRight) && mask, style]}>{children}</View>
-}
+const fadesOut: object = { maskImage: 'linear-gradient(to right, black 90%, transparent)' }
+
+/** Masks its children so that they fade out at the right. */
+export const HorizontalFadeView = ({ children }: { children: ReactNode }) => (
+  <View style={fadesOut}>{children}</View>
+)
 
 /** One line of text. When it doesn't fit, it rests for `restMs` and then scrolls, over and over. */
 export function LoopingTextTicker({

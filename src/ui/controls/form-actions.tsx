@@ -9,19 +9,17 @@ export const FormPrimaryButton = ({
   title,
   onPress,
   disabled = false,
-  accessibilityLabel = title,
 }: {
   title: string
   onPress: () => void
   disabled?: boolean
-  accessibilityLabel?: string
 }) => (
   <View className="px-4 pt-2 pb-8">
     <Button
       size="lg"
       className="rounded-full"
       disabled={disabled}
-      accessibilityLabel={accessibilityLabel}
+      accessibilityLabel={title}
       onPress={onPress}
     >
       <Text className="text-primary-foreground font-semibold">{title}</Text>

@@ -37,21 +37,16 @@ export function MaterialTabs({
   labels,
   selectedIndex,
   onChange,
-  variant = 'secondary',
   accessibilityLabel,
-  className,
 }: {
   labels: readonly string[]
   selectedIndex: number
   onChange: (index: number) => void
-  variant?: 'primary' | 'secondary'
   accessibilityLabel?: string
-  className?: string
 }) {
   const selected = Math.min(Math.max(selectedIndex, 0), labels.length - 1)
   const [rowWidth, setRowWidth] = useState(0)
   const [tabs, setTabs] = useState<readonly (Span | undefined)[]>([])
-  const [texts, setTexts] = useState<readonly (Span | undefined)[]>([])
   const scroll = useRef<ScrollViewInstance>(null)
   const placed = useRef(false)
   const reducedMotion = useReducedMotion()
@@ -59,24 +54,22 @@ export function MaterialTabs({
   const width = useSharedValue(0)
 
   const tab = tabs[selected]
-  const text = texts[selected]
   useLayoutEffect(() => {
     if (!tab) return
-    const target = variant === 'primary' && text ? { x: tab.x + text.x, width: text.width } : tab
     const slides = placed.current && !reducedMotion
-    x.set(slides ? withTiming(target.x, SLIDE) : target.x)
-    width.set(slides ? withTiming(target.width, SLIDE) : target.width)
+    x.set(slides ? withTiming(tab.x, SLIDE) : tab.x)
+    width.set(slides ? withTiming(tab.width, SLIDE) : tab.width)
     placed.current = true
     if (rowWidth && scroll.current)
       scroll.current.scrollTo({
         x: Math.max(0, tab.x - (rowWidth - tab.width) / 2) + offsetOfLeftEnd(scroll.current),
         animated: !reducedMotion,
       })
-  }, [tab, text, variant, rowWidth, reducedMotion, x, width])
+  }, [tab, rowWidth, reducedMotion, x, width])
   const indicator = useAnimatedStyle(() => ({ width: width.get(), transform: [{ translateX: x.get() }] }))
 
   return (
-    <View className={className}>
+    <View>
       <ScrollView
         ref={scroll}
         horizontal
@@ -105,9 +98,6 @@ export function MaterialTabs({
             >
               <Text
                 numberOfLines={1}
-                onLayout={({ nativeEvent }) =>
-                  setTexts((spans) => withSpan(spans, index, nativeEvent.layout))
-                }
                 className={cn(
                   'text-sm font-medium',
                   index === selected ? 'text-primary' : 'text-m3-on-surface-variant',
@@ -119,10 +109,7 @@ export function MaterialTabs({
           ))}
           <Animated.View
             pointerEvents="none"
-            className={cn(
-              'bg-primary absolute bottom-0 left-0',
-              variant === 'primary' ? 'h-[3px] rounded-t-[3px]' : 'h-0.5',
-            )}
+            className="bg-primary absolute bottom-0 left-0 h-0.5"
             style={indicator}
           />
         </View>

@@ -15,13 +15,6 @@ export const EMPTY_DISPLAY_FEATURES: DisplayFeatures = { hinge: null, regions: [
 export const IS_IPHONE_DUO = displayModule?.modelIdentifier === 'iPhone19,4'
 const DUO_CAMERA_TEXT_GAP = 8
 
-export const activeDivision = ({ regions }: DisplayFeatures) =>
-  regions.find(
-    ({ kind, isActive, frame }) => kind === 'division' && isActive && frame.width > 0 && frame.height > 0,
-  )
-export const divisionAxis = ({ frame }: DisplayRegion) =>
-  frame.height >= frame.width ? 'vertical' : 'horizontal'
-
 /** Returns how far the reader's text must move down so that the camera doesn't cover it. */
 export function duoCameraClearance(page: {
   fullWidth: boolean

@@ -3,13 +3,6 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { cn } from '#app/ui/variants.ts'
 
-export const Stack = ({ style, ...props }: ViewProps) => (
-  <View {...props} style={[style, { flexDirection: 'column' }]} />
-)
-export const Group = ({ style, ...props }: ViewProps) => (
-  <View {...props} style={[style, { flexDirection: 'row' }]} />
-)
-
 /** Centres content on wide screens, with at most CONTENT_COLUMN_MAX_WIDTH. */
 export const ContentColumn = ({ className, ...props }: ViewProps) => (
   <View {...props} className={cn('mx-auto w-full max-w-[700px] self-center', className)} />

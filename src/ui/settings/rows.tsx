@@ -71,14 +71,12 @@ export function SettingsNumericStepperRow({
   label,
   valueSuffix = '',
   decimalPlaces = 2,
-  valueMinWidthClassName = 'min-w-10',
   density = 'default',
   ...stepper
 }: Omit<StepperProps, 'valueLabel' | 'className'> & {
   label: string
   valueSuffix?: string
   decimalPlaces?: number
-  valueMinWidthClassName?: string
   density?: Density
 }) {
   const valueText = formatNumber(stepper.value, decimalPlaces) + valueSuffix
@@ -87,9 +85,7 @@ export function SettingsNumericStepperRow({
       <Text className={cn(SETTINGS_LABEL_CLASS, 'min-w-0 shrink')}>{label}</Text>
       <View className="flex-row items-center gap-3">
         {!IS_ANDROID && (
-          <Text className={cn('text-right web:rtl:text-left text-sm tabular-nums', valueMinWidthClassName)}>
-            {valueText}
-          </Text>
+          <Text className="web:rtl:text-left min-w-10 text-right text-sm tabular-nums">{valueText}</Text>
         )}
         <Stepper {...stepper} valueLabel={valueText} />
       </View>

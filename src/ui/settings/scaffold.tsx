@@ -23,32 +23,20 @@ type Props = Omit<ScrollViewProps, 'className' | 'contentContainerClassName'> & 
   /** The title above the content, which moves into the header once it has scrolled away. */
   androidLargeTitle?: string
   includeBottomSpacer?: boolean
-  bottomSpacerHeight?: number
-  rootClassName?: string
-  scrollClassName?: string
-  contentContainerClassName?: string
 }
 
 /** The scrolling frame of a settings page. */
 export function SettingsScreen({
   children,
   androidLargeTitle,
-  onScroll,
   includeBottomSpacer = true,
-  bottomSpacerHeight = MINI_PLAYER_RESERVED_HEIGHT,
-  contentInsetAdjustmentBehavior = 'automatic',
-  rootClassName,
-  scrollClassName,
-  contentContainerClassName,
   ...scrollView
 }: Props) {
   const [scrolledAway, setScrolledAway] = useState(false)
   const sideInsets = useSideInsetPadding()
   const largeTitle = IS_ANDROID ? androidLargeTitle : undefined
-  const follow = (event: NativeSyntheticEvent<NativeScrollEvent>) => {
-    onScroll?.(event)
-    setScrolledAway(event.nativeEvent.contentOffset.y > LARGE_TITLE_THRESHOLD)
-  }
+  const follow = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) =>
+    setScrolledAway(nativeEvent.contentOffset.y > LARGE_TITLE_THRESHOLD)
   const scroller = useRef<HostInstance>(null)
   useEffect(() => {
     if (Platform.OS !== 'web') return
@@ -59,14 +47,14 @@ export function SettingsScreen({
     if (isMereText) box.tabIndex = 0
   })
   return (
-    <View className={cn('bg-background flex-1 items-start', rootClassName)}>
+    <View className="bg-background flex-1 items-start">
       <ScrollView
         ref={scroller as never}
         {...scrollView}
-        {...(largeTitle ? { onScroll: follow, scrollEventThrottle: 16 } : onScroll && { onScroll })}
-        contentInsetAdjustmentBehavior={contentInsetAdjustmentBehavior}
-        className={cn('w-full', scrollClassName)}
-        contentContainerClassName={cn('px-4', !largeTitle && 'pt-4', contentContainerClassName)}
+        {...(largeTitle && { onScroll: follow, scrollEventThrottle: 16 })}
+        contentInsetAdjustmentBehavior="automatic"
+        className="w-full"
+        contentContainerClassName={cn('px-4', !largeTitle && 'pt-4')}
       >
         {!!largeTitle && (
           <>
@@ -80,7 +68,7 @@ export function SettingsScreen({
           {/* With the padding around it, as wide as the column of the title above */}
           <ContentColumn className="max-w-[668px]">{children}</ContentColumn>
         </View>
-        {includeBottomSpacer && <View style={{ height: bottomSpacerHeight }} />}
+        {includeBottomSpacer && <View style={{ height: MINI_PLAYER_RESERVED_HEIGHT }} />}
       </ScrollView>
     </View>
   )

@@ -52,11 +52,10 @@ function SectionLabel({
 
 export const SettingsSection = ({
   children,
-  topSpacing = false,
   className,
   ...label
-}: SectionLabelProps & { children?: ReactNode; topSpacing?: boolean }) => (
-  <View className={cn('mb-5', topSpacing && 'mt-5', className)}>
+}: SectionLabelProps & { children?: ReactNode }) => (
+  <View className={cn('mb-5', className)}>
     <SectionLabel {...label} />
     {children}
   </View>

@@ -130,7 +130,7 @@ export function ListenNowPlayingPanel({
       <View className="mt-1 flex-row items-center gap-3">
         <View className="min-w-0 flex-1">
           <View role="heading" aria-level={1}>
-            <HorizontalFadeView fadeLeft={false} fadeRightWidth={0.1}>
+            <HorizontalFadeView>
               <LoopingTextTicker
                 text={book.title}
                 restMs={3000}

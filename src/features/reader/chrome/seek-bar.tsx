@@ -12,13 +12,11 @@ export function VoduroSeekBar({
   book,
   scope,
   totalProgression,
-  title,
   fallback,
 }: {
   book: EntryBook
   scope: 'book' | 'chapter'
   totalProgression: number | null
-  title?: string
   /** Shown while the book has no page list to slide over. */
   fallback?: ReactNode
 }) {
@@ -41,7 +39,7 @@ export function VoduroSeekBar({
       >
         <View className="flex-row items-baseline gap-2">
           <Text numberOfLines={1} className="shrink text-xs font-semibold">
-            {title ?? model.chapterTitle ?? book.title}
+            {model.chapterTitle ?? book.title}
           </Text>
           <Text
             variant="muted"

@@ -11,7 +11,6 @@ export function selectionMenuPosition({
   selectionTop,
   selectionHeight = NaN,
   panelWidth,
-  panelHeight = SELECTION_MENU_ITEM_SIZE,
   windowWidth,
   topLimit,
   bottomLimit,
@@ -22,7 +21,6 @@ export function selectionMenuPosition({
   selectionTop: number
   selectionHeight?: number
   panelWidth: number
-  panelHeight?: number
   windowWidth: number
   topLimit: number
   bottomLimit: number
@@ -32,8 +30,8 @@ export function selectionMenuPosition({
   const greatest = windowWidth - insetRight - panelWidth - SELECTION_MENU_GUTTER
   const left = Math.max(insetLeft + SELECTION_MENU_GUTTER, Math.min(selectionMidX - panelWidth / 2, greatest))
   const height = Number.isFinite(selectionHeight) ? Math.max(0, selectionHeight) : SELECTION_FALLBACK_HEIGHT
-  const above = selectionTop - SELECTION_MENU_GAP - panelHeight
+  const above = selectionTop - SELECTION_MENU_GAP - SELECTION_MENU_ITEM_SIZE
   const below = selectionTop + height + SELECTION_MENU_GAP
   if (above >= topLimit) return { left, top: above }
-  return { left, top: below + panelHeight <= bottomLimit ? below : topLimit }
+  return { left, top: below + SELECTION_MENU_ITEM_SIZE <= bottomLimit ? below : topLimit }
 }

@@ -140,7 +140,7 @@ function TextSizeButton({
   disabled: boolean
   onPress: () => void
 }) {
-  const { backgroundColor } = useGlassSurfaceStyle('inset').fallbackSurfaceStyle
+  const { backgroundColor } = useGlassSurfaceStyle('inset').surfaceStyle
   const border = useGlassCardBorderStyle('inset')
   const smaller = direction === 'smaller'
   return (

@@ -25,20 +25,8 @@ export const SettingValueText = ({ children }: Children) => (
   </Text>
 )
 
-export const SettingsActionText = ({
-  disabled,
-  activeTint,
-  className,
-  ...rest
-}: TextProps & { activeTint?: boolean }) => (
-  <Text
-    {...rest}
-    className={cn(
-      disabled ? 'text-foreground opacity-50' : 'text-primary',
-      activeTint && 'group-active:text-primary/80',
-      className,
-    )}
-  />
+export const SettingsActionText = ({ activeTint, ...rest }: TextProps & { activeTint?: boolean }) => (
+  <Text {...rest} className={cn('text-primary', activeTint && 'group-active:text-primary/80')} />
 )
 
 export const VoduroSyncRow = ({
