@@ -643,6 +643,25 @@ test('what a download limit had removed comes back when the limit is switched of
   expect(await statusOf('unwanted')).toBe('NONE')
 })
 
+test('under a limit, a download that failed for good waits for the user, and leaves its room to the next', async () => {
+  const listUuid = await createList('Offline', { autoDownload: true })
+  const formats = { readaloud: undefined, audiobook: undefined }
+  await addBook('next in line', formats)
+  await addBook('broken', { ...formats, ebook: 'ERROR' })
+  for (const uuid of ['next in line', 'broken']) await addBookToList(uuid, listUuid)
+  await db.updateTable('ebook').set({ fileSizeBytes: 800 }).execute()
+  const { updateGlobalPreference } = preferenceEndpoints.endpoints
+  const value = { bytes: 1000 }
+  await store.dispatch(updateGlobalPreference.initiate({ name: 'downloadLimit', value }))
+  onTestFinished(() => updatePreference('downloadLimit', { bytes: null }))
+  await reaches('next in line', 'DOWNLOADED')
+  expect(await statusOf('broken')).toBe('ERROR')
+
+  await removeBookFromList('broken', listUuid)
+  await store.dispatch(listEndpoints.endpoints.addBookToList.initiate({ bookUuid: 'broken', listUuid }))
+  await reaches('broken', 'DOWNLOADED')
+})
+
 test('a download that the user removed isn’t fetched from another copy of the book instead', async () => {
   setLinkingMode(true)
   onTestFinished(() => setLinkingMode(false))
