@@ -446,14 +446,13 @@ describe('another computer', () => {
     await addBooks('mine', 'theirs')
     const group = await linkBooks(['mine', 'theirs'], { origin: 'manual' })
     const match = { providerBookId: '7', providerEditionId: null, matchedBy: 'manual', title: 'Mine' }
-    for (const bookKey of ['key-mine', 'key-theirs'])
-      await upsertBookProviderLink('hardcover', { ...match, bookKey })
+    for (const bookKey of ['key-mine', 'key-theirs']) await upsertBookProviderLink({ ...match, bookKey })
     await sync()
     await changeElsewhere(group, { deletedAt: Date.now() + 1000 })
     await sync()
     expect(await linkedHere()).toEqual([])
-    expect(await getBookProviderLink('key-mine', 'hardcover')).toMatchObject({ providerBookId: '7' })
-    expect(await getBookProviderLink('key-theirs', 'hardcover')).toBeNull()
+    expect(await getBookProviderLink('key-mine')).toMatchObject({ providerBookId: '7' })
+    expect(await getBookProviderLink('key-theirs')).toBeNull()
   })
 
   test('keeps the link and the choice of a copy that isn’t here when another is unlinked', async () => {

@@ -12,7 +12,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { startHardcover } from '../../../test/servers/hardcover.ts'
 import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library.ts'
 import { matchQuietlyOnOpen } from './prompts.ts'
-import { HARDCOVER, linkedHardcoverAccount, updateReadingAccountOptions } from './queries.ts'
+import { linkedHardcoverAccount, updateReadingAccountOptions } from './queries.ts'
 import { getTracking } from './tracking-preference.ts'
 
 // The router can't be loaded outside a page
@@ -24,7 +24,7 @@ await openLibrary()
 const hardcover = await startHardcover([{ id: 1, title: 'Salt', editions: [{ id: 11, asin: ASIN }] }])
 for (const [name, value] of Object.entries(hardcover.env)) vi.stubEnv(name, value)
 afterAll(() => hardcover.stop())
-await signInToReadingProvider(HARDCOVER)
+await signInToReadingProvider()
 const account = (await linkedHardcoverAccount())!
 
 beforeEach(async () => {
@@ -47,7 +47,7 @@ test('an opened book is matched in the background', async () => {
   const book = await addBook({ asin: ASIN, ebook: 'NONE' })
   open(book, 'ebook')
   await expect.poll(async () => (await getTracking(book)).matchAsked).toBe(true)
-  expect(await getBookProviderLink(book, HARDCOVER)).toMatchObject({ providerBookId: '1' })
+  expect(await getBookProviderLink(book)).toMatchObject({ providerBookId: '1' })
 })
 
 test('a match on opening is tried only when wanted, again after a failure, and not again after a miss', async () => {

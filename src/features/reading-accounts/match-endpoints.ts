@@ -11,10 +11,6 @@ const run = <Result>(work: (module: typeof matching) => Promise<Result>) =>
 
 export const bookProviderLinksEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
-    getBookProviderLink: build.query<BookProviderLink | null, OfBook>({
-      queryFn: ({ bookUuid }) => run(({ getEntryLink }) => getEntryLink(bookUuid)),
-      providesTags: ['BookProviderLinks'],
-    }),
     getHardcoverMatchStatus: build.query<matching.HardcoverMatchStatus, OfBook>({
       queryFn: ({ bookUuid }) => run(({ getMatchStatus }) => getMatchStatus(bookUuid)),
       providesTags: ['BookProviderLinks'],

@@ -24,7 +24,7 @@ import {
 } from '#app/services/hardcover/matcher.ts'
 import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
 import { NEEDS_MATCH, releaseBackoff, releaseHeldChanges, withdrawChanges } from './outbox.ts'
-import { HARDCOVER, hardcoverAccount } from './queries.ts'
+import { hardcoverAccount } from './queries.ts'
 
 /* Finds and stores the Hardcover books of library books. A match applies to all linked copies. */
 
@@ -43,11 +43,6 @@ const MISS_LIFE_MS = 24 * 3_600_000
 /** Books that Hardcover didn't find, so that it is asked at most once a day about each. */
 const misses = new Map<string, { at: number; outcome: IdentifierMiss }>()
 const missKey = ({ keys, asins, isbns }: MatchableEntry) => [...keys, ...asins, ...isbns].join('|')
-
-export async function getEntryLink(bookUuid: string): Promise<BookProviderLink | null> {
-  const entry = await loadMatchableEntry(bookUuid)
-  return entry && existingLink(entry.keys)
-}
 
 /** Returns the match of a book. Searches by identifiers only, not by title. */
 export async function getMatchStatus(bookUuid: string): Promise<HardcoverMatchStatus> {
@@ -92,7 +87,7 @@ async function askAboutBook<Outcome>(
   }
 }
 
-const releaseWaitingChanges = ({ keys }: MatchableEntry) => releaseHeldChanges(HARDCOVER, keys, NEEDS_MATCH)
+const releaseWaitingChanges = ({ keys }: MatchableEntry) => releaseHeldChanges(keys, NEEDS_MATCH)
 
 export const matchBook = (bookUuid: string): Promise<MatchOutcome> =>
   askAboutBook(bookUuid, async (token, entry) => {
@@ -116,7 +111,7 @@ export async function confirmBookMatch(
   const link = await confirmMatch(entry.keys, candidate)
   await releaseWaitingChanges(entry)
   // They may have been refused for the former match
-  await releaseBackoff(HARDCOVER, entry.keys)
+  await releaseBackoff(entry.keys)
   misses.delete(missKey(entry))
   return link
 }
@@ -124,8 +119,8 @@ export async function confirmBookMatch(
 export async function clearBookMatch(bookUuid: string): Promise<string | null> {
   const entry = await loadMatchableEntry(bookUuid)
   if (!entry) return null
-  await rejectMatch(entry.keys, HARDCOVER)
-  await withdrawChanges(HARDCOVER, entry.keys, NEEDS_MATCH)
+  await rejectMatch(entry.keys)
+  await withdrawChanges(entry.keys, NEEDS_MATCH)
   misses.delete(missKey(entry))
   return entry.keys[0]
 }

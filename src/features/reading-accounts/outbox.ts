@@ -8,6 +8,7 @@ import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { addText } from '#app/services/hardcover/rules.ts'
+import { HARDCOVER } from './queries.ts'
 
 /*
  * The queue of changes to send: at most one row per account, book and kind, with the latest value. Only the changes of
@@ -31,18 +32,11 @@ const BOOK_GONE = 'book-gone'
 const REFUSED = 'refused'
 export const OUTBOX_BATCH_SIZE = 20
 
-const accountInUse = (provider: string) => sql<string>`coalesce((select provider_user_id from reading_account
-  where provider = ${provider} order by state = 'linked' desc, linked_at limit 1), '')`
-const rowsOf = (provider: string) =>
-  db
-    .selectFrom('providerOutbox')
-    .where('provider', '=', provider)
-    .where('account', '=', accountInUse(provider))
-const deleteRowsOf = (provider: string) =>
-  db
-    .deleteFrom('providerOutbox')
-    .where('provider', '=', provider)
-    .where('account', '=', accountInUse(provider))
+const accountInUse = sql<string>`coalesce((select provider_user_id from reading_account
+  order by state = 'linked' desc, linked_at limit 1), '')`
+const selectRows = () => db.selectFrom('providerOutbox').where('account', '=', accountInUse)
+const updateRows = () => db.updateTable('providerOutbox').where('account', '=', accountInUse)
+const deleteRows = () => db.deleteFrom('providerOutbox').where('account', '=', accountInUse)
 const updateVersion = ({ uuid, updatedAt }: RowVersion) =>
   db.updateTable('providerOutbox').where('uuid', '=', uuid).where('updatedAt', '=', updatedAt)
 
@@ -54,7 +48,6 @@ export type OutboxChange = {
 }
 
 type OutboxTarget = {
-  provider: string
   bookKey: string
   bookUuid: string
   /** The keys of the book's linked copies, whose waiting changes are replaced as well. */
@@ -62,13 +55,9 @@ type OutboxTarget = {
 }
 
 /** A review or a note comes below the one that still waits, for whichever copy. */
-async function withWaitingTexts(
-  provider: string,
-  bookKeys: readonly string[],
-  changes: readonly OutboxChange[],
-) {
+async function withWaitingTexts(bookKeys: readonly string[], changes: readonly OutboxChange[]) {
   if (!changes.some(({ kind }) => kind === 'review' || kind === 'note')) return changes
-  const waiting = await rowsOf(provider)
+  const waiting = await selectRows()
     .select(['kind', 'payload'])
     .where('bookKey', 'in', bookKeys)
     .orderBy('updatedAt')
@@ -90,10 +79,10 @@ async function withWaitingTexts(
 
 /** Queues all of the changes or none, then deletes the rows that they replace. They are sent in the given order. */
 export async function enqueueOutbox(
-  { provider, bookKey, bookUuid, copies = [] }: OutboxTarget,
+  { bookKey, bookUuid, copies = [] }: OutboxTarget,
   changes: readonly OutboxChange[],
 ): Promise<void> {
-  const texts = await withWaitingTexts(provider, [bookKey, ...copies], changes)
+  const texts = await withWaitingTexts([bookKey, ...copies], changes)
   const now = Date.now()
   const fresh = { bookUuid, attempts: 0, nextAttemptAt: now, blocked: null, lastError: null }
   await db
@@ -102,8 +91,8 @@ export async function enqueueOutbox(
       texts.map(({ kind, payload }, order) => ({
         ...fresh,
         uuid: randomUUID(),
-        provider,
-        account: accountInUse(provider),
+        provider: HARDCOVER,
+        account: accountInUse,
         bookKey,
         kind,
         payload: JSON.stringify(payload),
@@ -122,32 +111,23 @@ export async function enqueueOutbox(
     .execute()
   const superseded = changes.flatMap(({ supersedes = [] }) => supersedes)
   if (superseded.length)
-    await deleteRowsOf(provider).where('bookKey', '=', bookKey).where('kind', 'in', superseded).execute()
+    await deleteRows().where('bookKey', '=', bookKey).where('kind', 'in', superseded).execute()
   const others = copies.filter((key) => key !== bookKey)
   const replaced = [...superseded, ...changes.map(({ kind }) => kind)]
-  if (others.length)
-    await deleteRowsOf(provider).where('bookKey', 'in', others).where('kind', 'in', replaced).execute()
+  if (others.length) await deleteRows().where('bookKey', 'in', others).where('kind', 'in', replaced).execute()
 }
 
-export const listDueOutbox = (
-  provider: string,
-  now: number,
-  limit = OUTBOX_BATCH_SIZE,
-): Promise<ProviderOutboxRow[]> =>
-  rowsOf(provider)
+export const listDueOutbox = (now: number): Promise<ProviderOutboxRow[]> =>
+  selectRows()
     .selectAll()
     .where('blocked', 'is', null)
     .where('nextAttemptAt', '<=', now)
     .orderBy('updatedAt')
-    .limit(limit)
+    .limit(OUTBOX_BATCH_SIZE)
     .execute()
 
-export const isOutboxRowCurrent = async ({
-  provider,
-  uuid,
-  updatedAt,
-}: ProviderOutboxRow): Promise<boolean> =>
-  !!(await rowsOf(provider)
+export const isOutboxRowCurrent = async ({ uuid, updatedAt }: RowVersion): Promise<boolean> =>
+  !!(await selectRows()
     .select('uuid')
     .where('uuid', '=', uuid)
     .where('updatedAt', '=', updatedAt)
@@ -186,31 +166,21 @@ type Hold = typeof NEEDS_MATCH | typeof NOT_TRACKED
  * Releases the rows of a book with these keys in their order, because a rating must not be sent before the status that
  * preceded it.
  */
-export async function releaseHeldChanges(
-  provider: string,
-  bookKeys: readonly string[],
-  reason: Hold,
-): Promise<void> {
+export async function releaseHeldChanges(bookKeys: readonly string[], reason: Hold): Promise<void> {
   if (bookKeys.length)
-    await db
-      .updateTable('providerOutbox')
+    await updateRows()
       .set({ blocked: null, nextAttemptAt: Date.now() })
-      .where('provider', '=', provider)
-      .where('account', '=', accountInUse(provider))
       .where('bookKey', 'in', bookKeys)
       .where('blocked', '=', reason)
       .execute()
 }
 
 /** Makes every deferred or refused row due now, or those with these keys. */
-export async function releaseBackoff(provider: string, bookKeys?: readonly string[]): Promise<void> {
+export async function releaseBackoff(bookKeys?: readonly string[]): Promise<void> {
   const now = Date.now()
-  await db
-    .updateTable('providerOutbox')
+  await updateRows()
     .set({ nextAttemptAt: now, blocked: null })
-    .where('provider', '=', provider)
     .$if(bookKeys !== undefined, (query) => query.where('bookKey', 'in', bookKeys!))
-    .where('account', '=', accountInUse(provider))
     .where((is) =>
       is.or([
         is('blocked', '=', REFUSED),
@@ -221,8 +191,8 @@ export async function releaseBackoff(provider: string, bookKeys?: readonly strin
 }
 
 /** The changes of a book that has left, which nobody can match, wait for its return without a word. */
-export async function countPendingOutbox(provider: string) {
-  const rows = await rowsOf(provider)
+export async function countPendingOutbox() {
+  const rows = await selectRows()
     .leftJoin('book', 'book.uuid', 'providerOutbox.bookUuid')
     .select([
       'providerOutbox.bookUuid',
@@ -246,8 +216,8 @@ export async function countPendingOutbox(provider: string) {
 }
 
 /** Returns the most recently changed first. */
-export async function listBlockedOutboxBookUuids(provider: string): Promise<string[]> {
-  const rows = await rowsOf(provider)
+export async function listBlockedOutboxBookUuids(): Promise<string[]> {
+  const rows = await selectRows()
     .select('bookUuid')
     .where('blocked', 'in', [NEEDS_MATCH, BOOK_GONE])
     .orderBy('updatedAt', 'desc')
@@ -255,9 +225,9 @@ export async function listBlockedOutboxBookUuids(provider: string): Promise<stri
   return uniq(rows.map(({ bookUuid }) => bookUuid))
 }
 
-export async function countOutboxForBook(provider: string, bookKeys: readonly string[]) {
+export async function countOutboxForBook(bookKeys: readonly string[]) {
   const rows = bookKeys.length
-    ? await rowsOf(provider).select('blocked').where('bookKey', 'in', bookKeys).execute()
+    ? await selectRows().select('blocked').where('bookKey', 'in', bookKeys).execute()
     : []
   const waiting = rows.filter(({ blocked }) => blocked === null).length
   const refused = rows.filter(({ blocked }) => blocked === REFUSED).length
@@ -265,29 +235,18 @@ export async function countOutboxForBook(provider: string, bookKeys: readonly st
 }
 
 /** Deletes the waiting changes of a book with these keys, except what the user wrote: that waits for `reason` to end. */
-export async function withdrawChanges(
-  provider: string,
-  bookKeys: readonly string[],
-  reason: Hold,
-): Promise<void> {
+export async function withdrawChanges(bookKeys: readonly string[], reason: Hold): Promise<void> {
   if (!bookKeys.length) return
-  await deleteRowsOf(provider).where('bookKey', 'in', bookKeys).where('kind', 'not in', WRITTEN).execute()
-  await db
-    .updateTable('providerOutbox')
+  await deleteRows().where('bookKey', 'in', bookKeys).where('kind', 'not in', WRITTEN).execute()
+  await updateRows()
     .set({ blocked: reason, updatedAt: sql`updated_at + 1` })
-    .where('provider', '=', provider)
-    .where('account', '=', accountInUse(provider))
     .where('bookKey', 'in', bookKeys)
     .execute()
 }
 
 /** Deletes a status that waits to be sent. Returns whether there was one. */
-export async function withdrawState(
-  provider: string,
-  bookKeys: readonly string[],
-  ...statusIds: number[]
-): Promise<boolean> {
-  const { numDeletedRows } = await deleteRowsOf(provider)
+export async function withdrawState(bookKeys: readonly string[], ...statusIds: number[]): Promise<boolean> {
+  const { numDeletedRows } = await deleteRows()
     .where('bookKey', 'in', bookKeys)
     .where('kind', '=', 'state')
     .where(sql<number>`payload ->> 'statusId'`, 'in', statusIds)
@@ -296,34 +255,29 @@ export async function withdrawState(
 }
 
 /** Gives the account in use the changes that belong to none. */
-export async function adoptOutboxRows(provider: string): Promise<void> {
-  const rowsOfNobody = sql`provider = ${provider} and account = ''`
-  await sql`update or ignore provider_outbox set account = ${accountInUse(provider)} where ${rowsOfNobody}`.execute(
-    db,
-  )
+export async function adoptOutboxRows(): Promise<void> {
+  await sql`update or ignore provider_outbox set account = ${accountInUse} where account = ''`.execute(db)
   // The account has later changes of the same kind
-  await sql`delete from provider_outbox where ${rowsOfNobody} and ${accountInUse(provider)} <> ''`.execute(db)
+  await sql`delete from provider_outbox where account = '' and ${accountInUse} <> ''`.execute(db)
 }
 
 /**
  * Releases the changes of books that have returned, and deletes those that nothing waits for: of books that the user has
  * deleted, of podcasts, and of a kind from earlier versions.
  */
-export async function tidyOutbox(provider: string): Promise<void> {
+export async function tidyOutbox(): Promise<void> {
   // Earlier versions queued notes as reviews
   await sql`update or ignore provider_outbox set kind = 'note'
-    where provider = ${provider} and kind = 'review' and payload ->> 'asReview' = 0`.execute(db)
+    where kind = 'review' and payload ->> 'asReview' = 0`.execute(db)
   const present = db.selectFrom('book').select('uuid')
   await db
     .updateTable('providerOutbox')
     .set({ blocked: null })
-    .where('provider', '=', provider)
     .where('blocked', '=', BOOK_GONE)
     .where('bookUuid', 'in', present)
     .execute()
   await db
     .deleteFrom('providerOutbox')
-    .where('provider', '=', provider)
     .where((is) =>
       is.or([
         is('kind', '=', 'remove'),

@@ -14,7 +14,7 @@ import {
 import { scheduleOutboxDrain } from './drain.ts'
 import { roleForList } from './mapped-lists.ts'
 import { enqueueOutbox, type OutboxChange, withdrawState } from './outbox.ts'
-import { HARDCOVER, hardcoverAccount, type ListRole } from './queries.ts'
+import { hardcoverAccount, type ListRole } from './queries.ts'
 import { getTracking } from './tracking-preference.ts'
 
 /**
@@ -35,7 +35,7 @@ export async function trackable(bookUuid: string) {
 export async function enqueueChanges(bookUuid: string, ...changes: OutboxChange[]): Promise<boolean> {
   const keys = changes.length > 0 && (await trackable(bookUuid))?.keys
   if (!keys) return false
-  await enqueueOutbox({ provider: HARDCOVER, bookKey: keys[0], bookUuid, copies: keys }, changes)
+  await enqueueOutbox({ bookKey: keys[0], bookUuid, copies: keys }, changes)
   scheduleOutboxDrain()
   return true
 }
@@ -63,7 +63,7 @@ export const enqueueStatusPush = (bookUuid: string): Promise<void> =>
       await enqueueChanges(bookUuid, { kind: 'revert', payload: {}, supersedes: ['progress'] })
       // A waiting shelf of a list, such as "Want to Read", is still sent
       const { reading, read } = HARDCOVER_STATUS
-      await withdrawState(HARDCOVER, (await trackable(bookUuid))?.keys ?? [], reading, read)
+      await withdrawState((await trackable(bookUuid))?.keys ?? [], reading, read)
     }
   })
 
@@ -86,8 +86,7 @@ export const withdrawListPush = (bookUuid: string, listUuid: string): Promise<vo
   logFailure('withdraw list change', async () => {
     const book = await trackable(bookUuid)
     const role = book && roleForList(book.account.options, listUuid)
-    if (role && (await withdrawState(HARDCOVER, book.keys, roleToHardcover(role))))
-      await enqueueStatusPush(bookUuid)
+    if (role && (await withdrawState(book.keys, roleToHardcover(role)))) await enqueueStatusPush(bookUuid)
   })
 
 /** Returns no changes before the book is started. */

@@ -6,7 +6,7 @@ import { TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
-/** The id of the only supported provider. */
+/** The id of the only provider. */
 export const HARDCOVER = 'hardcover'
 
 /** The shelves of the account with which a list can be synced. If two have the same list, the first is used. */
@@ -87,13 +87,12 @@ export const getReadingAccount = async (uuid: string): Promise<ReadingAccount | 
   (await listReadingAccounts()).find((account) => account.uuid === uuid) ?? null
 
 /** Returns whether this is a usable Hardcover account, which doesn't need a new sign-in. */
-export const isLinkedHardcover = ({ provider, state }: ReadingAccount): boolean =>
-  provider === HARDCOVER && state === 'linked'
+export const isLinkedHardcover = ({ state }: ReadingAccount): boolean => state === 'linked'
 export const linkedHardcoverAccount = async (): Promise<ReadingAccount | null> =>
   (await listReadingAccounts()).find(isLinkedHardcover) ?? null
 /** Returns the account under which changes are queued, also while it needs a new sign-in. */
 export async function hardcoverAccount(): Promise<ReadingAccount | null> {
-  const accounts = (await listReadingAccounts()).filter(({ provider }) => provider === HARDCOVER)
+  const accounts = await listReadingAccounts()
   return accounts.find(isLinkedHardcover) ?? accounts[0] ?? null
 }
 
@@ -101,8 +100,14 @@ export async function hardcoverAccount(): Promise<ReadingAccount | null> {
 export async function upsertReadingAccount({
   scopes,
   ...profile
-}: ReadingProfile & { provider: string; scopes: string[] }): Promise<ReadingAccount> {
-  const fields = { ...profile, scopes: scopes.join(' '), state: 'linked', updatedAt: Date.now() }
+}: ReadingProfile & { scopes: string[] }): Promise<ReadingAccount> {
+  const fields = {
+    ...profile,
+    provider: HARDCOVER,
+    scopes: scopes.join(' '),
+    state: 'linked',
+    updatedAt: Date.now(),
+  }
   const row = await db
     .insertInto('readingAccount')
     .values({ ...fields, uuid: randomUUID(), linkedAt: fields.updatedAt })
@@ -112,10 +117,10 @@ export async function upsertReadingAccount({
   return decodeAccount(row)
 }
 
-export async function setReadingAccountState(uuid: string, state: ReadingAccount['state']): Promise<void> {
+export async function markNeedsSignIn(uuid: string): Promise<void> {
   await db
     .updateTable('readingAccount')
-    .set({ state, updatedAt: Date.now() })
+    .set({ state: 'needs-sign-in', updatedAt: Date.now() })
     .where('uuid', '=', uuid)
     .execute()
 }

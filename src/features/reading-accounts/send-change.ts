@@ -37,7 +37,6 @@ import {
   userBookRevertFacts,
 } from '#app/services/hardcover/user-books.ts'
 import type { ProviderOutboxRow } from './outbox.ts'
-import { HARDCOVER } from './queries.ts'
 
 type Payload = Record<string, unknown>
 /** `rateLimit` comes from the last request. */
@@ -80,7 +79,7 @@ async function saveEntry(
   const saved = entry
     ? await updateUserBook(token, entry.id, fields)
     : await insertUserBook(token, { bookId, privacySettingId: defaultPrivacyId, ...fields })
-  await setBookProviderUserBookId(bookKey, HARDCOVER, String(saved.id), { created: !entry })
+  await setBookProviderUserBookId(bookKey, String(saved.id), { created: !entry })
   return saved
 }
 
@@ -131,7 +130,7 @@ async function sendProgress(target: Target, payload: Payload): Promise<RateLimit
  * for a linked copy.
  */
 async function sendRevert(token: string, bookKeys: readonly string[]): Promise<'sent' | 'dropped'> {
-  const links = compact(await Promise.all(bookKeys.map((key) => getBookProviderLink(key, HARDCOVER))))
+  const links = compact(await Promise.all(bookKeys.map((key) => getBookProviderLink(key))))
   const started = links.find((link) => link.providerUserBookOrigin === 'app')
   const entryId = finiteOrNull(started?.providerUserBookId)
   const origin = started?.providerUserBookOrigin
@@ -146,8 +145,7 @@ async function sendRevert(token: string, bookKeys: readonly string[]): Promise<'
     logger.info('[reading-accounts] revert: removed the start from Hardcover')
   }
   for (const link of links)
-    if (finiteOrNull(link.providerUserBookId) === entryId)
-      await setBookProviderUserBookId(link.bookKey, HARDCOVER, null)
+    if (finiteOrNull(link.providerUserBookId) === entryId) await setBookProviderUserBookId(link.bookKey, null)
   return 'sent'
 }
 

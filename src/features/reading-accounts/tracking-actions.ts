@@ -7,7 +7,7 @@ import { scheduleOutboxDrain } from './drain.ts'
 import { ensureMappedList, existingListFor } from './mapped-lists.ts'
 import { NOT_TRACKED, releaseHeldChanges, withdrawChanges } from './outbox.ts'
 import { enqueueRolePush } from './pushes.ts'
-import { HARDCOVER, type ListRole, type ReadingAccount } from './queries.ts'
+import { type ListRole, type ReadingAccount } from './queries.ts'
 import { SHELF_TITLES } from './synced-lists.ts'
 import { updateTracking } from './tracking-preference.ts'
 
@@ -19,8 +19,8 @@ export async function setDontTrack(
 ): Promise<void> {
   await updateTracking(dispatch, bookUuid, { dontTrack })
   const keys = (await loadMatchableEntry(bookUuid))?.keys ?? []
-  if (dontTrack) return withdrawChanges(HARDCOVER, keys, NOT_TRACKED)
-  await releaseHeldChanges(HARDCOVER, keys, NOT_TRACKED)
+  if (dontTrack) return withdrawChanges(keys, NOT_TRACKED)
+  await releaseHeldChanges(keys, NOT_TRACKED)
   scheduleOutboxDrain()
 }
 

@@ -10,14 +10,13 @@ import type { TrackingRemoval } from '#app/features/book-menu/action-runner.ts'
 import type { BookMenuTracker } from '#app/features/book-menu/menu-types.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { hasUserBook, loadMatchableEntry } from '#app/services/hardcover/links.ts'
-import { hardcoverProvider } from '#app/services/hardcover/reading-provider.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { useLinkedHardcoverAccount } from './endpoints.ts'
 import { roleForList } from './mapped-lists.ts'
 import { useGetHardcoverMatchStatusQuery } from './match-endpoints.ts'
 import { countOutboxForBook } from './outbox.ts'
-import { HARDCOVER, LIST_ROLES } from './queries.ts'
+import { LIST_ROLES } from './queries.ts'
 import { SHELF_TITLES, syncedListTitles } from './synced-lists.ts'
 import { hardcoverCardText } from './texts.ts'
 import { trackingOf } from './tracking-preference.ts'
@@ -64,8 +63,8 @@ function useSentChanges(bookUuid: string | null) {
     const count = async () => {
       const request = ++latest
       const keys = (await loadMatchableEntry(bookUuid))?.keys ?? []
-      const outbox = await countOutboxForBook(HARDCOVER, keys)
-      const isSent = await hasUserBook(keys, HARDCOVER)
+      const outbox = await countOutboxForBook(keys)
+      const isSent = await hasUserBook(keys)
       if (request === latest) setChanges({ outbox, isSent })
     }
     const recount = () => void count().catch(() => {})
@@ -98,7 +97,7 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
     if (!account) return {}
     const { options } = account
     const { listSync, listMappings } = options
-    const providerName = hardcoverProvider.name
+    const providerName = 'Hardcover'
     const onMatch = () => router.push({ pathname: '/reading-match/[uuid]', params: { uuid } })
     const onToggleSync = () =>
       runLoaded(import('./tracking-actions.ts'), ({ setDontTrack }) =>

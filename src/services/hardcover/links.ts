@@ -5,6 +5,7 @@ import { getBookMatchFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { ownKeysOf } from '#app/database/links/book-keys.ts'
 import type { TableRow } from '#app/database/schema.ts'
+import { HARDCOVER } from '#app/features/reading-accounts/queries.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { findUserBook } from './user-books.ts'
 
@@ -15,31 +16,30 @@ type LinkFields = Pick<
   'bookKey' | 'providerBookId' | 'providerEditionId' | 'matchedBy' | 'title'
 >
 
-export async function getBookProviderLink(
-  bookKey: string,
-  provider: string,
-): Promise<BookProviderLink | null> {
+export async function getBookProviderLink(bookKey: string): Promise<BookProviderLink | null> {
   const link = await db
     .selectFrom('bookProviderLink')
     .selectAll()
     .where('bookKey', '=', bookKey)
-    .where('provider', '=', provider)
     .executeTakeFirst()
   return link ?? null
 }
 
 /** Saves a confirmed match. The id of the user's entry is removed when the match changes to another book. */
-export function upsertBookProviderLink(
-  provider: string,
-  { bookKey, providerBookId, providerEditionId, matchedBy, title }: LinkFields,
-): Promise<BookProviderLink> {
+export function upsertBookProviderLink({
+  bookKey,
+  providerBookId,
+  providerEditionId,
+  matchedBy,
+  title,
+}: LinkFields): Promise<BookProviderLink> {
   const now = Date.now()
   const match = { providerBookId, providerEditionId, matchedBy, title, confirmedAt: now, updatedAt: now }
   const keptForSameBook = (column: string) =>
     sql<string | null>`case when provider_book_id = ${providerBookId} then ${sql.ref(column)} end`
   return db
     .insertInto('bookProviderLink')
-    .values({ bookKey, provider, createdAt: now, ...match })
+    .values({ bookKey, provider: HARDCOVER, createdAt: now, ...match })
     .onConflict((conflict) =>
       conflict.columns(['bookKey', 'provider']).doUpdateSet({
         ...match,
@@ -63,35 +63,29 @@ export async function findLinkedUserBook(token: string, link: BookProviderLink) 
     await db
       .updateTable('bookProviderLink')
       .set({ providerBookId: String(bookId), updatedAt: Date.now() })
-      .where('provider', '=', link.provider)
       .where('providerBookId', '=', link.providerBookId)
       .execute()
   return { ...found, bookId }
 }
 
 /** Forgets the matches with a book that the provider has deleted, so that the copies are matched anew. */
-export async function forgetMatches({ provider, providerBookId }: BookProviderLink): Promise<void> {
-  await db
-    .deleteFrom('bookProviderLink')
-    .where('provider', '=', provider)
-    .where('providerBookId', '=', providerBookId)
-    .execute()
+export async function forgetMatches({ providerBookId }: BookProviderLink): Promise<void> {
+  await db.deleteFrom('bookProviderLink').where('providerBookId', '=', providerBookId).execute()
 }
 
 /** Returns whether the book's entry in the user's account is known. The first sent change finds or creates it. */
-export async function hasUserBook(bookKeys: readonly string[], provider: string): Promise<boolean> {
-  const links = await Promise.all(bookKeys.map((key) => getBookProviderLink(key, provider)))
+export async function hasUserBook(bookKeys: readonly string[]): Promise<boolean> {
+  const links = await Promise.all(bookKeys.map(getBookProviderLink))
   return links.some((link) => link?.providerUserBookId)
 }
 
 /** Stores the id of the user's entry, and whether this app created it: only such an entry may be deleted. */
 export async function setBookProviderUserBookId(
   bookKey: string,
-  provider: string,
   userBookId: string | null,
   { created = false } = {},
 ): Promise<void> {
-  const link = await getBookProviderLink(bookKey, provider)
+  const link = await getBookProviderLink(bookKey)
   const isOurs = created || (link?.providerUserBookId === userBookId && link.providerUserBookOrigin === 'app')
   const origin = isOurs ? 'app' : 'found'
   await db
@@ -102,18 +96,16 @@ export async function setBookProviderUserBookId(
       updatedAt: Date.now(),
     })
     .where('bookKey', '=', bookKey)
-    .where('provider', '=', provider)
     .execute()
 }
 
 /** Ends the match of a book with these keys. Its rows stay: its identifiers don't bring the same match back. */
-export async function rejectMatch(bookKeys: readonly string[], provider: string): Promise<void> {
+export async function rejectMatch(bookKeys: readonly string[]): Promise<void> {
   const noMatch = { confirmedAt: null, providerUserBookId: null, providerUserBookOrigin: null }
   await db
     .updateTable('bookProviderLink')
     .set({ ...noMatch, updatedAt: Date.now() })
     .where('bookKey', 'in', bookKeys)
-    .where('provider', '=', provider)
     .execute()
 }
 

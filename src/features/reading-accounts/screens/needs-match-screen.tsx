@@ -1,9 +1,7 @@
 import { compact } from 'es-toolkit/array'
-import { router, Stack, useLocalSearchParams } from 'expo-router'
-import { useCallback } from 'react'
+import { router, Stack } from 'expo-router'
 import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import { listBlockedOutboxBookUuids } from '#app/features/reading-accounts/outbox.ts'
-import { HARDCOVER } from '#app/features/reading-accounts/queries.ts'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -11,18 +9,12 @@ import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { useFocusLoad } from './use-focus-load.ts'
 
+const loadBooks = async () =>
+  compact(await Promise.all((await listBlockedOutboxBookUuids()).map(getEntryBook)))
+
 /** Lists the books whose changes can't be sent until the user chooses the matching book. */
 export function NeedsMatchScreen() {
-  const { provider = HARDCOVER, name = 'the tracker' } = useLocalSearchParams<{
-    provider?: string
-    name?: string
-  }>()
-  const [books] = useFocusLoad(
-    useCallback(
-      async () => compact(await Promise.all((await listBlockedOutboxBookUuids(provider)).map(getEntryBook))),
-      [provider],
-    ),
-  )
+  const [books] = useFocusLoad(loadBooks)
   return (
     <SettingsScreen>
       <Stack.Screen options={{ title: 'Needs a Match' }} />
@@ -34,7 +26,8 @@ export function NeedsMatchScreen() {
       {!!books?.length && (
         <>
           <Text variant="muted" className="px-4 py-3">
-            {`${name} could not tell which book these are. Open one to pick it; its changes send once it is matched.`}
+            Hardcover could not tell which book these are. Open one to pick it; its changes send once it is
+            matched.
           </Text>
           <ListSection>
             {books.map((book) => (

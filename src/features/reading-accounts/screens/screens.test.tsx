@@ -6,7 +6,7 @@ import { db } from '#app/database/handles.ts'
 import { readingAccountsEndpoints } from '#app/features/reading-accounts/endpoints.ts'
 import { confirmBookMatch } from '#app/features/reading-accounts/matching.ts'
 import { blockOutboxRow, enqueueOutbox, listDueOutbox } from '#app/features/reading-accounts/outbox.ts'
-import { HARDCOVER, upsertReadingAccount } from '#app/features/reading-accounts/queries.ts'
+import { upsertReadingAccount } from '#app/features/reading-accounts/queries.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { candidatesFromSearch } from '#app/services/hardcover/catalog.ts'
 import { writeTokens } from '#app/services/hardcover/tokens.ts'
@@ -50,12 +50,12 @@ async function go(page: string) {
 test('each book whose changes wait for a match is listed once, until it is matched', async () => {
   await addBooks({ Salt: { serverBookUuid: 'Salt' }, Fog: { serverBookUuid: 'Fog' }, Ember: {} })
   const queue = (book: string) =>
-    enqueueOutbox({ provider: HARDCOVER, bookKey: book, bookUuid: book }, [
+    enqueueOutbox({ bookKey: book, bookUuid: book }, [
       { kind: 'state', payload: {} },
       { kind: 'rating', payload: {} },
     ])
   for (const book of ['Salt', 'Fog', 'deleted']) await queue(book)
-  for (const row of await listDueOutbox(HARDCOVER, Date.now())) await blockOutboxRow(row)
+  for (const row of await listDueOutbox(Date.now())) await blockOutboxRow(row)
   await db.updateTable('providerOutbox').set({ updatedAt: 1 }).where('bookUuid', '=', 'Salt').execute()
   await queue('Ember')
 
@@ -81,7 +81,7 @@ test.each([
   const held = Promise.withResolvers<void>()
   server.fail('GET /.well-known/oauth-authorization-server', { times: 1, until: held.promise })
   const profile = { providerUserId: '7', username: 'reader', displayName: null, avatarUrl: null }
-  const { uuid } = await upsertReadingAccount({ provider: HARDCOVER, scopes: [], ...profile })
+  const { uuid } = await upsertReadingAccount({ scopes: [], ...profile })
   await writeTokens(uuid, { accessToken: 'token', refreshToken: null, expiresAt: null })
   store.dispatch(localApi.util.resetApiState())
 

@@ -18,9 +18,9 @@ import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { SettingsDescription, SettingsSection } from '#app/ui/settings/sections.tsx'
 
-type AccountProps = { account: ReadingAccount; providerName: string }
+type AccountProps = { account: ReadingAccount }
 
-function ShelfRow({ account, providerName, shelf }: AccountProps & { shelf: ListRole }) {
+function ShelfRow({ account, shelf }: AccountProps & { shelf: ListRole }) {
   const { data: lists = [] } = useListListsQuery()
   const [createList] = useCreateListMutation()
   const [updateOptions] = useUpdateReadingAccountOptionsMutation()
@@ -31,7 +31,7 @@ function ShelfRow({ account, providerName, shelf }: AccountProps & { shelf: List
     updateOptions({ uuid: account.uuid, patch: { listMappings: { ...listMappings, [shelf]: listUuid } } })
 
   async function mapToNewList() {
-    const name = lists.some((list) => list.name === title) ? `${title} (${providerName})` : title
+    const name = lists.some((list) => list.name === title) ? `${title} (Hardcover)` : title
     const { data: listUuid } = await createList({ name })
     await (listUuid ? mapTo(listUuid) : showAlert("Couldn't create the list", 'Try again.'))
   }
@@ -66,14 +66,14 @@ function ShelfRow({ account, providerName, shelf }: AccountProps & { shelf: List
 }
 
 /** Shown on the account's page: which list is synced with each shelf. */
-export function ShelfListsSection({ account, providerName }: AccountProps) {
+export function ShelfListsSection({ account }: AccountProps) {
   const [updateOptions] = useUpdateReadingAccountOptionsMutation()
   const { listSync } = account.options
   const footer = listSync
-    ? `Adding a book to a mapped list sends that state to ${providerName}. Removing a book changes the local list only; remote deletion is temporarily paused to protect reading history. A list's own settings show the same link.`
-    : `Your lists stay on this device. Nothing is sent to ${providerName} when a book joins or leaves a list, and books' Lists menus show only your own lists.`
+    ? "Adding a book to a mapped list sends that state to Hardcover. Removing a book changes the local list only; remote deletion is temporarily paused to protect reading history. A list's own settings show the same link."
+    : "Your lists stay on this device. Nothing is sent to Hardcover when a book joins or leaves a list, and books' Lists menus show only your own lists."
   return (
-    <ListSection header={`${providerName} states as lists`} footer={footer}>
+    <ListSection header="Hardcover states as lists" footer={footer}>
       <SwitchRow
         title="Sync Lists"
         subtitle="Want to Read, Paused and Did Not Finish"
@@ -83,10 +83,7 @@ export function ShelfListsSection({ account, providerName }: AccountProps) {
           updateOptions({ uuid: account.uuid, patch: { listSync: on, listSetupDone: true } })
         }
       />
-      {listSync &&
-        LIST_ROLES.map((role) => (
-          <ShelfRow key={role} account={account} providerName={providerName} shelf={role} />
-        ))}
+      {listSync && LIST_ROLES.map((role) => <ShelfRow key={role} account={account} shelf={role} />)}
     </ListSection>
   )
 }
