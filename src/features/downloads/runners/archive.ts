@@ -8,6 +8,7 @@ import {
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { closePublicationIn } from '#app/core/native/native-player.ts'
+import { db } from '#app/database/handles.ts'
 import { type DownloadTarget, getFormatSizes, targetKey } from '#app/database/storage/download-budget.ts'
 import { markRestored } from '#app/features/downloads/queries.ts'
 import { getRecording } from '#app/features/narration/queries.ts'
@@ -134,9 +135,15 @@ export async function installArchive(job: DownloadJob): Promise<void> {
  * it is damaged. Throws when the disk has no room.
  */
 export async function unpackAgain(target: DownloadTarget): Promise<boolean> {
+  const { bookUuid, format } = target
   if (!(await files.exists(archiveOf(target)))) return false
+  const folder = getLocalBookExtractedUrl(bookUuid, format)
   try {
-    await extractArchive(archiveOf(target), getLocalBookExtractedUrl(target.bookUuid, target.format))
+    await extractArchive(archiveOf(target), folder)
+    // The book's page may have opened what was left of it, and counted its pages
+    await closePublicationIn(bookUuid, folder)
+    if (format !== 'audiobook')
+      await db.updateTable(format).set({ positions: null }).where('bookUuid', '=', bookUuid).execute()
     return true
   } catch (error) {
     if (isFinalUnpackError(error)) throw error

@@ -1,6 +1,4 @@
-import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { getNetworkPath } from '#app/core/native/device-facts.ts'
-import { closePublicationIn } from '#app/core/native/native-player.ts'
 import { providerTag } from '#app/core/reporting/report-helpers.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
@@ -93,11 +91,7 @@ export async function condemnMissingDownload(book: EntryBook, format: BookFormat
   const target = { bookUuid: book.uuid, format }
   if (await hasItsFiles(target, storedAudioManifest(book, format)?.readingOrder)) return false
   const { unpackAgain } = await import('#app/features/downloads/runners/archive.ts')
-  if (await unpackAgain(target)) {
-    // The book's page may have opened what was left of it
-    await closePublicationIn(book.uuid, getLocalBookExtractedUrl(book.uuid, format))
-    return false
-  }
+  if (await unpackAgain(target)) return false
   await requireBooksFolder()
   openLog.warn('DOWNLOADED row has no file on disk; marking not downloaded', target)
   await removeBookDownloads(book.uuid, format)
