@@ -91,6 +91,8 @@ export const createBackup = (
     await files.writeText(inBackupsFolder(sidecarNameFor(name)), JSON.stringify(manifest))
     const { size: sizeBytes } = await files.information(uri)
     if (!sizeBytes) throw new Error('Backup archive was not created')
+    // Earlier ones are deleted next, and a power cut would leave an empty one
+    await files.flush(inBackupsFolder())
 
     report('finishing')
     // Backups of an empty library never replace those of a full one
