@@ -17,7 +17,7 @@ export const PARTS = inBothSpellings(
 )
 export const DISCS = inBothSpellings('disque|disco|диск|ディスク|płyta|الحلقة')
 export const CHAPTERS = inBothSpellings(
-  'kapitel|chapitre|capítulo|capitolo|hoofdstuk|rozdział|kapitola|bölüm|chương|глава|розділ|κεφάλαιο|الفصل|فصل|פרק|अध्याय|บทที่',
+  'canto|chant|gesang|песнь|kapitel|chapitre|capítulo|capitolo|hoofdstuk|rozdział|kapitola|bölüm|chương|глава|розділ|κεφάλαιο|الفصل|فصل|פרק|अध्याय|บทที่',
 )
 
 /** The place of each word is its value. */

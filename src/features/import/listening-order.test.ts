@@ -14,6 +14,16 @@ const order = (names: string[], numbers: (number | null)[] = [], discs: number[]
 test.each([
   ['numbers in the names', order(['1 - Storm', '2 - Home'], [2, 1]), '1 - Storm, 2 - Home'],
   [
+    'numbers after the names of chapters',
+    order(['Loomings 01', 'Nantucket 14', 'The Carpet-Bag 02'], [1, 14, 2]),
+    'Loomings 01, The Carpet-Bag 02, Nantucket 14',
+  ],
+  [
+    'parts, and an epilogue with chapters',
+    order(['Epilogue - Chapter 1', 'Part 1 - Chapter 1', 'Part 1 - Chapter 2', 'Part 2 - Chapter 1']),
+    'Part 1 - Chapter 1, Part 1 - Chapter 2, Part 2 - Chapter 1, Epilogue - Chapter 1',
+  ],
+  [
     'numbers in the tags',
     order(['A Short Rest', 'Party', 'Roast Mutton'], [3, 1, 2]),
     'Party, Roast Mutton, A Short Rest',

@@ -13,18 +13,20 @@ const AFTER =
 const indexIn = (pattern: RegExp, words: string) => pattern.exec(words)?.slice(1).findIndex(Boolean) ?? -1
 const firstPart = new RegExp(String.raw`^.*?(?<!\p{L})(?:${PART})[\s._-]+`, 'iu')
 
-/** Returns a number for "Prologue", "Part Two" or "Chapter IV". Other names come after the numbered ones. */
-function placeOf({ name }: Track): number {
-  const title = withoutExtension(name)
-  const words = comparableText(inEnglish(title))
-  const [before, after] = [indexIn(BEFORE, words), indexIn(AFTER, words)]
-  if (before >= 0) return before - 10
-  if (after >= 0) return 1_000_001 + after
-  return Number(/^#(\d+)$/.exec(chapterKey(title.replace(firstPart, 'chapter ')) ?? '')?.[1] ?? 1_000_000)
+/** Returns a negative number for what is read before the story, such as "Prologue", and a positive one for what follows. */
+function placeAroundStory({ name }: Track): number {
+  const words = comparableText(inEnglish(withoutExtension(name)))
+  const before = indexIn(BEFORE, words)
+  return before < 0 ? indexIn(AFTER, words) + 1 : before - 10
 }
+/** Returns the number of "Part Two" or "Chapter IV". Other names come after the numbered ones. */
+const chapterOf = ({ name }: Track) =>
+  Number(
+    /^#(\d+)$/.exec(chapterKey(withoutExtension(name).replace(firstPart, 'chapter ')) ?? '')?.[1] ?? Infinity,
+  )
 
 /** Returns the numbers in a name. That of a disc, or of "Fahrenheit 451", is the same in several names. */
-const numbersIn = (name: string) => withoutExtension(withDigits(name)).match(/\d+/g)?.join(' ') ?? ''
+const numbersIn = ({ name }: Track) => withoutExtension(withDigits(name)).match(/\d+/g)?.join(' ') ?? ''
 const areDistinct = (numbers: readonly unknown[]) =>
   numbers.every(Boolean) && new Set(numbers).size === numbers.length
 
@@ -33,10 +35,10 @@ const areDistinct = (numbers: readonly unknown[]) =>
  * "Part Two" are sorted by their meaning, and other names by the alphabet.
  */
 export function inListeningOrder<T extends Track>(tracks: readonly T[]): T[] {
-  const named = inOrderOfNames(tracks, ({ name }) => name)
-  const numbers = named.map(({ name }) => numbersIn(name))
+  const numbers = tracks.map(numbersIn)
   const numberInTags = ({ tags: { disc, track } }: T) => track && (disc ?? 1) * 10_000 + track
-  if (areDistinct(numbers)) return named
-  if (areDistinct(named.map(numberInTags))) return sortBy(named, [numberInTags])
-  return numbers.every(Boolean) ? named : sortBy(named, [placeOf])
+  if (areDistinct(numbers)) return sortBy(inOrderOfNames(tracks, numbersIn), [placeAroundStory])
+  if (areDistinct(tracks.map(numberInTags))) return sortBy(tracks, [numberInTags])
+  const named = inOrderOfNames(tracks, ({ name }) => name)
+  return numbers.every(Boolean) ? named : sortBy(named, [placeAroundStory, chapterOf])
 }

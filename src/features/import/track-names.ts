@@ -9,11 +9,14 @@ import { compareNames, withoutExtension } from './file-kinds.ts'
 export const PART = `cd|dis[ck]|part|tape|side|chapter|${DISCS}|${PARTS}|${CHAPTERS}`
 const VOLUME = `book|vol|volume|${VOLUMES}|${BOOKS}`
 
+const AROUND_STORY =
+  'intro|introduction|outro|prologue|epilogue|foreword|preface|afterword|interlude|prolog|epilog|пролог|эпилог'
+
 const partInDigits = digitsBeside(PART)
 /** "1 of 3", or "1/3" in brackets, but not "Book 1 of 3". */
 const ONE_OF_SEVERAL = String.raw`(?<=[\s(/[_-])(?<!(?:${VOLUME})[\s._-]{1,3})\d{1,2} ?(?:(?:of|von|sur|из) ?|/(?=\d+[)\]]))\d{1,2}`
 const partAtEnd = new RegExp(
-  String.raw`(?:(?:(?<!\p{L})(?:${PART})[\s._-]{0,3}\d{1,2}(?: of \d+)?|(?<!\d)\d{1,2}[\s._-]{1,3}(?:${PART}))[)\]]?(?:\s*[-–:]\s[^/]+)?|(?<=/)\d{1,2}|${ONE_OF_SEVERAL}[)\]]?)$`,
+  String.raw`(?:(?:(?<!\p{L})(?:${PART})[\s._-]{0,3}\d{1,2}(?: of \d+)?|(?<!\d)\d{1,2}[\s._-]{1,3}(?:${PART}))[)\]]?(?:\s*[-–:]\s[^/]+)?|(?<=/)(?:\d{1,2}|${AROUND_STORY})|${ONE_OF_SEVERAL}[)\]]?)$`,
   'iu',
 )
 /** Returns "Long Tale" for "Long Tale/CD 1", "Long Tale (Disc 1 of 3)", and "Long Tale, Part Two - Dusk". */
@@ -54,7 +57,7 @@ export function titleAt(path: string): string {
 
 /** Words that say nothing about the book to which a track belongs. */
 const NO_TITLE = new RegExp(
-  String.raw`(?<!\p{L})(?:${PART}|track|titel|spur|трек|дорожка|piste|pista|トラック|音轨|트랙|audio|audiobook|full|unabridged|of|opening|closing|end|credits|intro|introduction|outro|prologue|epilogue|foreword|preface|afterword|interlude|prolog|epilog|пролог|эпилог)(?!\p{L})`,
+  String.raw`(?<!\p{L})(?:${PART}|track|titel|spur|трек|дорожка|piste|pista|トラック|音轨|트랙|audio|audiobook|full|unabridged|of|opening|closing|end|credits|${AROUND_STORY})(?!\p{L})`,
   'giu',
 )
 const SHORT_NUMBER = /(?<!\d)\d{1,3}(?!\d)/
