@@ -75,7 +75,8 @@ const candidateQuery = () =>
       'server.name as serverName',
       'server.provider',
       'server.color as serverColor',
-      'book.title',
+      // Longer ones would take seconds to compare
+      sql<string>`substr(book.title, 1, 500)`.as('title'),
       creatorNames('aut').as('authors'),
       creatorNames('nrt').as('narrators'),
       all(
