@@ -1,11 +1,13 @@
 import { noop } from 'es-toolkit/function'
 import { omit } from 'es-toolkit/object'
 import { logger } from '#app/core/logging/logger.ts'
+import { endPlayerSession } from '#app/core/native/native-player.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { isNumber } from '#app/database/links/book-keys.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { endDownloadsLostBy } from '#app/features/downloads/unfinished.ts'
 import { readBeforeRestore } from '#app/features/icloud-sync/records/after-restore.ts'
+import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -124,6 +126,11 @@ export const restoreBackup = (
     if (secrets) secrets = await secretsHere(secrets, serversHere)
 
     report('restoring')
+    if (dump.position) {
+      // The player would go on at its own place, and store that as the latest
+      await endPlayerSession()
+      await flushRecordedPositions('restore')
+    }
     const before = await readBeforeRestore()
     // An interrupted restore is completed first, because this one would overwrite its record
     await finishRestore()

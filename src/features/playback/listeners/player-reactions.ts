@@ -2,6 +2,7 @@ import { isAnyOf, type UnknownAction } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { getClip } from '#app/core/native/clips.ts'
 import {
+  endPlayerSession,
   getNextFragment,
   getPlaybackSnapshot,
   getPreviousFragment,
@@ -47,12 +48,6 @@ function removedDownloadEndsSession(removal: {
   if (track?.bookUuid !== removedBookUuid) return false
   if (removedRecord) return true
   return (removedFormat ?? track.format) === track.format && track.uri.startsWith('file:')
-}
-
-async function endPlayerSession() {
-  await nativePlayer.pause()
-  await nativePlayer.unload()
-  await nativePlayer.clearPersistedSession()
 }
 
 function audioWriteScope(action: UnknownAction, playingBookUuid?: string | null) {
