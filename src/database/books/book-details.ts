@@ -19,13 +19,8 @@ export function creditedPeople(role: 'aut' | 'nrt', merged: boolean) {
 }
 export const credits = (role: 'aut' | 'nrt', merged: boolean) =>
   all(record(columns('creator', ['uuid', 'name', 'fileAs', 'createdAt'])), creditedPeople(role, merged))
-/** The names of the book's own authors or narrators only. */
-export const creditedNames = (role: 'aut' | 'nrt') =>
-  all(
-    record(columns('creator', ['name'])),
-    sql`(select distinct creator.name from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
-      where credit.book_uuid = book.uuid and credit.role = ${sql.lit(role)}) creator`,
-  )
+export const creditedNames = (role: 'aut' | 'nrt', merged: boolean) =>
+  all(record(columns('creator', ['name'])), creditedPeople(role, merged))
 export const otherCredits = () =>
   all(
     record({

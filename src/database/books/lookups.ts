@@ -100,16 +100,12 @@ export async function getBookServerFields(bookUuid: string): Promise<BookServerF
   return book ?? null
 }
 
-/** The same without the server's uuid, for callers that know it. */
-export const getBookKeyFields: (bookUuid: string) => Promise<Omit<BookServerFields, 'serverUuid'> | null> =
-  getBookServerFields
-
 /** The fields by which a book is matched with others. */
 export async function getBookMatchFields(bookUuid: string) {
   const book = await db
     .selectFrom('book')
     .select(['uuid', 'title', 'serverUuid', 'serverBookUuid', 'opdsEntryId', 'asin', 'isbn13'])
-    .select(creditedNames('aut').as('authors'))
+    .select(creditedNames('aut', false).as('authors'))
     .where('uuid', '=', bookUuid)
     .executeTakeFirst()
   return book ? withDecodedTitle(book) : null

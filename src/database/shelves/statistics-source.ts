@@ -1,5 +1,5 @@
 import { sql } from 'kysely'
-import { creditedPeople, inSeries, status } from '#app/database/books/book-details.ts'
+import { creditedNames, inSeries, status } from '#app/database/books/book-details.ts'
 import { parseCopies } from '#app/database/entries/copies.ts'
 import { libraryEntries } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
@@ -56,7 +56,6 @@ const copyUuids = () =>
   linkingEnabled()
     ? sql`(select json_group_array(member_uuid) from book_entry_member where book_uuid = book.uuid)`
     : sql`'[]'`
-const names = (role: 'aut' | 'nrt') => all(record(columns('creator', ['name'])), creditedPeople(role, true))
 
 export async function getLibraryStatsSource(): Promise<LibraryStatsSource> {
   const [books, counts] = await Promise.all([
@@ -67,8 +66,8 @@ export async function getLibraryStatsSource(): Promise<LibraryStatsSource> {
         'book.title',
         audioSeconds().as('audioSeconds'),
         status().as('status'),
-        names('aut').as('authors'),
-        names('nrt').as('narrators'),
+        creditedNames('aut', true).as('authors'),
+        creditedNames('nrt', true).as('narrators'),
         all(record(columns('series', ['name'])), inSeries(true)).as('series'),
       ])
       .execute(),

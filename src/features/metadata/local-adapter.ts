@@ -3,7 +3,7 @@ import { chosenCoverName, isChosenCover } from '#app/core/files/storage-layout.t
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { updateBook } from '#app/database/books/books.ts'
 import { forgetFormerCovers } from '#app/database/books/former-books.ts'
-import { getBookKeyFields } from '#app/database/books/lookups.ts'
+import { getBookServerFields } from '#app/database/books/lookups.ts'
 import {
   clearMetadataOverride,
   getBookIdentifiers,
@@ -56,7 +56,7 @@ export const membersOf = ({ uuid, serverUuid, sources }: EntryBook): EditMember[
 
 /** Also true for a book that stayed when its server was removed. */
 async function hasServerKey(bookUuid: string): Promise<boolean> {
-  const fields = await getBookKeyFields(bookUuid)
+  const fields = await getBookServerFields(bookUuid)
   return !!fields && hasBookKey(fields)
 }
 
