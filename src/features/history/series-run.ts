@@ -25,10 +25,8 @@ export type SeriesRun = {
   entries: SeriesRunEntry[]
   total: number
   finishedCount: number
-  lastFinished: SeriesRunEntry | null
   current: SeriesRunEntry | null
   next: SeriesRunEntry | null
-  unread: SeriesRunEntry[]
   /** The book with which to continue: the current one, else the next. */
   leftOff: SeriesRunEntry | null
   lastActivityAt: number | null
@@ -67,13 +65,12 @@ export function buildSeriesRun(facts: readonly SeriesEntryFacts[]): SeriesRun {
     .toSorted(compareSeriesOrder)
     .map((entry, at) => ({ ...entry, order: at + 1, state: stateOf(entry) }))
   const finished = entries.filter(({ state }) => state === 'finished')
-  const lastFinished = finished.at(-1) ?? null
   const current = latest(
     entries.filter(({ state }) => state === 'reading'),
     (entry) => entry,
   )
 
-  const anchor = (current ?? lastFinished)?.order ?? 0
+  const anchor = (current ?? finished.at(-1))?.order ?? 0
   const candidates = entries.filter((entry) => entry.state !== 'finished' && entry !== current)
   const following = candidates.find(({ order }) => order > anchor)
   // A user who has read the last books continues with earlier ones
@@ -82,10 +79,8 @@ export function buildSeriesRun(facts: readonly SeriesEntryFacts[]): SeriesRun {
     entries,
     total: entries.length,
     finishedCount: finished.length,
-    lastFinished,
     current,
     next,
-    unread: entries.filter(({ state }) => state === 'unread'),
     leftOff: current ?? next,
     lastActivityAt: latestActivity(entries),
     progress: progressOf(entries.length, finished.length, current),

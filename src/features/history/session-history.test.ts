@@ -47,8 +47,6 @@ test('a history sums up sessions, days and formats', () => {
     totalSeconds: 400,
     dayCount: 3,
     longestSessionSeconds: 200,
-    averageSessionSeconds: 100,
-    sleepSeconds: 110,
     firstStartedAt: daysAgo(30),
     lastEndedAt: daysAgo(0) + 201_000,
   })
@@ -75,7 +73,6 @@ test('a history without sessions is empty', () => {
   const { summary, last30Days } = deriveBookSessionHistory([], now)
   expect(summary).toMatchObject({
     sessionCount: 0,
-    averageSessionSeconds: 0,
     firstStartedAt: null,
     lastEndedAt: null,
   })
@@ -103,7 +100,6 @@ test('a series counts every copy of its books, in its own order', () => {
       { entryUuid: 'two', seconds: 10 },
       { entryUuid: 'extra', seconds: 40 },
     ],
-    lastEntryUuid: 'extra',
   })
 })
 

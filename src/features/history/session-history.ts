@@ -1,7 +1,7 @@
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
-import { secondsBy, secondsOf, total } from '#app/features/statistics/totals.ts'
+import { secondsBy, secondsOf } from '#app/features/statistics/totals.ts'
 import { daysUntil, midnightOf } from '#app/lib/days.ts'
-import { countsTime, secondsAsleep } from './session-time.ts'
+import { countsTime } from './session-time.ts'
 
 /* Summarises reading sessions: how long, when, and in which format. Times are milliseconds since 1970. */
 
@@ -33,9 +33,6 @@ export type BookSessionHistory = {
     totalSeconds: number
     dayCount: number
     longestSessionSeconds: number
-    averageSessionSeconds: number
-    /** Played while a sleep timer was running. */
-    sleepSeconds: number
     firstStartedAt: number | null
     lastEndedAt: number | null
   }
@@ -53,8 +50,8 @@ export function deriveBookSessionHistory(
   sessions: readonly Session[],
   now: number = Date.now(),
 ): BookSessionHistory {
-  const counted = sessions.filter(countsTime)
-  const entries = counted
+  const entries = sessions
+    .filter(countsTime)
     .map(({ uuid, bookUuid = null, startedAt, endedAt, seconds, format, sleepSeconds }) => ({
       uuid,
       bookUuid,
@@ -74,15 +71,12 @@ export function deriveBookSessionHistory(
     secondsByFormat: byFormat(ofDay),
     entries: ofDay,
   }))
-  const totalSeconds = secondsOf(entries)
   return {
     summary: {
       sessionCount: entries.length,
-      totalSeconds,
+      totalSeconds: secondsOf(entries),
       dayCount: days.length,
       longestSessionSeconds: entries.reduce((longest, { seconds }) => Math.max(longest, seconds), 0),
-      averageSessionSeconds: entries.length && totalSeconds / entries.length,
-      sleepSeconds: total(counted.map(secondsAsleep)),
       firstStartedAt: entries.at(-1)?.startedAt ?? null,
       lastEndedAt: entries.length
         ? entries.reduce((last, { endedAt }) => Math.max(last, endedAt), -Infinity)
@@ -101,7 +95,6 @@ export function deriveBookSessionHistory(
 export type SeriesHistory = Pick<BookSessionHistory, 'summary' | 'secondsByFormat' | 'last30Days'> & {
   /** The books with sessions, in the order of the series. */
   books: { entryUuid: string; seconds: number; sessionCount: number; lastEndedAt: number }[]
-  lastEntryUuid: string | null
 }
 
 /** `entryOfBook` maps each copy of the series' books to its entry. */
@@ -125,7 +118,6 @@ export function deriveSeriesHistory(
   return {
     summary,
     books: books.toSorted((a, b) => placeOf(a.entryUuid) - placeOf(b.entryUuid)),
-    lastEntryUuid: books[0]?.entryUuid ?? null,
     secondsByFormat,
     last30Days,
   }

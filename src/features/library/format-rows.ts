@@ -1,7 +1,7 @@
 import { sortBy } from 'es-toolkit/array'
 import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
-import { chosenHolderUuid, preferredHolderUuid } from '#app/database/servers/preferred-formats.ts'
+import { preferredHolderUuid } from '#app/database/servers/preferred-formats.ts'
 import { providerStreams } from '#app/database/servers/provider-facts.ts'
 import { type CreationJob, creationRowView, type CreationView } from './creation-view.ts'
 import { DOWNLOAD_STATUS_WORDS, downloadFailureReason, downloadStatusLabel } from './download-status.ts'
@@ -40,7 +40,6 @@ export type EntryFormatRow = {
   progress: number | null
   sizeBytes: number | null
   lengthSeconds: number | null
-  bitrateKbps: number | null
   action: 'download' | 'remove' | 'cancel' | 'create' | 'request' | 'align' | 'retry' | 'review' | null
   title: string
   fileType: string | null
@@ -48,8 +47,6 @@ export type EntryFormatRow = {
   onServer: boolean
   subtitle: string
   copies: EntryFormatCopy[]
-  /** The user picked this holder. */
-  chosen: boolean
   creation: RowCreation | null
 }
 /** What the book page knows about making a readaloud. */
@@ -217,13 +214,11 @@ function heldRow(
     ...rowState(holder, format, generated),
     sizeBytes: holder[`${format}SizeBytes`],
     lengthSeconds: lengthOf(holder, format),
-    bitrateKbps: bitrateOf(holder, format),
     title: `${FORMAT_WORD[format]} · ${sourceName}`,
     fileType: fileTypeOf(holder, format),
     sourceLine: generated ? THIS_DEVICE : sourceLine(holder),
     onServer: !!holder.serverUuid && !generated,
     copies: copies.map((copy) => describeCopy(copy, format)),
-    chosen: chosenHolderUuid(copies, format) === holder.bookUuid,
     creation: null,
   }
 }
@@ -243,7 +238,6 @@ const emptyRow = (
   progress: null,
   sizeBytes: null,
   lengthSeconds: null,
-  bitrateKbps: null,
   action,
   title: FORMAT_WORD[format],
   fileType: null,
@@ -251,7 +245,6 @@ const emptyRow = (
   onServer: false,
   subtitle,
   copies: [],
-  chosen: false,
   creation: null,
 })
 

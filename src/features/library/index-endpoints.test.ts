@@ -37,7 +37,6 @@ test('every read of the library answers', async () => {
     listRecentlyEngagedBooks: undefined,
     listBooksInAnyList: undefined,
     listBooksOnList: { listUuid: uuidOf('other', 0) },
-    listBooksWithStatus: { statusName: 'Reading' },
     listSerialBooks: undefined,
     listPodcastBooks: undefined,
     listNarrationJobBooks: undefined,

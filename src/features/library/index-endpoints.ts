@@ -11,7 +11,6 @@ import {
 import {
   getBooksInAnyList,
   getBooksOnList,
-  getBooksWithStatus,
   getNarrationJobBooks,
   getPodcastBooks,
   getSerialBooks,
@@ -56,9 +55,6 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
       listRecentlyEngagedBooks: read(() => getRecentlyEngagedBooks()),
       listBooksInAnyList: read(getBooksInAnyList),
       listBooksOnList: readFor(({ listUuid }: { listUuid: string }) => getBooksOnList(listUuid)),
-      listBooksWithStatus: readFor(({ statusName }: { statusName: string }) =>
-        getBooksWithStatus(statusName),
-      ),
       listSerialBooks: read(getSerialBooks),
       listPodcastBooks: read(getPodcastBooks),
       listNarrationJobBooks: read(getNarrationJobBooks),

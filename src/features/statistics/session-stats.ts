@@ -31,7 +31,6 @@ export type SessionStats = {
   weeklyAverageSeconds: number
   bestDay: DaySeconds | null
   /** Oldest first, up to today, including days without a session. */
-  last7Days: DaySeconds[]
   last14Days: DaySeconds[]
   hourTotals: number[]
   /** Weeks from Sunday to Saturday. The last one includes the coming days of this week. */
@@ -119,7 +118,6 @@ export function deriveSessionStats(sessions: readonly Session[], now: number = D
     activeDayAverageSeconds: activeDaysLast30 && last30Seconds / activeDaysLast30,
     weeklyAverageSeconds: counted.length && totalSeconds / Math.max(1, (now - firstStart) / weekMs),
     bestDay: most(daysSoFar.map(dayOf), ({ seconds }) => seconds),
-    last7Days: last30Days.slice(-7),
     last14Days: last30Days.slice(-14),
     hourTotals,
     contributionWeeks: contributionWeeks(now).map((week) => week.map(dayOf)),

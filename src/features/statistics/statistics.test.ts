@@ -21,13 +21,8 @@ const dateOf = ({ dayStartMs }: { dayStartMs: number }) => new Date(dayStartMs).
 test('without sessions there are only empty days', () => {
   const now = at(6, 10)
   for (const sessions of [[], [session(now, 0), session(now, NaN), session(now, -5)]]) {
-    const { last7Days, last14Days, contributionWeeks, hourTotals, ...figures } = deriveSessionStats(
-      sessions,
-      now,
-    )
-    expect([last7Days, last14Days, contributionWeeks, hourTotals].map(({ length }) => length)).toEqual([
-      7, 14, 19, 24,
-    ])
+    const { last14Days, contributionWeeks, hourTotals, ...figures } = deriveSessionStats(sessions, now)
+    expect([last14Days, contributionWeeks, hourTotals].map(({ length }) => length)).toEqual([14, 19, 24])
     expect([...last14Days, ...contributionWeeks.flat()].every(({ seconds }) => seconds === 0)).toBe(true)
     const { bestDay, peakWeekday, peakHour, trackedSinceEpochMs, ...numbers } = figures
     expect([bestDay, peakWeekday, peakHour, trackedSinceEpochMs]).toEqual([null, null, null, null])
