@@ -171,6 +171,8 @@ test('a folder for each book holds its discs, and a series folder holds books', 
       'Epic/Part 2 - Dusk/1.mp3',
       'Saga/1 - Dawn/1.mp3',
       'Saga/2 - Dusk/1.mp3',
+      'Идиот/Часть 1/1.mp3',
+      'Идиот/Эпилог/1.mp3',
       'Война и мир/Том 1/1.mp3',
       'Тихий Дон/Книга вторая/1.mp3',
       'Rings/Book Two/1.mp3',
@@ -195,6 +197,7 @@ test('a folder for each book holds its discs, and a series folder holds books', 
     'Epic: 1.mp3 1.mp3',
     '1 - Dawn: 1.mp3',
     '2 - Dusk: 1.mp3',
+    'Идиот: 1.mp3 1.mp3',
     'Война и мир, Том 1: 1.mp3',
     'Тихий Дон, Книга вторая: 1.mp3',
     'Rings, Book Two: 1.mp3',
@@ -247,6 +250,8 @@ test('parts and chapters are in order, whatever their language writes the number
     ])
   const chapters = ['第一回.mp3', '第二回.mp3', '第九回.mp3', '第十回.mp3', '第二十回.mp3', '第一百回.mp3']
   expect(booksOf(tracks(chapters.map((name) => `西游记/${name}`)))).toEqual([`西游记: ${chapters.join(' ')}`])
+  const cantos = ['Canto I.mp3', 'Canto V.mp3', 'Canto IX.mp3', 'Canto X.mp3']
+  expect(booksOf(tracks(cantos.map((name) => `Inferno/${name}`)))).toEqual([`Inferno: ${cantos.join(' ')}`])
   expect(booksOf(tracks(['こころ/上.mp3', 'こころ/中.mp3', 'こころ/下.mp3']))).toEqual([
     'こころ: 上.mp3 中.mp3 下.mp3',
   ])
