@@ -7,8 +7,6 @@ const marks = [
     mark: 'resting-page',
     label: 'Resting on the Page',
     description: 'Open book icon with a centered waveform. The default.',
-    previewLight: 'icon-resting-page-light.png',
-    previewDark: 'icon-resting-page-dark.png',
     /** In the default colourway; null is the icon that the app was installed with. */
     baseName: null,
     setName: 'AppIconRestingPage',
@@ -17,8 +15,6 @@ const marks = [
     mark: 'said-aloud',
     label: 'Said Aloud',
     description: "The same wave, re-cut to the shape of the app's name spoken.",
-    previewLight: 'icon-said-aloud-light.png',
-    previewDark: 'icon-said-aloud-dark.png',
     baseName: 'AppIconSaidAloud',
     setName: 'AppIconSaidAloud',
   },
@@ -26,8 +22,6 @@ const marks = [
     mark: 'kept-place',
     label: 'Kept Place',
     description: 'Open book icon with a bookmark and audio bars.',
-    previewLight: 'icon-kept-place-light.png',
-    previewDark: 'icon-kept-place-dark.png',
     baseName: 'AppIconKeptPlace',
     setName: 'AppIconKeptPlace',
   },
@@ -35,8 +29,6 @@ const marks = [
     mark: 'crescendo',
     label: 'Crescendo',
     description: 'Open book with a tall rising waveform and a long bookmark.',
-    previewLight: 'icon-crescendo-light.png',
-    previewDark: 'icon-crescendo-dark.png',
     baseName: 'AppIconCrescendo',
     setName: 'AppIconCrescendo',
   },
@@ -44,8 +36,6 @@ const marks = [
     mark: 'first-edition',
     label: 'First Edition',
     description: 'The original app icon.',
-    previewLight: 'icon-light.png',
-    previewDark: 'icon.png',
     baseName: 'AppIconFirstEdition',
     setName: 'AppIconFirstEdition',
   },
@@ -70,13 +60,11 @@ export type AppIconColorway = (typeof colorways)[number]
 export type AppIconPin = 'auto' | 'light' | 'dark'
 
 export const APP_ICON_OPTIONS = marks
+/** Every drawing comes in all of them. */
 export const APP_ICON_COLORWAYS: readonly AppIconColorway[] = colorways
 const DEFAULT_COLORWAY: AppIconColorway['id'] = 'violet'
-
-/** Every drawing comes in all of them. */
-export const colorwaysForMark = (_mark: string): readonly AppIconColorway[] => APP_ICON_COLORWAYS
-const isColorwayAvailable = (mark: string, colorway: string): boolean =>
-  colorwaysForMark(mark).some(({ id }) => id === colorway)
+const colorwayOf = (id: string): AppIconColorway['id'] =>
+  colorways.find((each) => each.id === id)?.id ?? DEFAULT_COLORWAY
 
 /** Null is the icon that the app was installed with. */
 export function resolveAppIconName(
@@ -85,8 +73,8 @@ export function resolveAppIconName(
   pin: string = 'auto',
 ): string | null {
   const { baseName, setName } = marks.find((each) => each.mark === mark) ?? marks[0]
-  const inDefault = colorway === DEFAULT_COLORWAY || !isColorwayAvailable(mark, colorway)
-  const name = inDefault ? baseName : setName + colorway[0]!.toUpperCase() + colorway.slice(1)
+  const id = colorwayOf(colorway)
+  const name = id === DEFAULT_COLORWAY ? baseName : setName + id[0]!.toUpperCase() + id.slice(1)
   if (pin === 'auto') return name
   return (name ?? 'AppIcon') + (pin === 'light' ? 'Light' : 'Dark')
 }
@@ -96,23 +84,13 @@ const markOf = (name: string | null) =>
 export const markFromIconName = (name: string | null): AppIconMark => markOf(name).mark
 export const appIconLabel = (name: string | null): string => markOf(name).label
 
-function colorwayOf(name: string | null): AppIconColorway {
+export function colorwayFromIconName(name: string | null): AppIconColorway['id'] {
   const { setName } = markOf(name)
   const own = name?.startsWith(setName) ? name.slice(setName.length).replace(/(?:Light|Dark)$/, '') : ''
-  return colorways.find(({ id }) => id === own.slice(0, 1).toLowerCase() + own.slice(1)) ?? colorways[0]
+  return colorwayOf(own.slice(0, 1).toLowerCase() + own.slice(1))
 }
-export const colorwayFromIconName = (name: string | null): AppIconColorway['id'] => colorwayOf(name).id
-export const appIconColorwayLabel = (name: string | null): string => colorwayOf(name).label
 
 export function pinFromIconName(name: string | null): AppIconPin {
   if (name?.endsWith('Light')) return 'light'
   return name?.endsWith('Dark') ? 'dark' : 'auto'
 }
-
-/** All names that `resolveAppIconName` can return. */
-export const allAppIconNames = (): string[] =>
-  marks.flatMap(({ mark }) =>
-    colorways.flatMap(({ id }) =>
-      ['auto', 'light', 'dark'].flatMap((pin) => resolveAppIconName(mark, id, pin) ?? []),
-    ),
-  )

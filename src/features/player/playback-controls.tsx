@@ -1,5 +1,4 @@
 import { Fragment } from 'react'
-import { PRESET_SPEEDS } from '#app/core/preferences/default-preferences.ts'
 import { clampSpeed, snapSkipSeconds } from '#app/features/playback/audio-preferences.ts'
 import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
 import type { GlassTone } from '#app/ui/glass.tsx'
@@ -31,7 +30,6 @@ export function PlaybackControls({
       <SpeedSheetContent
         compact
         currentSpeed={audio.speed}
-        presetSpeeds={PRESET_SPEEDS}
         onSetSpeed={(speed) => updateAudio({ ...audio, speed: clampSpeed(speed) })}
         voiceBoost={audio.voiceBoost}
         onToggleVoiceBoost={(voiceBoost) => updateAudio({ ...audio, voiceBoost })}

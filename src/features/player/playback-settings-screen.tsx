@@ -6,8 +6,7 @@ import {
   speechModelSubtitle,
 } from '#app/features/playback/listening-modes.ts'
 import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
-import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
-import { useSettings } from '#app/features/settings/use-settings.ts'
+import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import { transcriptFailureCode, transcriptStopCopy } from '#app/features/transcripts/failures.ts'
 import { modelProgressText, useSpeechModelProgress } from '#app/features/transcripts/speech-model.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
@@ -130,7 +129,7 @@ function SpeechModelSection() {
 export function PlaybackSettings() {
   const { preferences, update } = useSettings()
   const { isDefault, resetToDefaults } = usePlaybackAudio()
-  const { shows } = useAdvancedSettings()
+  const showAdvanced = useShowAdvancedSettings()
   return (
     <SettingsScreen>
       <SettingsSection
@@ -144,9 +143,9 @@ export function PlaybackSettings() {
           Voice Boost evens out narration loudness and makes voices clearer, without clipping.
         </SettingsDescription>
       </SettingsSection>
-      {shows('listening.automaticRewind') && <AutomaticRewindSection />}
-      {linkedReadalongNative && shows('listening.speechModel') && <SpeechModelSection />}
-      {shows('listening.fennowMode') && (
+      {showAdvanced && <AutomaticRewindSection />}
+      {linkedReadalongNative && showAdvanced && <SpeechModelSection />}
+      {showAdvanced && (
         <SettingsSection label="Player">
           <SettingsCard>
             <SettingsSwitchRow

@@ -21,33 +21,21 @@ export const NumericText = ({ className, ...props }: TextProps) => (
   <Text {...props} className={cn('text-sm tabular-nums', className)} />
 )
 
-type VoiceBoostProps = { voiceBoost: boolean; onToggleVoiceBoost: (on: boolean) => void }
-
-const VoiceBoostRow = ({ voiceBoost, onToggleVoiceBoost }: VoiceBoostProps) => (
-  <View className="min-h-11 w-full flex-row items-center justify-between">
-    <Text className={SETTINGS_LABEL_CLASS}>Voice Boost</Text>
-    <Switch
-      checked={voiceBoost}
-      onCheckedChange={onToggleVoiceBoost}
-      accessibilityLabel="Voice Boost"
-      accessibilityHint="Even out narration loudness"
-    />
-  </View>
-)
+const PRESET_SPEEDS = [1, 1.25, 1.5, 2, 2.5, 3]
 
 export function SpeedSheetContent({
   currentSpeed,
-  presetSpeeds,
   onSetSpeed,
   compact = false,
   voiceBoost,
   onToggleVoiceBoost,
 }: {
   currentSpeed: number
-  presetSpeeds: readonly number[]
   onSetSpeed: (speed: number) => void
   compact?: boolean
-} & Partial<VoiceBoostProps>) {
+  voiceBoost: boolean
+  onToggleVoiceBoost: (on: boolean) => void
+}) {
   const { selectionAsync } = useHapticsSetting()
   function choose(speed: number) {
     void selectionAsync()
@@ -91,7 +79,7 @@ export function SpeedSheetContent({
         {stepButton(1)}
       </View>
       <View className={cn('w-full flex-row justify-center gap-2', !compact && 'flex-wrap')}>
-        {presetSpeeds.map((preset) => {
+        {PRESET_SPEEDS.map((preset) => {
           const marked = Math.abs(preset - currentSpeed) < 0.01
           return (
             <Pressable
@@ -115,9 +103,15 @@ export function SpeedSheetContent({
           )
         })}
       </View>
-      {voiceBoost !== undefined && onToggleVoiceBoost && (
-        <VoiceBoostRow voiceBoost={voiceBoost} onToggleVoiceBoost={onToggleVoiceBoost} />
-      )}
+      <View className="min-h-11 w-full flex-row items-center justify-between">
+        <Text className={SETTINGS_LABEL_CLASS}>Voice Boost</Text>
+        <Switch
+          checked={voiceBoost}
+          onCheckedChange={onToggleVoiceBoost}
+          accessibilityLabel="Voice Boost"
+          accessibilityHint="Even out narration loudness"
+        />
+      </View>
     </View>
   )
 }

@@ -2,8 +2,7 @@ import { skipToken } from '@reduxjs/toolkit/query'
 import { router, Stack, useLocalSearchParams } from 'expo-router'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { PlaybackControls } from '#app/features/player/playback-controls.tsx'
-import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
-import { useSettings } from '#app/features/settings/use-settings.ts'
+import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { Button } from '#app/ui/button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -57,7 +56,7 @@ export function PodcastsSettings() {
   const { podcasts } = preferences
   const update = (changes: Partial<typeof podcasts>) =>
     updatePreference({ name: 'podcasts', value: { ...podcasts, ...changes } })
-  const { shows } = useAdvancedSettings()
+  const showAdvanced = useShowAdvancedSettings()
   return (
     <SettingsScreen androidLargeTitle="Podcasts">
       <SettingsSection label="Podcasts">
@@ -85,7 +84,7 @@ export function PodcastsSettings() {
           onSelect={(autoDownload) => update({ autoDownload })}
         />
       </ListSection>
-      {shows('podcasts.speedAndSkips') && (
+      {showAdvanced && (
         <SettingsSection
           label="Speed & Skips"
           actionLabel="Reset"

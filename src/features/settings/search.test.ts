@@ -3,7 +3,6 @@ import { MATERIAL_SYMBOL_MAP } from '#app/ui/symbols.ts'
 import { androidAvailability } from '../../../test/settings.ts'
 import { SETTINGS_REGISTRY } from './registry.ts'
 import { searchSettings, settingsBreadcrumb } from './search.ts'
-import { isSettingShown, settingsOnPage, showAdvancedSettingsOf } from './tiers.ts'
 
 test.each([
   [" '! ", ''],
@@ -33,17 +32,4 @@ test('a result says which pages lead to it', () => {
 
 test('every entry has an icon that can be drawn', () => {
   expect(SETTINGS_REGISTRY.filter(({ icon }) => !MATERIAL_SYMBOL_MAP[icon])).toEqual([])
-})
-
-test('advanced settings hide until they are asked for; unknown ones never do', () => {
-  const shown = (showAdvancedSettings: unknown) =>
-    ['home.layout', 'home.shelfOrder', 'home.unknown'].map((id) =>
-      isSettingShown(id, showAdvancedSettingsOf({ showAdvancedSettings })),
-    )
-  expect(shown('true')).toEqual([false, true, true])
-  expect(shown(true)).toEqual([true, true, true])
-  expect(settingsOnPage('appearance', 'advanced')).toEqual([
-    'appearance.customThemes',
-    'appearance.readaloudColor',
-  ])
 })

@@ -4,8 +4,7 @@ import { getAlternateAppIcon } from '#app/features/appearance/app-icon.ts'
 import { isDynamicColorAvailable } from '#app/features/appearance/theme.ts'
 import { DialogChoiceRow } from '#app/features/reader/settings/choice-row.tsx'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
-import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
-import { useSettings } from '#app/features/settings/use-settings.ts'
+import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import { resolveAccentHex } from '#app/lib/theme/color-scheme.ts'
 import { HAS_APP_ICONS } from '#app/platform/system.ts'
 import { ColorPickerDialog } from '#app/ui/controls/color-picker.tsx'
@@ -35,7 +34,7 @@ export const AppearanceSettings = () => (
 
 function AppearanceSettingsSection() {
   const { preferences, update } = useSettings()
-  const { shows } = useAdvancedSettings()
+  const showAdvanced = useShowAdvancedSettings()
   const offersWallpaperColors = isDynamicColorAvailable()
   const usesOwnColors = !(offersWallpaperColors && preferences.dynamicColor)
   const colorRow = (title: string, name: 'accentColor' | 'readaloudColor', color: string) => (
@@ -98,7 +97,7 @@ function AppearanceSettingsSection() {
             />
           ))}
       </ListSection>
-      {shows('appearance.customThemes') && (
+      {showAdvanced && (
         <ListSection header="Customize">
           <ListRow title="Manage custom themes" onPress={() => router.push('/custom-theme')} />
           {colorRow('Readaloud color', 'readaloudColor', preferences.readaloudColor)}

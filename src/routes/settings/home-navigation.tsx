@@ -1,6 +1,5 @@
 import { LinkRow, RadioRow, SwitchRow } from '#app/features/settings/rows.tsx'
-import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
-import { useSettings } from '#app/features/settings/use-settings.ts'
+import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import {
   HOME_LAYOUT_LABELS,
   HOME_LAYOUTS,
@@ -36,7 +35,7 @@ export const HomeNavigationSettings = () => (
 
 export function HomeAndNavigationSections() {
   const { preferences, update } = useSettings()
-  const { shows } = useAdvancedSettings()
+  const showAdvanced = useShowAdvancedSettings()
   const { home, startupDestination, haptics } = preferences
   const layout = homeLayoutOf(home.layout)
   const saveHome = (change: Partial<typeof home>) => update({ name: 'home', value: { ...home, ...change } })
@@ -55,16 +54,12 @@ export function HomeAndNavigationSections() {
           href="settings/home-shelf-order"
         />
       </ListSection>
-      {(shows('home.layout') || shows('home.bookDetailCards')) && (
-        <ListSection
-          header="Shelves"
-          footer={
-            shows('home.layout')
-              ? 'Your shelves, their order and Recently Added stay the same in every Home layout.'
-              : undefined
-          }
-        >
-          {shows('home.layout') && (
+      {showAdvanced && (
+        <>
+          <ListSection
+            header="Shelves"
+            footer="Your shelves, their order and Recently Added stay the same in every Home layout."
+          >
             <ChoiceMenu
               options={LAYOUT_CHOICES}
               selected={layout}
@@ -72,16 +67,12 @@ export function HomeAndNavigationSections() {
             >
               <ListRow title="Home layout" icon="rectangle.3.group" subtitle={HOME_LAYOUT_LABELS[layout]} />
             </ChoiceMenu>
-          )}
-          {shows('home.bookDetailCards') && (
             <LinkRow title="Book detail cards" icon="rectangle.grid.2x2" href="settings/book-cards" />
-          )}
-        </ListSection>
-      )}
-      {shows('home.tabBar') && (
-        <ListSection header="Tab bar" footer="Reorder tabs, turn them off, and put Settings in the bar.">
-          <LinkRow title="Tab Bar" icon="square.grid.2x2" href="settings/tab-bar" />
-        </ListSection>
+          </ListSection>
+          <ListSection header="Tab bar" footer="Reorder tabs, turn them off, and put Settings in the bar.">
+            <LinkRow title="Tab Bar" icon="square.grid.2x2" href="settings/tab-bar" />
+          </ListSection>
+        </>
       )}
       <ListSection header="Startup">
         {START_TABS.map(({ value, title }) => (
@@ -93,7 +84,7 @@ export function HomeAndNavigationSections() {
           />
         ))}
       </ListSection>
-      {!IN_BROWSER && shows('home.reduceHaptics') && (
+      {!IN_BROWSER && showAdvanced && (
         <ListSection header="Haptics" footer="Gentler taps for switches, steppers, and the player controls.">
           <SwitchRow
             title="Reduce haptics"

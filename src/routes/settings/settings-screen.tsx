@@ -11,8 +11,7 @@ import { useSettingsAvailability } from '#app/features/settings/availability.ts'
 import type { SettingsRegistryEntry } from '#app/features/settings/registry.ts'
 import { LinkRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { searchSettings, settingsBreadcrumb } from '#app/features/settings/search.ts'
-import { showAdvancedSettingsOf } from '#app/features/settings/tiers.ts'
-import { useSettings } from '#app/features/settings/use-settings.ts'
+import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { CAN_PICK_FOLDERS } from '#app/platform/system.ts'
 import { PageSearchField } from '#app/ui/controls/page-search.tsx'
@@ -98,7 +97,7 @@ function SettingsIndex() {
           title="Show advanced settings"
           icon="slider.horizontal.3"
           testID="settings-show-advanced"
-          value={showAdvancedSettingsOf(preferences)}
+          value={preferences.showAdvancedSettings}
           onValueChange={(value) => update({ name: 'showAdvancedSettings', value })}
         />
       </ListSection>
@@ -148,11 +147,11 @@ function ImportFromDeviceRow({
 
 function SettingsSearchResults({ query, results }: { query: string; results: SettingsRegistryEntry[] }) {
   const { router, tabPush } = useTabRouter()
-  const { preferences, update } = useSettings()
+  const { update } = useSettings()
+  const showAdvanced = useShowAdvancedSettings()
   function open({ id, advanced, route = lecternCloudRoute }: SettingsRegistryEntry) {
     noteSettingsResultOpened(id)
-    if (advanced && !showAdvancedSettingsOf(preferences))
-      void update({ name: 'showAdvancedSettings', value: true })
+    if (advanced && !showAdvanced) void update({ name: 'showAdvancedSettings', value: true })
     if (route.startsWith('/')) router.push(route)
     else tabPush(route)
   }

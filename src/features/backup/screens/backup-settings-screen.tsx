@@ -12,8 +12,7 @@ import {
 import { formatBackupProgress } from '#app/features/backup/progress.ts'
 import { useCloudFolder } from '#app/features/icloud-sync/cloud-folder.ts'
 import { ComingSoonRow, LinkRow, SwitchRow } from '#app/features/settings/rows.tsx'
-import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
-import { useSettings } from '#app/features/settings/use-settings.ts'
+import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { DEVICE, HAS_ICLOUD } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
@@ -135,7 +134,7 @@ export function ServerBackupSettings() {
   const dispatch = useAppDispatch()
   const { device, icloud, hasPassphrase, pendingRowCount, problem, busy, progress, nowMs } = useBackups()
   const { preferences, update } = useSettings()
-  const { shows } = useAdvancedSettings()
+  const showAdvanced = useShowAdvancedSettings()
   const cloud = useRestoreFromICloud()
   const status = progress
     ? formatBackupProgress(progress)
@@ -162,7 +161,7 @@ export function ServerBackupSettings() {
       </ListSection>
       <ListSection>
         <LinkRow title="All Backups" value={String(device?.length ?? 0)} href="settings/backups" />
-        {shows('backup.retention') && (
+        {showAdvanced && (
           <ChoiceMenu
             options={RETENTIONS}
             selected={preferences.backupRetention}
@@ -171,9 +170,9 @@ export function ServerBackupSettings() {
             <ListRow title="Keep" {...valueWithChevron(retentionLabel(preferences.backupRetention))} />
           </ChoiceMenu>
         )}
-        {shows('backup.whatToBackUp') && <LinkRow title="What to Back Up" href="settings/backup-contents" />}
+        {showAdvanced && <LinkRow title="What to Back Up" href="settings/backup-contents" />}
         {hasPassphrase && <SavedPassphraseRow />}
-        {!hasPassphrase && shows('backup.passphrase') && (
+        {!hasPassphrase && showAdvanced && (
           <ListRow
             title="Passphrase"
             {...valueWithChevron('Off')}
@@ -192,9 +191,7 @@ export function ServerBackupSettings() {
         ) : (
           <ComingSoonRow title="Restore from Cloud" icon="icloud.and.arrow.down" />
         )}
-        {shows('backup.prologueImport') && (
-          <LinkRow title="Import from Prologue" href="settings/prologue-import" />
-        )}
+        {showAdvanced && <LinkRow title="Import from Prologue" href="settings/prologue-import" />}
       </ListSection>
     </SettingsScreen>
   )

@@ -1,7 +1,6 @@
 import { useGetLibraryBookCountQuery } from '#app/features/library/index-endpoints.ts'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
-import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
-import { useSettings } from '#app/features/settings/use-settings.ts'
+import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
@@ -17,7 +16,7 @@ export function AutoDeleteSettings() {
   const { preferences, update } = useSettings()
   const { autoDelete } = preferences
   const { data: sideloaded = 0 } = useGetLibraryBookCountQuery({ localOnly: true })
-  const { shows } = useAdvancedSettings()
+  const showAdvanced = useShowAdvancedSettings()
   const write = (change: Partial<typeof autoDelete>) =>
     update({ name: 'autoDelete', value: { ...autoDelete, ...change } })
   const delay = DELAYS.find(({ value }) => value === autoDelete.delay) ?? DELAYS[0]
@@ -41,7 +40,7 @@ export function AutoDeleteSettings() {
           }
         />
       </ListSection>
-      {shows('downloads.deleteTiming') && (
+      {showAdvanced && (
         <ListSection header="Timing" footer="Applies to finished books and to any list set to auto-delete.">
           <ChoiceMenu options={DELAYS} selected={delay.value} onSelect={(value) => write({ delay: value })}>
             <ListRow

@@ -17,7 +17,7 @@ import {
 } from '#app/database/storage/cover-cache.ts'
 import { describeCleanupSummary } from '#app/features/downloads/storage/cleanup-plan.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
-import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import {
   useGetGlobalPreferencesQuery,
@@ -125,7 +125,7 @@ function LibraryDataSection() {
 
 export function DownloadsStorageScreen() {
   const { kinds, totalBytes } = useDownloadRows()
-  const { shows } = useAdvancedSettings()
+  const showAdvanced = useShowAdvancedSettings()
   const storage = useDeviceStorage(totalBytes)
   const { data: { coverCacheLimitMb } = defaultPreferences } = useGetGlobalPreferencesQuery()
   return (
@@ -135,11 +135,11 @@ export function DownloadsStorageScreen() {
           <StorageBar storage={storage} downloadBytes={totalBytes} kinds={kinds} showLegend />
         </View>
       </ListSection>
-      {shows('downloads.coverCache') && coverCacheSupported() && (
+      {showAdvanced && coverCacheSupported() && (
         <CoverCacheSection limit={normalizeCoverCacheLimitMb(coverCacheLimitMb)} />
       )}
       <StorageBreakdownCard downloadBytes={totalBytes} />
-      {shows('downloads.cleanUpLibraryData') && <LibraryDataSection />}
+      {showAdvanced && <LibraryDataSection />}
     </SettingsScreen>
   )
 }

@@ -6,8 +6,7 @@ import {
 } from '#app/features/linking/endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
-import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
-import { useSettings } from '#app/features/settings/use-settings.ts'
+import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
@@ -19,7 +18,7 @@ export function LinkedBooksSettings() {
   const { data: suggestions, isFetching } = useListAllLinkSuggestionsQuery()
   const { data: ignored } = useListIgnoredPairsQuery()
   const [runAutoLink, { isLoading }] = useRunAutoLinkMutation()
-  const { shows } = useAdvancedSettings()
+  const showAdvanced = useShowAdvancedSettings()
   const { tabPush } = useTabRouter()
   const busy = isLoading || isFetching
 
@@ -64,10 +63,10 @@ export function LinkedBooksSettings() {
       <ListSection header="Manage">
         {listRow('Suggestions', 'Books that may be the same', 'sparkles', 'linked-suggestions', suggestions)}
         {listRow('Linked Books', 'Shown once, with every source', 'books.vertical', 'linked-groups', groups)}
-        {shows('linked.ignoredPairs') &&
+        {showAdvanced &&
           listRow('Ignored Pairs', 'Kept apart on purpose', 'nosign', 'linked-ignored', ignored)}
       </ListSection>
-      {shows('linked.findSuggestionsNow') && (
+      {showAdvanced && (
         <ListSection
           header="Matching"
           footer="Runs the same pass a sync does: certain matches link, the rest become suggestions."

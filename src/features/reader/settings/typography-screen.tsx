@@ -1,4 +1,4 @@
-import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'
 import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
@@ -31,7 +31,7 @@ const FOLLOW_APP = 'Follow app'
 export function TypographySettings() {
   const { isDefault, resetToDefaults } = useTypographyControls()
   const { voduro, setVoduro } = useGlobalReadingSettings()
-  const { shows } = useAdvancedSettings()
+  const showAdvanced = useShowAdvancedSettings()
   return (
     <SettingsScreen>
       <SettingsSection
@@ -42,7 +42,7 @@ export function TypographySettings() {
       >
         <TypographyControls rows="everyday" />
       </SettingsSection>
-      {shows('reading.lineHeight') && (
+      {showAdvanced && (
         <SettingsSection label="Text layout">
           <TypographyControls rows="advanced" showManageFonts />
         </SettingsSection>
@@ -51,7 +51,7 @@ export function TypographySettings() {
         <SettingsCard>
           <PreferenceSwitchRow name="narrationMode" label="Narration mode" />
           <SettingsDescription>Text follows the audio in readalouds.</SettingsDescription>
-          {shows('reading.zenMode') && (
+          {showAdvanced && (
             <>
               <SettingsDivider />
               <PreferenceSwitchRow name="zenMode" label="Zen mode" />
@@ -69,7 +69,7 @@ export function TypographySettings() {
           <OuterCoverSwitchRow />
         </SettingsCard>
       </SettingsSection>
-      {shows('reading.pageColor') && <ReadingAdvancedSections />}
+      {showAdvanced && <ReadingAdvancedSections />}
     </SettingsScreen>
   )
 }
