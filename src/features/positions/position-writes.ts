@@ -26,6 +26,7 @@ import { SENTENCE_SEEK_NUDGE } from '#app/features/readalong/linked-seek-rules.t
 import { keepSpotBeforeMove } from '#app/features/readalong/linked-seek.ts'
 import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import {
   enrichLocatorWithAudioCoords,
   isAudioCoordinate,
@@ -98,7 +99,7 @@ export const moveUnderway = (bookUuid: string): Promise<void> | undefined => und
 /** The last opened book. `isAtChosenPlace` means that the user chose where, which can be before the stored place. */
 const opened = { bookUuid: '', at: 0, isAtChosenPlace: false }
 const isInOpenWindow = (bookUuid: string) =>
-  opened.bookUuid === bookUuid && Date.now() - opened.at < OPEN_WINDOW_MS
+  opened.bookUuid === bookUuid && !hasPassed(OPEN_WINDOW_MS, opened.at)
 let lastNumber = 0
 /** By book, the number of the latest move that was stored. Work for an earlier one must not write or seek any more. */
 const latestStored = new Map<string, number>()

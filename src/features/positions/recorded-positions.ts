@@ -38,6 +38,8 @@ function storeLater(): void {
 /** The new place was reported this long ago at most, and must be the newest. */
 const REPORT_MS = 1000
 let lastWriteAt = 0
+const correctTimes = (now = Date.now()) =>
+  Promise.all([correctTimesAhead(now), nativePlayer.forgetFutureTimes()])
 /**
  * Corrects the stored times before the first place that is stored after the clock was set back. Later, the older places
  * of linked copies would seem to be newer than this one.
@@ -46,7 +48,7 @@ async function noticeClock(): Promise<void> {
   const now = Date.now()
   const wasSetBack = now < lastWriteAt - CLOCK_SLACK_MS
   lastWriteAt = now
-  if (wasSetBack) await correctTimesAhead(now - REPORT_MS)
+  if (wasSetBack) await correctTimes(now - REPORT_MS)
 }
 
 /** Returns false when the library can't be written. The place is then stored as soon as it can be. */
@@ -129,7 +131,7 @@ export function startRecordedPositionListeners(): void {
     ),
     async effect(action, store) {
       if (migrationsComplete.match(action) || appForegrounded.match(action)) {
-        await correctTimesAhead()
+        await correctTimes()
         await storeRecordedPositions(migrationsComplete.match(action) ? 'launch' : 'foreground')
       } else if (audioTrackChanged.match(action)) await storeRecordedPositions('trackChange')
       else if (isPlayingChanged.match(action)) {

@@ -6,6 +6,7 @@ import {
   resolveNativeLocator,
 } from '#app/features/positions/echo-filter.ts'
 import { isAtEnd } from '#app/features/positions/place-rules.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import type { Locator, TimedLocator } from '#app/lib/publication/locator.ts'
 import { voduroDiag } from './diagnostics.ts'
 
@@ -70,7 +71,7 @@ export function createReportTracker(first: Locator) {
     classify(report: Locator, propLocatorOnPage: boolean, now: number) {
       const page = `${report.href}@${report.locations?.progression ?? 0}`
       const samePage = page === lastPage
-      const justPaused = now - pausedAt < JUST_PAUSED_MS
+      const justPaused = !hasPassed(JUST_PAUSED_MS, pausedAt, now)
       const initial = propLocatorOnPage || samePage || justPaused
       voduroDiag('onLocatorChange.classify', { propLocatorOnPage, samePage, justPaused, initial })
       const turned = lastPage !== undefined && !samePage && !propLocatorOnPage

@@ -86,6 +86,13 @@ function send(record: Parameters<typeof host.notePlace>) {
 export const heardAt = (): number =>
   trackPlayer.isPlaying && !recorder.isPlaceLeft ? Date.now() : recorder.heardAt
 
+/** Call this when the clock was set back: what is read from now on would seem to be older than what was heard. */
+export function forgetFutureHeardAt(): void {
+  if (recorder.heardAt <= Date.now()) return
+  recorder.heardAt = 0
+  keepSession()
+}
+
 function recordPosition(at?: number) {
   const record = buildRecord(at)
   if (record) send(record)
@@ -96,6 +103,9 @@ function recordPosition(at?: number) {
  */
 export function recordSessionPosition(): void {
   recorder.rewound = true
+  keepSession()
+}
+function keepSession() {
   const track = trackPlayer.tracks[trackPlayer.currentPlace().index]
   if (track) send([sessionPosition(track), null])
 }

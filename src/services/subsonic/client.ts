@@ -1,4 +1,5 @@
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import type { SubsonicCredentials } from './credentials.ts'
 
@@ -84,8 +85,7 @@ export class SubsonicClient {
 
   async #call(method: string, params?: Record<string, string>): Promise<Answer> {
     const { token } = this.#credentials
-    if (Date.now() - (refusals.get(token) ?? 0) < REFUSED_FOR_MS)
-      throw new SubsonicError(REFUSED, WRONG_LOGIN)
+    if (!hasPassed(REFUSED_FOR_MS, refusals.get(token))) throw new SubsonicError(REFUSED, WRONG_LOGIN)
     const url = this.#endpointUrl(method, params)
     // The time limit applies only until the status arrives, because a large library's list can take longer
     const limit = new AbortController()

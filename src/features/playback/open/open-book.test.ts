@@ -37,6 +37,7 @@ import { setEpisodePlayed } from '#app/features/podcasts/episode-queries.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
+import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
 import {
   linkedReadalongSentenceChanged,
   linkedReadalongStarted,
@@ -53,6 +54,7 @@ import { loadProvider } from '#app/services/providers.ts'
 import { store } from '#app/startup/store.ts'
 import {
   bookDoubleTapped,
+  bookLocatorChanged,
   navItemPressed,
   playerTrackChanged,
   playPressed,
@@ -441,6 +443,18 @@ test('Play goes on where a copy was read that was linked while the book was load
   await setEntryPosition([{ bookUuid: 'readApart', locator: at('1.xhtml', 'text/html', 0.25) }], Date.now())
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(place).toEqual(['loaded', 'one.mp3', 300])
+
+  // The clock was three hours ahead while the book was heard, and is set right before it is read on
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await nativePlayer.pause()
+  await flushRecordedPositions('pause')
+  vi.useRealTimers()
+  const page = { bookUuid: 'readApart', locator: at('2.xhtml', 'text/html', 0.75), format: 'ebook' } as const
+  dispatch(bookLocatorChanged({ ...page, timestamp: Date.now(), turned: true }))
+  await expect.poll(async () => (await readLastPlace('loaded'))?.bookUuid).toBe('readApart')
+  dispatch(playPressed({ automaticRewind: false }))
+  await expect.poll(place).toEqual(['loaded', 'two b.mp3', 300])
 })
 
 test('a book whose files got other names while it was paused goes on at its newest place, in the new files', async () => {
