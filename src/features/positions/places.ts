@@ -12,6 +12,7 @@ import {
 } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { positionStored } from '#app/store/actions.ts'
@@ -55,12 +56,13 @@ async function recordSettledSpot(bookUuid: string, at: number): Promise<void> {
 }
 
 /**
- * Call before the listener jumps away from a place that plays, so that the history leads back to it. Without this, it
- * would only contain the place at which the listening began, as audio settles there and at the next pause or chapter.
+ * Call before the user jumps away from a place, so that the history leads back to it. Without this, it could lack the
+ * place: audio settles where the listening begins and at the next pause or chapter, and the pages of a short book only
+ * when it is closed.
  */
 export async function recordLeftSpot(bookUuid: string, locator: Locator): Promise<void> {
   const jumpedAt = jumped.get(bookUuid)
-  if (jumpedAt !== undefined && Date.now() - jumpedAt < STAY_MS) return
+  if (jumpedAt !== undefined && !hasPassed(STAY_MS, jumpedAt)) return
   await recordSpot({ bookUuid, locator, at: Date.now(), jumpedSinceLast: jumpedAt !== undefined })
   // The player tells of a new chapter before it tells of the jump
   noteJump(bookUuid)

@@ -126,12 +126,10 @@ export function onChapterChanged(state: PositionEventState, bookUuid: string | n
 export function onVoduroEnded(
   state: PositionEventState,
   reason: 'closed' | 'backgrounded',
-  bookUuid: string | null,
+  bookUuid: string,
 ): SettleRequest[] {
-  const open = state.openText
-  if (bookUuid && bookUuid !== open) return []
-  if (reason === 'closed') state.openText = null
-  return request(state, reason === 'closed' ? 'close' : 'background', open)
+  if (reason === 'closed' && state.openText === bookUuid) state.openText = null
+  return request(state, reason === 'closed' ? 'close' : 'background', bookUuid)
 }
 
 export const onBackground = (state: PositionEventState): SettleRequest[] =>

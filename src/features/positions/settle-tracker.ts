@@ -1,4 +1,5 @@
 import { isAnyOf, type UnknownAction } from '@reduxjs/toolkit'
+import { noop } from 'es-toolkit/function'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookPosition, getLastReadBookUuid } from '#app/database/positions/positions.ts'
@@ -14,7 +15,7 @@ import {
   bookOpened,
   isPlayingChanged,
 } from '#app/features/playback/playback-slice.ts'
-import { getAudioBookUuid, getCurrentTrack } from '#app/features/playback/selectors.ts'
+import { getAudioBookUuid, getCurrentTrack, getHeldBook } from '#app/features/playback/selectors.ts'
 import {
   linkedReadalongClipsAdded,
   linkedReadalongStarted,
@@ -32,7 +33,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
-import { noteJump, positionEvents as events, settlePlace, type Store } from './places.ts'
+import { noteJump, positionEvents as events, recordLeftSpot, settlePlace, type Store } from './places.ts'
 import { moveUnderway } from './position-writes.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 import {
@@ -73,7 +74,15 @@ function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
       ? onAudioTick(events, audio, duration > 0 ? Math.min(1, action.payload.position / duration) : null)
       : []
   }
-  if (isJump(action)) return jump(action.payload.bookUuid)
+  if (isJump(action)) {
+    const { bookUuid } = action.payload
+    const left = getHeldBook(state, bookUuid)?.position?.locator
+    const { tentative, lastFraction } = events.settle.get(bookUuid) ?? {}
+    // The page was read, but the history only contains those that have settled
+    if (left && tentative && parseTotalProgression(left) === lastFraction)
+      void recordLeftSpot(bookUuid, left).catch(noop)
+    return jump(bookUuid)
+  }
   if (audioSeeked.match(action)) return jump(audio)
   if (isChapterChange(action)) return onChapterChanged(events, audio)
   if (bookOpened.match(action)) {
