@@ -3,6 +3,7 @@ import { everyCopy, hasMemberIn, isLinked } from '#app/database/links/entry-memb
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { STARTED_MIN_PROGRESSION, STARTED_MIN_SECONDS } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { seedSources } from './position-seeds.ts'
 
 /**
  * Opening a book stores a position near its start. Up to this fraction it doesn't count as progress, until the user
@@ -47,7 +48,7 @@ export const entryPositionTimestamp = (): RawBuilder<number | null> =>
 /** Whether the place was only carried over from a linked copy that was read. */
 const isCarried = () => sql`exists (select 1 from position_seed as seed
   where seed.book_uuid = position.book_uuid and seed.settled_at = position.timestamp
-    and seed.from_book_uuid in ${everyCopy})`
+    and seed.from_book_uuid in ${seedSources})`
 /**
  * The place that was read last. Decides as `findLastPlace` does, so that the shelves show where the book will open. From
  * other devices, places come without that mark: a carried one is a millisecond later than the one that was read.
