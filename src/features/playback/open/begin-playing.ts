@@ -166,7 +166,7 @@ async function findStart(
   const target = found === 'unrecorded' ? lastHeard : found
   const to = target && bookSecondsAt(tracks, bookUuid, target.relativeUri, target.seconds)
   const near = last.bookUuid === bookUuid ? SAME_SECOND : SAME_PAGE_SECONDS
-  if (from === null || to === null || Math.abs(to - from) < near) return here
+  if (!target || from === null || to === null || Math.abs(to - from) < near) return here
   await keepSpotBeforeMove(bookUuid, tracks, target)
   logger.info("[linkedPlay] playing from the book's place", {
     bookUuid,
