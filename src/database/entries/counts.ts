@@ -11,6 +11,7 @@ import {
 import { sortKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { isReplaced } from './copies.ts'
 import { libraryEntries } from './library-entries.ts'
 import { hasStatus } from './library-filter.ts'
 import { getLibraryBookCount } from './library-index.ts'
@@ -31,6 +32,7 @@ const credited = () =>
     .innerJoin('bookToCreator as credit', 'credit.bookUuid', 'member.memberUuid')
     .innerJoin('creator', 'creator.uuid', 'credit.creatorUuid')
     .where('credit.role', '=', 'aut')
+    .where(sql<boolean>`not ${isReplaced('credit.bookUuid', 'authors')}`)
     .where(sql<boolean>`not ${bookIsHiddenFreePatreon()}`)
 
 /** Authors by name: the same name from several sources is one author, with the covers of the newest books. */

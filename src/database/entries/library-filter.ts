@@ -6,6 +6,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { tagKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { isShownOf } from './bookorbit-libraries.ts'
+import { isReplaced } from './copies.ts'
 import { libraryBookQuery, libraryEntries } from './library-entries.ts'
 
 export type LibraryRelation = {
@@ -109,7 +110,7 @@ export const relationSeriesUuids = ({ uuid, seriesUuids = [] }: LibraryRelation)
 function isRelated(relation: LibraryRelation): RawBuilder<SqlBool> {
   const { kind, uuid } = relation
   if (kind === 'tag')
-    return hasMemberIn(sql`(select book_uuid from book_to_tag where tag_uuid in (
+    return hasMemberIn(sql`(select book_uuid from book_to_tag where not ${isReplaced('bookUuid', 'tags')} and tag_uuid in (
       select uuid from tag where ${tagKeyOf(sql`name`)} =
         (select ${tagKeyOf(sql`name`)} from tag where uuid = ${uuid})))`)
   if (kind === 'list') return hasMemberIn(sql`(select book_uuid from book_to_list where list_uuid = ${uuid})`)
@@ -118,7 +119,8 @@ function isRelated(relation: LibraryRelation): RawBuilder<SqlBool> {
       where series_uuid in ${valueList(relationSeriesUuids(relation))})`)
   // Each source has a row of its own for the same person
   return hasMemberIn(sql`(select credit.book_uuid from book_to_creator credit
-    where credit.role = ${kind === 'author' ? 'aut' : 'nrt'} and credit.creator_uuid in (
+    where credit.role = ${kind === 'author' ? 'aut' : 'nrt'} and not ${isReplaced('credit.bookUuid', `${kind}s`)}
+      and credit.creator_uuid in (
       select uuid from creator where name = (select name from creator where uuid = ${uuid})))`)
 }
 
