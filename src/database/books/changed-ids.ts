@@ -128,7 +128,10 @@ const keyByHandles = <Book>(books: readonly Book[], handlesOf: (book: Book) => r
   )
 
 /** A veto stays as well, since books of other servers can have the same number. */
-async function copyVetoes(transaction: Kysely<Database>, { from, to }: ChangedId): Promise<void> {
+async function copyVetoes(
+  transaction: Kysely<Database>,
+  { from, to }: Pick<ChangedId, 'from' | 'to'>,
+): Promise<void> {
   const vetoes = await transaction
     .selectFrom('bookLinkVeto')
     .select(['bookKeyA', 'bookKeyB'])
@@ -138,8 +141,21 @@ async function copyVetoes(transaction: Kysely<Database>, { from, to }: ChangedId
   await insertVetoes(
     transaction,
     others.map((other) => vetoPair(to, other)),
-    'The server gave the book another id',
+    'The book got another id',
   )
+}
+
+/** For an imported book that gets another file. */
+export async function changeContentKey(
+  transaction: Kysely<Database>,
+  uuid: string,
+  to: string | null | undefined,
+): Promise<void> {
+  const book = transaction.selectFrom('book').select('localContentKey').where('uuid', '=', uuid)
+  const from = (await book.executeTakeFirst())?.localContentKey
+  if (!to || from === to) return
+  await transaction.updateTable('book').set({ localContentKey: to }).where('uuid', '=', uuid).execute()
+  if (from) await copyVetoes(transaction, { from, to })
 }
 
 /** Links have the id alone as key, the rest has it with its server if it is a number. */

@@ -10,6 +10,7 @@ import {
 } from '#app/core/files/storage-layout.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
+import { listVetoPairKeys, vetoPairByKeys } from '#app/database/links/link-vetoes.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory, dataDirectory } from '#app/platform/storage/folders.ts'
@@ -118,4 +119,17 @@ test('a launch removes the folder of an import that was cut short, and no other'
   expect(await files.exists(`${cacheDirectory}openwith-1-tale.epub`)).toBe(false)
   expect(await files.exists(dataDirectory + cutShort)).toBe(false)
   expect(await files.exists(getBookDirUrl('running'))).toBe(true)
+})
+
+test('a book that was given another edition is known by that, and its first one can be added as a book', async () => {
+  await saveImportedBook(await stage('first', 'local:old'))
+  await vetoPairByKeys('local:old', 'other', 'Unlinked by the user')
+  await removeBookDownloads('first')
+  await saveImportedBook(await stage('second', 'local:new'), 'first')
+  expect(await saveImportedBook(await stage('again', 'local:new'))).toEqual({
+    bookUuid: 'first',
+    isRepeat: true,
+  })
+  expect(await saveImportedBook(await stage('old', 'local:old'))).toMatchObject({ bookUuid: 'old' })
+  expect(await listVetoPairKeys()).toContain('local:new\tother')
 })

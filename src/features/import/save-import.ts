@@ -15,6 +15,7 @@ import {
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { createBooks, type NewBook, updateBook } from '#app/database/books/books.ts'
+import { changeContentKey } from '#app/database/books/changed-ids.ts'
 import { getKnownContentKeys, getLocalContentKeyMatches } from '#app/database/books/lookups.ts'
 import { BATCH_WRITES_SQL } from '#app/database/connection/sqlite-driver.ts'
 import { db } from '#app/database/handles.ts'
@@ -70,11 +71,15 @@ async function restoreCovers(existing: string, imported: NewBook['book']): Promi
   }
 }
 
-/** Gives a book without files those of the repeated import, so that it keeps its position and highlights. */
+/**
+ * Gives a book without files those of the import, so that it keeps its position and highlights. From now on it is known by
+ * them: they can be those of another edition.
+ */
 async function restoreFiles(existing: string, imported: NewBook): Promise<void> {
   const format = formatOf(imported)
   await moveBookFormatFiles(imported.book.uuid, existing, format)
   await db.transaction().execute(async (transaction) => {
+    await changeContentKey(transaction, existing, imported.book.localContentKey)
     const { numUpdatedRows } = await transaction
       .updateTable(format)
       .set(omit(imported[format]!, ['uuid']))
