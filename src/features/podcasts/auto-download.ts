@@ -38,7 +38,7 @@ async function applyShow(store: StoreAccess, bookUuid: string, globalCount: numb
     if (!download.length) return
     const request = { bookUuid, episodeIds: download, replaced: remove, origin: 'auto' } as const
     const refusal = await requestEpisodeDownloads(store, request)
-    if (!refusal) return
+    if (!refusal) return removeEpisodeFiles(bookUuid, remove)
     passes.hasRefusal = true
     logger.info('[podcasts] auto-download held back', { bookUuid, reason: refusal.code ?? refusal.error })
     if (refusal.code !== 'DOWNLOAD_LIMIT_FULL') return

@@ -56,8 +56,8 @@ async function exceedsLimit(
 }
 
 /**
- * All requests for episodes go through this. Returns the reason for a refusal, or null. The `replaced` ones are removed
- * only when the others come.
+ * All requests for episodes go through this. Returns the reason for a refusal, or null: then the caller removes those that
+ * are `replaced`.
  */
 export async function requestEpisodeDownloads(
   { dispatch, getState }: StoreAccess,
@@ -76,7 +76,6 @@ export async function requestEpisodeDownloads(
   const addBytes = bytesWith('NONE', episodes) - bytesWith('DOWNLOADED', removed)
   if (await exceedsLimit(bookUuid, addBytes, origin, getState))
     return { error: 'Your download limit is full.', code: 'DOWNLOAD_LIMIT_FULL' }
-  await removeEpisodeFiles(bookUuid, replaced)
 
   const ids = episodes.map(({ episodeId }) => episodeId)
   async function mark(status: 'WANTED' | 'NONE') {

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
+import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getBookPreferences } from '#app/database/book-preferences.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
@@ -274,7 +275,16 @@ test('under a download limit, a show keeps the newest episodes that have room', 
   await soon(async () => (await downloads(show)).length).toBeLessThan(3)
   expect(await downloads(show)).toEqual(['e3 DOWNLOADED auto', 'e2 DOWNLOADED auto'])
 
+  // The older ones go only when the newest may come
+  await updatePreference('network', { ...defaultPreferences.network, wifiOnlyDownloads: true })
+  onTestFinished(() => updatePreference('network', defaultPreferences.network))
+  vi.stubGlobal('navigator', { onLine: true, connection: { type: 'cellular' } })
+  onTestFinished(() => void vi.unstubAllGlobals())
   await publish('crowded out', 4)
+  await soon(wereDownloadsRefused).toBe(true)
+  expect(await downloads(show)).toEqual(['e3 DOWNLOADED auto', 'e2 DOWNLOADED auto'])
+  vi.unstubAllGlobals()
+  await publish('crowded out')
   await soon(() => downloads(show)).toEqual(['e4 DOWNLOADED auto', 'e3 DOWNLOADED auto'])
 })
 
