@@ -10,7 +10,7 @@ import { bookDownloadEndpoints } from './endpoints.ts'
 import { advanceDownloadQueue, signalDownloadQueue } from './queue.ts'
 import { recoverDownloads } from './recovery.ts'
 import { startAutoDeleteListeners } from './storage/auto-delete.ts'
-import { startStorageBudgetListeners } from './storage/budget.ts'
+import { scheduleStorageBudgetPass, startStorageBudgetListeners } from './storage/budget.ts'
 import { scheduleLibraryCleanupAfterSync } from './storage/cleanup.ts'
 import { startDownloadWhileStreamingListener } from './while-streaming.ts'
 
@@ -39,6 +39,7 @@ export function startDownloadListeners(): void {
       // Only changes are reported. A change from mobile data to Wi-Fi may allow queued downloads as well
       onNetworkChange(({ isConnected }) => {
         if (!isConnected) return
+        scheduleStorageBudgetPass(listener, 'connectivity restored')
         signalDownloadQueue(dispatch, 'connectivity restored').catch((error: unknown) =>
           logger.warn('[downloadDrainSignals] drain failed', error),
         )
