@@ -14,8 +14,7 @@ import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
-import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
-import type { MenuItem } from '#app/ui/menus/menu-config.ts'
+import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { connectSource, type MusicAccount, SOURCE_LABELS } from './connect.ts'
 import { MusicLevelsCard } from './levels-card.tsx'
@@ -25,11 +24,6 @@ import { NavidromeSignIn, PlexLibraryPicker } from './setup.tsx'
 import { musicErrorText, useAnswer } from './use-answer.ts'
 
 const SOURCES = (['plex', 'navidrome'] as const).map((value) => ({ value, label: SOURCE_LABELS[value] }))
-const SOURCE_MENU_ITEMS: Record<MusicSourceKind, MenuItem> = {
-  plex: { actionKey: 'change-library', actionTitle: 'Change Library' },
-  navidrome: { actionKey: 'sign-out', actionTitle: 'Sign Out', menuAttributes: ['destructive'] },
-}
-const STOP_ITEM: MenuItem = { actionKey: 'stop', actionTitle: 'Stop Music' }
 
 function NowPlaying({ state: { status, queue, index, failure } }: { state: MusicPlayerState }) {
   const { selectionAsync } = useHapticsSetting()
@@ -100,14 +94,12 @@ function OwnMusicPane({ source, preferences, formerAccount, onReconnect }: PaneP
   const [isChangingLibrary, setIsChangingLibrary] = useState(false)
   const [signOutError, setSignOutError] = useState<string>()
 
-  function runMenuAction(action: string) {
-    if (action === 'change-library') return setIsChangingLibrary(true)
+  function signOut() {
     musicPlayer.musicSourceStop()
-    if (action === 'sign-out')
-      clearNavidromeCredentials().then(
-        () => onReconnect(connection?.account),
-        (failure: unknown) => setSignOutError(musicErrorText(failure)),
-      )
+    clearNavidromeCredentials().then(
+      () => onReconnect(connection?.account),
+      (failure: unknown) => setSignOutError(musicErrorText(failure)),
+    )
   }
 
   if (busy) return <ActivityIndicator accessibilityLabel="Loading" />
@@ -135,13 +127,14 @@ function OwnMusicPane({ source, preferences, formerAccount, onReconnect }: PaneP
         <Text variant="muted" numberOfLines={1} className="flex-1">
           {connection.label}
         </Text>
-        <EllipsisMenu
-          accessibilityLabel={`${SOURCE_LABELS[source]} options`}
-          menuConfig={{
-            menuTitle: '',
-            menuItems: [SOURCE_MENU_ITEMS[source], ...(state.queue.length ? [STOP_ITEM] : [])],
-          }}
-          onPress={runMenuAction}
+        <ActionMenu
+          label={`${SOURCE_LABELS[source]} options`}
+          actions={[
+            source === 'plex'
+              ? { title: 'Change Library', run: () => setIsChangingLibrary(true) }
+              : { title: 'Sign Out', destructive: true, run: signOut },
+            state.queue.length > 0 && { title: 'Stop Music', run: () => musicPlayer.musicSourceStop() },
+          ]}
         />
       </View>
       <MusicError text={signOutError} />

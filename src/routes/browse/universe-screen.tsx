@@ -11,7 +11,7 @@ import { CatalogStateScreen } from '#app/features/shelves/grids/relation-screen.
 import { showAlert, showConfirmation, showTextPrompt } from '#app/platform/display/dialogs.ts'
 import { BookDetailsHeaderMenu } from '#app/routes/book/frame.tsx'
 import { Button } from '#app/ui/button.tsx'
-import { type MenuItem, systemIcon } from '#app/ui/menus/menu-config.ts'
+import { actionMenu } from '#app/ui/menus/action-menu.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { UniverseOrderEditor, UniverseSeriesList, WhereYouAre } from './universe-sections.tsx'
@@ -26,43 +26,28 @@ function UniverseMenu({
   const router = useRouter()
   const [renameUniverse] = useRenameUniverseMutation()
   const [deleteUniverse] = useDeleteUniverseMutation()
-  const actions: Record<string, () => unknown> = {
-    'edit-order': onEditOrder,
-    async rename() {
-      const answer = await showTextPrompt({ title: 'Rename Universe', value: name, confirm: 'Save' })
-      if (answer?.trim()) await renameUniverse({ uuid, name: answer })
-    },
-    async delete() {
-      const confirmed = await showConfirmation(
-        `Delete ${name}?`,
-        'Its series and books stay in your library.',
-        'Delete',
-        { destructive: true },
-      )
-      if (!confirmed) return
-      const { error } = await deleteUniverse({ uuid })
-      if (error) await showAlert("Couldn't delete universe", 'Please try again.')
-      else router.back()
-    },
+  async function rename() {
+    const answer = await showTextPrompt({ title: 'Rename Universe', value: name, confirm: 'Save' })
+    if (answer?.trim()) await renameUniverse({ uuid, name: answer })
   }
-  const menuItems: MenuItem[] = [
-    { actionKey: 'rename', actionTitle: 'Rename…', ...systemIcon('pencil') },
-    ...(run.series.length > 1
-      ? [{ actionKey: 'edit-order', actionTitle: 'Edit Order', ...systemIcon('arrow.up.arrow.down') }]
-      : []),
-    {
-      actionKey: 'delete',
-      actionTitle: 'Delete Universe',
-      menuAttributes: ['destructive'],
-      ...systemIcon('trash'),
-    },
-  ]
-  return (
-    <BookDetailsHeaderMenu
-      menuConfig={{ menuTitle: '', menuItems }}
-      onPressMenuItem={(key) => actions[key]?.()}
-    />
-  )
+  async function remove() {
+    const confirmed = await showConfirmation(
+      `Delete ${name}?`,
+      'Its series and books stay in your library.',
+      'Delete',
+      { destructive: true },
+    )
+    if (!confirmed) return
+    const { error } = await deleteUniverse({ uuid })
+    if (error) await showAlert("Couldn't delete universe", 'Please try again.')
+    else router.back()
+  }
+  const menu = actionMenu([
+    { title: 'Rename…', icon: 'pencil', run: rename },
+    run.series.length > 1 && { title: 'Edit Order', icon: 'arrow.up.arrow.down', run: onEditOrder },
+    { title: 'Delete Universe', icon: 'trash', destructive: true, run: remove },
+  ])
+  return <BookDetailsHeaderMenu {...menu} />
 }
 
 export function UniverseScreen() {

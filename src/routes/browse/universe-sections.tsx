@@ -15,8 +15,7 @@ import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ReorderableList } from '#app/ui/lists/reorderable-list.tsx'
-import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
-import { type MenuItem, systemIcon } from '#app/ui/menus/menu-config.ts'
+import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { Text } from '#app/ui/text.tsx'
 
 type Props = { universe: UniverseLectern }
@@ -49,13 +48,6 @@ export function WhereYouAre({ universe: { run } }: Props) {
 }
 
 const footers = ['Add a series from its page: the menu, then Universe.', 'In reading order.']
-const earlier: MenuItem = { actionKey: 'up', actionTitle: 'Move Earlier', ...systemIcon('arrow.up.circle') }
-const later: MenuItem = { actionKey: 'down', actionTitle: 'Move Later', ...systemIcon('arrow.down.circle') }
-const remove: MenuItem = {
-  actionKey: 'remove',
-  actionTitle: 'Remove from Universe',
-  menuAttributes: ['destructive'],
-}
 
 export function UniverseSeriesList({ universe }: Props) {
   const { tabPush } = useTabRouter()
@@ -63,9 +55,9 @@ export function UniverseSeriesList({ universe }: Props) {
   const [setUniverse] = useSetSeriesUniverseMutation()
   const items = universe.run.series
 
-  async function act(action: string, { key: seriesKey, name }: UniverseSeries['series']) {
-    if (action !== 'remove')
-      return void move({ universeUuid: universe.uuid, seriesKey, delta: action === 'up' ? -1 : 1 })
+  const moveBy = (delta: -1 | 1, { key: seriesKey }: UniverseSeries['series']) =>
+    move({ universeUuid: universe.uuid, seriesKey, delta })
+  async function remove({ key: seriesKey, name }: UniverseSeries['series']) {
     const confirmed = await showConfirmation(
       `Remove ${name}?`,
       `It leaves ${universe.name}; its books stay in your library.`,
@@ -94,17 +86,21 @@ export function UniverseSeriesList({ universe }: Props) {
                 : undefined
             }
             trailing={
-              <EllipsisMenu
-                accessibilityLabel={`${series.name} options`}
-                menuConfig={{
-                  menuTitle: '',
-                  menuItems: [
-                    ...(index > 0 ? [earlier] : []),
-                    ...(index < items.length - 1 ? [later] : []),
-                    remove,
-                  ],
-                }}
-                onPress={(action) => void act(action, series)}
+              <ActionMenu
+                label={`${series.name} options`}
+                actions={[
+                  index > 0 && {
+                    title: 'Move Earlier',
+                    icon: 'arrow.up.circle',
+                    run: () => moveBy(-1, series),
+                  },
+                  index < items.length - 1 && {
+                    title: 'Move Later',
+                    icon: 'arrow.down.circle',
+                    run: () => moveBy(1, series),
+                  },
+                  { title: 'Remove from Universe', destructive: true, run: () => remove(series) },
+                ]}
               />
             }
           />

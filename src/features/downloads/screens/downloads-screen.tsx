@@ -13,8 +13,8 @@ import {
 import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { ChoiceLabel, ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
-import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
 import { RowChevron } from '#app/ui/platform-icons.tsx'
 import { ProgressBar } from '#app/ui/progress-bar.tsx'
 import { ReadaloudIcon } from '#app/ui/readaloud-icon.tsx'
@@ -44,24 +44,14 @@ const STREAM_FORMATS = [
 ] as const
 
 const RemoveAllMenu = ({ kinds, actions }: { kinds: DownloadKindSummary[]; actions: DownloadActions }) => (
-  <EllipsisMenu
-    accessibilityLabel="Remove downloads"
-    menuConfig={{
-      menuTitle: '',
-      menuItems: kinds.map(({ kind, rows }) => ({
-        actionKey: kind,
-        actionTitle: `Remove All ${downloadKindPlural(kind)} (${rows.length})`,
-        menuAttributes: actions.busy ? ['destructive', 'disabled'] : ['destructive'],
-      })),
-    }}
-    onPress={(key) => {
-      const chosen = kinds.find(({ kind }) => kind === key)
-      if (chosen)
-        void actions.confirmRemoval(
-          chosen.rows,
-          `Remove all ${downloadKindPlural(chosen.kind).toLowerCase()}`,
-        )
-    }}
+  <ActionMenu
+    label="Remove downloads"
+    actions={kinds.map(({ kind, rows }) => ({
+      title: `Remove All ${downloadKindPlural(kind)} (${rows.length})`,
+      destructive: true,
+      disabled: actions.busy,
+      run: () => actions.confirmRemoval(rows, `Remove all ${downloadKindPlural(kind).toLowerCase()}`),
+    }))}
   />
 )
 

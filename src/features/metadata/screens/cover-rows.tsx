@@ -7,9 +7,9 @@ import type { BookEditController } from '#app/features/metadata/use-edit-session
 import { CachedImage } from '#app/ui/covers/cached-image.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { actionMenu } from '#app/ui/menus/action-menu.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { actionMenu } from './action-menu.ts'
 
 type Slot = { controller: BookEditController; format: CoverFormat }
 const SIZES = { audiobook: { width: 64, height: 64 }, ebook: { width: 56, height: 84 } }
@@ -46,7 +46,7 @@ export function CoverRow({ copy, ...slot }: Slot & { copy?: EntryBook | null }) 
   const { controller, format } = slot
   const pending = controller.pendingCovers[format]
   const offeredBy = controller.fillCoverSource === 'Audnexus' ? 'Audible' : controller.fillCoverSource
-  const { menuConfig, run } = actionMenu([
+  const menu = actionMenu([
     canPickFromPhotos() && {
       title: 'Choose from Photos…',
       icon: 'photo.on.rectangle',
@@ -75,7 +75,7 @@ export function CoverRow({ copy, ...slot }: Slot & { copy?: EntryBook | null }) 
       allowMultilineSubtitle
       leading={<Thumbnail {...slot} copy={copy} />}
       trailing={
-        <AndroidMenuButton menuConfig={menuConfig} onPressMenuItem={run}>
+        <AndroidMenuButton {...menu}>
           <Pressable
             role="button"
             accessibilityLabel={`Change ${slotTitle(slot)}`}

@@ -7,9 +7,8 @@ import type { FileIdentifier } from '#app/features/metadata/draft.ts'
 import type { BookEditController } from '#app/features/metadata/use-edit-session.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
+import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { actionMenu } from './action-menu.ts'
 import { CoverRow } from './cover-rows.tsx'
 import { Field, LabelledRow, PageRow } from './fields.tsx'
 import {
@@ -51,7 +50,7 @@ const PLEX_AUTHOR_NOTE = 'Plex keeps the author as its own artist, so it is chan
 
 function HeaderActions({ controller }: { controller: BookEditController }) {
   const { filling, saving } = controller
-  const { menuConfig, run } = actionMenu([
+  const actions = [
     controller.hardcoverLinked && {
       title: controller.fillingFrom === 'Hardcover' ? 'Looking on Hardcover…' : 'Fill from Hardcover',
       icon: 'sparkles',
@@ -77,12 +76,10 @@ function HeaderActions({ controller }: { controller: BookEditController }) {
       disabled: saving,
       run: controller.revert,
     },
-  ])
+  ]
   return (
     <View className="flex-row items-center">
-      {controller.state.kind === 'ready' && menuConfig.menuItems.length > 0 && (
-        <EllipsisMenu accessibilityLabel="More" menuConfig={menuConfig} onPress={run} />
-      )}
+      {controller.state.kind === 'ready' && <ActionMenu label="More" actions={actions} />}
       <HeaderButton
         prominent
         label={saving ? 'Saving…' : 'Save'}

@@ -16,8 +16,7 @@ import { bookmarkPressed } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { SwipeDeleteRow } from '#app/ui/lists/swipe-delete.tsx'
-import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
-import { systemIcon } from '#app/ui/menus/menu-config.ts'
+import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { focusPageNext } from '#app/ui/sheets/focus-return.ts'
 import { Text } from '#app/ui/text.tsx'
 import {
@@ -119,27 +118,16 @@ function HighlightMenu({ uuid, color, words = '' }: { uuid: string; color: strin
   const [update] = useUpdateHighlightMutation()
   const [remove] = useDeleteHighlightMutation()
   return (
-    <EllipsisMenu
-      accessibilityLabel={`Options of the ${color} highlight “${words}”`}
-      menuConfig={{
-        menuTitle: '',
-        menuItems: [
-          ...HIGHLIGHT_COLORS.map(({ key, name }) => ({
-            actionKey: key,
-            actionTitle: name,
-            menuState: key === color ? ('on' as const) : ('off' as const),
-          })),
-          {
-            actionKey: 'delete',
-            actionTitle: 'Delete highlight',
-            menuAttributes: ['destructive'],
-            ...systemIcon('trash'),
-          },
-        ],
-      }}
-      onPress={(chosen) =>
-        void (chosen === 'delete' ? remove({ uuid }) : update({ highlightId: uuid, color: chosen }))
-      }
+    <ActionMenu
+      label={`Options of the ${color} highlight “${words}”`}
+      actions={[
+        ...HIGHLIGHT_COLORS.map(({ key, name }) => ({
+          title: name,
+          checked: key === color,
+          run: () => update({ highlightId: uuid, color: key }),
+        })),
+        { title: 'Delete highlight', icon: 'trash', destructive: true, run: () => remove({ uuid }) },
+      ]}
     />
   )
 }

@@ -4,8 +4,8 @@ import { useDownloadStarter } from '#app/features/book-menu/use-download-starter
 import { type EbookChoice, listenEbookToDownload } from '#app/features/transcripts/listen-target.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
+import { actionMenu } from '#app/ui/menus/action-menu.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
-import { systemIcon } from '#app/ui/menus/menu-config.ts'
 
 const DOWNLOAD = 'Download Ebook'
 const TRANSCRIBE = 'Transcribe on Device'
@@ -32,19 +32,15 @@ export const TranscribeChoiceMenu = ({
   children,
 }: Choice & { children: ReactElement }) => (
   <AndroidMenuButton
-    onPressMenuItem={(key) => (key === 'download-ebook' ? onDownload() : onTranscribe())}
-    menuConfig={{
-      menuTitle: '',
-      menuItems: [
-        {
-          actionKey: 'download-ebook',
-          actionTitle: ebook.downloading ? 'Downloading Ebook' : DOWNLOAD,
-          menuAttributes: ebook.downloading ? ['disabled'] : [],
-          ...systemIcon('arrow.down.circle'),
-        },
-        { actionKey: 'transcribe-on-device', actionTitle: TRANSCRIBE, ...systemIcon('quote.bubble') },
-      ],
-    }}
+    {...actionMenu([
+      {
+        title: ebook.downloading ? 'Downloading Ebook' : DOWNLOAD,
+        icon: 'arrow.down.circle',
+        disabled: ebook.downloading,
+        run: onDownload,
+      },
+      { title: TRANSCRIBE, icon: 'quote.bubble', run: onTranscribe },
+    ])}
   >
     {children}
   </AndroidMenuButton>

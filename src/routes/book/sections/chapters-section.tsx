@@ -5,15 +5,16 @@ import { getFallbackChapterTitle } from '#app/lib/publication/toc.ts'
 import type { ChapterOrder, ChapterList } from '#app/routes/book/chapters.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
-import type { MenuItem } from '#app/ui/menus/menu-config.ts'
+import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { RowChevron } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { EmptyNote } from './pieces.tsx'
 
-const ORDER_LABELS = { oldest: 'Oldest First', newest: 'Newest First' }
-const ORDERS = ['oldest', 'newest'] as const
+const ORDERS = [
+  { value: 'oldest', label: 'Oldest First' },
+  { value: 'newest', label: 'Newest First' },
+] as const
 
 function ChapterOrderMenu({
   order,
@@ -22,25 +23,18 @@ function ChapterOrderMenu({
   order: ChapterOrder
   onChange: (order: ChapterOrder) => void
 }) {
-  const menuItems = ORDERS.map((key): MenuItem => ({
-    actionKey: key,
-    actionTitle: ORDER_LABELS[key],
-    menuState: key === order ? 'on' : 'off',
-  }))
-  const choose = (key: string) => {
-    if (key === 'oldest' || key === 'newest') onChange(key)
-  }
+  const label = ORDERS.find(({ value }) => value === order)?.label
   return (
-    <AndroidMenuButton menuConfig={{ menuTitle: '', menuItems }} onPressMenuItem={choose}>
+    <ChoiceMenu options={ORDERS} selected={order} onSelect={onChange}>
       <Pressable
         role="button"
-        accessibilityLabel={`Chapter order, ${ORDER_LABELS[order]}`}
+        accessibilityLabel={`Chapter order, ${label}`}
         className="min-h-8 flex-row items-center gap-1 active:opacity-60"
       >
-        <Text className="text-primary text-xs font-medium">{ORDER_LABELS[order]}</Text>
+        <Text className="text-primary text-xs font-medium">{label}</Text>
         <Icon name="chevron.up.chevron.down" size={13} className="text-primary" />
       </Pressable>
-    </AndroidMenuButton>
+    </ChoiceMenu>
   )
 }
 

@@ -9,9 +9,8 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
+import { ActionMenu, actionMenu } from '#app/ui/menus/action-menu.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
-import { systemIcon, type MenuItem } from '#app/ui/menus/menu-config.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { ProgressLine } from './pieces.tsx'
@@ -117,17 +116,14 @@ function FormatLine({ row, handlers }: LineProps) {
 
 function CopyChooser({ row, handlers, children }: LineProps & { children: ReactElement }) {
   if (IS_ANDROID || row.copies.length < 2) return children
-  const menuItems = row.copies.map(({ holderUuid, sourceName, detail }): MenuItem => ({
-    actionKey: holderUuid,
-    actionTitle: sourceName,
-    actionSubtitle: detail ?? undefined,
-    menuState: holderUuid === row.holderUuid ? 'on' : 'off',
+  const choices = row.copies.map(({ holderUuid, sourceName, detail }) => ({
+    title: sourceName,
+    subtitle: detail ?? undefined,
+    checked: holderUuid === row.holderUuid,
+    run: () => handlers.onChooseCopy(row, holderUuid),
   }))
   return (
-    <AndroidMenuButton
-      menuConfig={{ menuTitle: `Use the ${row.format} from`, menuItems }}
-      onPressMenuItem={(holderUuid) => handlers.onChooseCopy(row, holderUuid)}
-    >
+    <AndroidMenuButton {...actionMenu(choices, `Use the ${row.format} from`)}>
       <Pressable
         role="button"
         accessibilityHint={`Chooses which copy of the ${row.format} to use`}
@@ -167,27 +163,20 @@ function Control({ row, handlers }: LineProps) {
   )
 }
 
-const CREATION_ITEMS: Record<CreationMenuKey, Omit<MenuItem, 'actionKey'>> = {
-  pause: { actionTitle: 'Pause', ...systemIcon('pause.fill') },
-  resume: { actionTitle: 'Resume', ...systemIcon('play.fill') },
-  front: { actionTitle: 'Move to Front of Queue', ...systemIcon('arrow.up.to.line') },
-  retry: { actionTitle: 'Retry', ...systemIcon('arrow.clockwise') },
-  cancel: { actionTitle: 'Cancel…', ...systemIcon('xmark.circle'), menuAttributes: ['destructive'] },
+const CREATION_ITEMS = {
+  pause: { title: 'Pause', icon: 'pause.fill' },
+  resume: { title: 'Resume', icon: 'play.fill' },
+  front: { title: 'Move to Front of Queue', icon: 'arrow.up.to.line' },
+  retry: { title: 'Retry', icon: 'arrow.clockwise' },
+  cancel: { title: 'Cancel…', icon: 'xmark.circle', destructive: true },
 }
 
-function CreationMenu({ row, handlers }: LineProps) {
-  const keys = row.creation?.menu ?? []
-  if (!keys.length) return null
-  const choose = (chosen: string) => {
-    const key = keys.find((each) => each === chosen)
-    if (key) handlers.onCreationAction(row, key)
-  }
-  const menuItems = keys.map((actionKey) => ({ actionKey, ...CREATION_ITEMS[actionKey] }))
-  return (
-    <EllipsisMenu
-      accessibilityLabel="Readaloud creation options"
-      menuConfig={{ menuTitle: '', menuItems }}
-      onPress={choose}
-    />
-  )
-}
+const CreationMenu = ({ row, handlers }: LineProps) => (
+  <ActionMenu
+    label="Readaloud creation options"
+    actions={(row.creation?.menu ?? []).map((key) => ({
+      ...CREATION_ITEMS[key],
+      run: () => handlers.onCreationAction(row, key),
+    }))}
+  />
+)

@@ -7,8 +7,8 @@ import type { MetadataCard } from '#app/routes/book/card-values.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
+import { actionMenu } from '#app/ui/menus/action-menu.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
-import { systemIcon, type MenuItem } from '#app/ui/menus/menu-config.ts'
 import { CAPITALS, SUCCESS_COLOR } from '#app/ui/platform-classes.ts'
 import { RowChevron } from '#app/ui/platform-icons.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -189,34 +189,22 @@ const SourceCard = ({ name, onPress }: ServerCardInfo) => (
 )
 
 function HardcoverCard(card: HardcoverCardInfo) {
-  const action = (
-    actionKey: string,
-    actionTitle: string,
-    icon: string,
-    run: () => void,
-  ): MenuItem & { run: () => void } => ({
-    actionKey,
-    actionTitle,
-    ...systemIcon(icon),
-    run,
-  })
-  const menuItems = [
-    action('match', 'Hardcover Match…', 'link', card.onMatch),
-    action('rate', 'Rate and Review…', 'star', card.onRate),
-    action('progress', 'Send Progress Now', 'arrow.up.circle', card.onSendProgress),
-    action('get-progress', 'Get Progress from Hardcover…', 'arrow.down.circle', card.onGetProgress),
+  const menu = actionMenu([
+    { title: 'Hardcover Match…', icon: 'link', run: card.onMatch },
+    { title: 'Rate and Review…', icon: 'star', run: card.onRate },
+    { title: 'Send Progress Now', icon: 'arrow.up.circle', run: card.onSendProgress },
+    { title: 'Get Progress from Hardcover…', icon: 'arrow.down.circle', run: card.onGetProgress },
     card.dontTrack
-      ? action('sync', 'Sync with Hardcover', 'arrow.up.circle', card.onToggleSync)
+      ? { title: 'Sync with Hardcover', icon: 'arrow.up.circle', run: card.onToggleSync }
       : {
-          ...action('sync', "Don't Sync with Hardcover", 'eye.slash', card.onToggleSync),
-          menuAttributes: ['destructive'] as const,
+          title: "Don't Sync with Hardcover",
+          icon: 'eye.slash',
+          destructive: true,
+          run: card.onToggleSync,
         },
-  ]
+  ])
   return (
-    <AndroidMenuButton
-      menuConfig={{ menuTitle: '', menuItems }}
-      onPressMenuItem={(key) => menuItems.find(({ actionKey }) => actionKey === key)?.run()}
-    >
+    <AndroidMenuButton {...menu}>
       <Pressable
         role="button"
         accessibilityLabel={`Hardcover: ${card.primary}`}

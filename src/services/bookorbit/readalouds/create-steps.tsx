@@ -4,12 +4,11 @@ import { useState } from 'react'
 import { ActivityIndicator } from 'react-native'
 import { countOf } from '#app/lib/format.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
-import { isOneOf } from '#app/services/bookorbit/validators.ts'
 import { FormPrimaryButton } from '#app/ui/controls/form-actions.tsx'
 import { useForegroundPollInterval } from '#app/ui/layout/focus-hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
+import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import {
   type BookOrbitReadaloudJob,
   canPublishReadAloud,
@@ -83,19 +82,14 @@ function Review({ entry, job, onClose }: StepProps & { job: BookOrbitReadaloudJo
               .filter(Boolean)
               .join(', ')}
             trailing={
-              <EllipsisMenu
-                accessibilityLabel={`Choose for ${title}`}
-                onPress={(key) =>
-                  isOneOf(CHAPTER_DECISIONS, key) && setChapters({ ...chapters, [href]: key })
-                }
-                menuConfig={{
-                  menuTitle: title,
-                  menuItems: CHAPTER_DECISIONS.map((key) => ({
-                    actionKey: key,
-                    actionTitle: DECISION_LABELS[key],
-                    menuState: chapters[href] === key ? 'on' : 'off',
-                  })),
-                }}
+              <ActionMenu
+                label={`Choose for ${title}`}
+                title={title}
+                actions={CHAPTER_DECISIONS.map((decision) => ({
+                  title: DECISION_LABELS[decision],
+                  checked: chapters[href] === decision,
+                  run: () => setChapters({ ...chapters, [href]: decision }),
+                }))}
               />
             }
           />

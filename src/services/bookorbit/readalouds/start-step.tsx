@@ -6,8 +6,7 @@ import { FormPrimaryButton } from '#app/ui/controls/form-actions.tsx'
 import { Switch } from '#app/ui/controls/switch.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
-import { systemIcon } from '#app/ui/menus/menu-config.ts'
+import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { useStartBookOrbitReadaloudMutation } from './endpoints.ts'
 import type { BookOrbitReadaloudEntry } from './entry.ts'
 import { orbitFailureText } from './texts.ts'
@@ -22,15 +21,6 @@ function languageName(code: string): string {
   }
 }
 
-const EARLIER = { actionKey: 'earlier', actionTitle: 'Play Earlier', ...systemIcon('arrow.up') }
-const LATER = { actionKey: 'later', actionTitle: 'Play Later', ...systemIcon('arrow.down') }
-const LEAVE_OUT = {
-  actionKey: 'leave-out',
-  actionTitle: 'Leave Out',
-  menuAttributes: ['destructive'] as const,
-  ...systemIcon('minus.circle'),
-}
-
 function AudioRow({
   file,
   chosen,
@@ -42,19 +32,8 @@ function AudioRow({
 }) {
   const index = chosen.indexOf(file)
   const several = chosen.length > 1
-  const menuItems = [
-    ...(index > 0 ? [EARLIER] : []),
-    ...(index < chosen.length - 1 ? [LATER] : []),
-    LEAVE_OUT,
-  ]
-  function act(key: string) {
-    const others = chosen.toSpliced(index, 1)
-    onChange(
-      key === LEAVE_OUT.actionKey
-        ? others
-        : others.toSpliced(index + (key === EARLIER.actionKey ? -1 : 1), 0, file),
-    )
-  }
+  const others = chosen.toSpliced(index, 1)
+  const moveTo = (place: number) => () => onChange(others.toSpliced(place, 0, file))
   return (
     <ListRow
       title={file.filename}
@@ -62,10 +41,13 @@ function AudioRow({
       icon="headphones"
       trailing={
         several && (
-          <EllipsisMenu
-            accessibilityLabel={`Options for ${file.filename}`}
-            menuConfig={{ menuTitle: '', menuItems }}
-            onPress={act}
+          <ActionMenu
+            label={`Options for ${file.filename}`}
+            actions={[
+              index > 0 && { title: 'Play Earlier', icon: 'arrow.up', run: moveTo(index - 1) },
+              index < others.length && { title: 'Play Later', icon: 'arrow.down', run: moveTo(index + 1) },
+              { title: 'Leave Out', icon: 'minus.circle', destructive: true, run: () => onChange(others) },
+            ]}
           />
         )
       }
@@ -144,17 +126,14 @@ export function Start({ entry, onClose }: { entry: BookOrbitReadaloudEntry; onCl
           icon="globe"
           trailing={
             languages.length > 1 && (
-              <EllipsisMenu
-                accessibilityLabel="Choose the language"
-                onPress={setLanguage}
-                menuConfig={{
-                  menuTitle: 'Language',
-                  menuItems: languages.map((code) => ({
-                    actionKey: code,
-                    actionTitle: languageName(code),
-                    menuState: code === language ? 'on' : 'off',
-                  })),
-                }}
+              <ActionMenu
+                label="Choose the language"
+                title="Language"
+                actions={languages.map((code) => ({
+                  title: languageName(code),
+                  checked: code === language,
+                  run: () => setLanguage(code),
+                }))}
               />
             )
           }

@@ -26,8 +26,7 @@ import { navItemPressed } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
-import { systemIcon } from '#app/ui/menus/menu-config.ts'
+import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { chaptersFooter, OPEN_OUTSIDE } from './follow-texts.ts'
 import { SerialsPage, UNREAD_ICON } from './shared.tsx'
@@ -49,46 +48,31 @@ function StoryMenu({ follow: { fictionId, notify } }: { follow: RoyalRoadFollow 
   const [setNotify] = useSetRoyalRoadNotifyMutation()
   const [markRead] = useMarkRoyalRoadFictionReadMutation()
   const [unfollow] = useUnfollowRoyalRoadFictionMutation()
-  const actions: Record<string, () => Promise<unknown>> = {
-    open: () => openPage(fictionUrl(fictionId)),
-    async notify() {
-      if (notify || (await requestNotificationOptIn())) await setNotify({ fictionId, notify: !notify })
-    },
-    read: () => markRead(fictionId),
-    async unfollow() {
-      const confirmed = await showConfirmation(
-        'Unfollow This Story?',
-        'It leaves this list. You can follow it again with its link.',
-        'Unfollow',
-        { destructive: true },
-      )
-      if (!confirmed) return
-      await unfollow(fictionId)
-      router.back()
-    },
+  async function toggleNotify() {
+    if (notify || (await requestNotificationOptIn())) await setNotify({ fictionId, notify: !notify })
+  }
+  async function confirmUnfollow() {
+    const confirmed = await showConfirmation(
+      'Unfollow This Story?',
+      'It leaves this list. You can follow it again with its link.',
+      'Unfollow',
+      { destructive: true },
+    )
+    if (!confirmed) return
+    await unfollow(fictionId)
+    router.back()
   }
   return (
-    <EllipsisMenu
-      accessibilityLabel="Story actions"
-      onPress={(key) => void actions[key]?.()}
-      menuConfig={{
-        menuTitle: '',
-        menuItems: [
-          { actionKey: 'open', actionTitle: 'Open Story Page', ...systemIcon('safari') },
-          {
-            actionKey: 'notify',
-            actionTitle: notify ? 'Turn Off Notifications' : 'Notify Me of New Chapters',
-            ...systemIcon(notify ? 'bell.slash' : 'bell'),
-          },
-          { actionKey: 'read', actionTitle: 'Mark All Read', ...systemIcon('checkmark.circle') },
-          {
-            actionKey: 'unfollow',
-            actionTitle: 'Unfollow…',
-            menuAttributes: ['destructive'],
-            ...systemIcon('minus.circle'),
-          },
-        ],
-      }}
+    <ActionMenu
+      label="Story actions"
+      actions={[
+        { title: 'Open Story Page', icon: 'safari', run: () => openPage(fictionUrl(fictionId)) },
+        notify
+          ? { title: 'Turn Off Notifications', icon: 'bell.slash', run: toggleNotify }
+          : { title: 'Notify Me of New Chapters', icon: 'bell', run: toggleNotify },
+        { title: 'Mark All Read', icon: 'checkmark.circle', run: () => markRead(fictionId) },
+        { title: 'Unfollow…', icon: 'minus.circle', destructive: true, run: confirmUnfollow },
+      ]}
     />
   )
 }

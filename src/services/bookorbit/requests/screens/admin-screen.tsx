@@ -32,8 +32,8 @@ import {
 import { FilterChip } from '#app/ui/controls/filter-chip.tsx'
 import { searchBarOptions } from '#app/ui/controls/page-search.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import {
-  ActionMenu,
   HeaderButton,
   LoadingRow,
   RefreshablePage,
@@ -52,27 +52,27 @@ const ADMIN_VIEW_TITLES = {
 }
 /** Actions with a warning ask for confirmation. */
 const ACTIONS = {
-  approve: { verb: 'Approve', symbol: 'checkmark.circle', warning: null },
+  approve: { verb: 'Approve', icon: 'checkmark.circle', warning: null },
   reject: {
     verb: 'Reject',
-    symbol: 'xmark.circle',
+    icon: 'xmark.circle',
     warning: "The people who asked are told it won't be added.",
   },
   delete: {
     verb: 'Delete',
-    symbol: 'trash',
+    icon: 'trash',
     warning: "The request is removed from everyone's history. Books already in the library stay.",
   },
 }
 const SELECT_BUTTON = {
   label: 'Select',
-  symbol: 'checkmark.circle',
+  icon: 'checkmark.circle',
   accessibilityLabel: 'Select requests',
   accessibilityHint: 'Pick several requests to approve, reject or delete at once',
 }
 const DONE_BUTTON = {
   label: 'Done',
-  symbol: 'checkmark',
+  icon: 'checkmark',
   accessibilityLabel: 'Done selecting',
   accessibilityHint: 'Stop selecting requests',
 }
@@ -167,11 +167,11 @@ function SelectionSection({
         onPress={() => select(isAll ? [] : visible.map(({ id }) => id))}
       />
       {shared.map((action) => {
-        const { verb, symbol, warning } = ACTIONS[action]
+        const { verb, icon, warning } = ACTIONS[action]
         return (
           <TextRow
             key={action}
-            icon={symbol}
+            icon={icon}
             title={`${verb} ${selected.length}`}
             destructive={!!warning}
             disabled={isBusy}
@@ -209,8 +209,8 @@ function RequestRow({
       />
     )
   const actions = adminActions(request).map((action) => {
-    const { verb, symbol, warning } = ACTIONS[action]
-    return { title: warning ? `${verb}…` : verb, symbol, destructive: !!warning, run: () => act(action) }
+    const { verb, icon, warning } = ACTIONS[action]
+    return { title: warning ? `${verb}…` : verb, icon, destructive: !!warning, run: () => act(action) }
   })
   return (
     <TextRow

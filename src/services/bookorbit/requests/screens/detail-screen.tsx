@@ -28,8 +28,9 @@ import {
 import { FormPrimaryButton } from '#app/ui/controls/form-actions.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { ReviewSection } from './review-section.tsx'
-import { ActionMenu, LoadingRow, RefreshablePage, RequestCover, TextRow } from './rows.tsx'
+import { LoadingRow, RefreshablePage, RequestCover, TextRow } from './rows.tsx'
 import { confirmAction, useFocusedLoad, useServerAction } from './server-calls.ts'
 
 const FAILED = "BookOrbit didn't do it"
@@ -198,10 +199,8 @@ function RequestPage({
   const openMatch = () =>
     tabPush(`bookorbit-request-match/${serverUuid}?id=${id}&q=${encodeURIComponent(title)}`)
   const menu = [
-    ...(isOpenStatus(status) ? [{ title: IN_LIBRARY, symbol: 'checkmark.circle', run: openMatch }] : []),
-    ...(isClosedStatus(status)
-      ? [{ title: 'Delete Request', symbol: 'trash', destructive: true, run: remove }]
-      : []),
+    isOpenStatus(status) && { title: IN_LIBRARY, icon: 'checkmark.circle', run: openMatch },
+    isClosedStatus(status) && { title: 'Delete Request', icon: 'trash', destructive: true, run: remove },
   ]
   return (
     <>

@@ -27,8 +27,8 @@ import { bookOrbitSyncRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { Switch } from '#app/ui/controls/switch.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import {
-  ActionMenu,
   HeaderButton,
   LoadingRow,
   RefreshablePage,
@@ -46,10 +46,10 @@ const GROUP_HEADERS = {
   closed: 'Closed',
 }
 const ACTIONS = {
-  cancel: { title: 'Cancel Request', symbol: 'xmark.circle', destructive: true },
-  leave: { title: 'Leave Request', symbol: 'minus.circle', destructive: true },
-  hide: { title: 'Hide', symbol: 'eye.slash' },
-  restore: { title: 'Show Again', symbol: 'arrow.uturn.backward' },
+  cancel: { title: 'Cancel Request', icon: 'xmark.circle', destructive: true },
+  leave: { title: 'Leave Request', icon: 'minus.circle', destructive: true },
+  hide: { title: 'Hide', icon: 'eye.slash' },
+  restore: { title: 'Show Again', icon: 'arrow.uturn.backward' },
 }
 
 function confirmRequestAction(action: RequestAction, title: string): Promise<boolean> {
@@ -121,8 +121,8 @@ function ApprovalRow({ request, serverUuid, reload }: RowProps) {
       await reload()
   }
   const actions = [
-    { title: 'Approve', symbol: 'checkmark.circle', run: () => decide('approve') },
-    { title: 'Reject…', symbol: 'xmark.circle', destructive: true, run: () => decide('reject') },
+    { title: 'Approve', icon: 'checkmark.circle', run: () => decide('approve') },
+    { title: 'Reject…', icon: 'xmark.circle', destructive: true, run: () => decide('reject') },
   ]
   return (
     <TextRow
@@ -163,7 +163,7 @@ export function BookOrbitRequestsScreen() {
     <RefreshablePage refresh={reload}>
       <HeaderButton
         label="Request a Book"
-        symbol="plus"
+        icon="plus"
         accessibilityLabel="Request a book"
         accessibilityHint="Search for a book to ask your BookOrbit server for"
         onPress={openSearch}

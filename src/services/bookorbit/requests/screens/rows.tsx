@@ -16,8 +16,6 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
-import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
-import { systemIcon } from '#app/ui/menus/menu-config.ts'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 
 /* Components that the request screens share. */
@@ -37,10 +35,9 @@ export function RefreshablePage({
   )
 }
 
-export function HeaderButton({ symbol, ...button }: Omit<HeaderIconAction, 'icon'> & { symbol: string }) {
-  const item = { ...button, icon: symbol }
-  return <Stack.Screen options={headerButtons(() => [item])} />
-}
+export const HeaderButton = (button: HeaderIconAction) => (
+  <Stack.Screen options={headerButtons(() => [button])} />
+)
 
 export const RequestCover = ({ url, width = 40 }: { url: string | null; width?: number }) =>
   url ? (
@@ -71,40 +68,6 @@ export const RetrySection = ({
     <TextRow title={title} subtitle={`${message} Tap to try again.`} onPress={retry} />
   </ListSection>
 )
-
-export type MenuAction = {
-  title: string
-  symbol?: string
-  destructive?: boolean
-  checked?: boolean
-  run: () => unknown
-}
-/** Renders nothing without actions. */
-export function ActionMenu({
-  label,
-  title = '',
-  actions,
-}: {
-  label: string
-  title?: string
-  actions: readonly MenuAction[]
-}) {
-  if (!actions.length) return null
-  const menuItems = actions.map(({ title: actionTitle, symbol, destructive, checked }, index) => ({
-    actionKey: String(index),
-    actionTitle,
-    ...(symbol && systemIcon(symbol)),
-    ...(destructive && { menuAttributes: ['destructive' as const] }),
-    ...(checked !== undefined && { menuState: checked ? ('on' as const) : ('off' as const) }),
-  }))
-  return (
-    <EllipsisMenu
-      accessibilityLabel={label}
-      menuConfig={{ menuTitle: title, menuItems }}
-      onPress={(key) => actions[Number(key)]?.run()}
-    />
-  )
-}
 
 const NOTIFICATION_TEXTS = {
   bookOrbitMyRequests: {
