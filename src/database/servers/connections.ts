@@ -77,12 +77,8 @@ export async function setActiveServerConnection({
 }
 
 /** Makes the address the server's first and active one. A row that exists keeps its label and health. */
-export async function upsertPrimaryServerConnection({
-  serverUuid,
-  url,
-  healthCheckUrl,
-}: Address): Promise<ServerConnection> {
-  const primary = { enabled: 'true', isActive: 'true', priority: 0, healthCheckUrl } as const
+export async function upsertPrimaryServerConnection({ serverUuid, url }: Address): Promise<ServerConnection> {
+  const primary = { enabled: 'true', isActive: 'true', priority: 0 } as const
   await db.transaction().execute(async (transaction) => {
     await transaction
       .updateTable('serverConnection')

@@ -14,7 +14,7 @@ import { randomUUID } from '#app/platform/random.ts'
 import { absSignIn } from '#app/services/audiobookshelf/auth.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
-const { createServer, createSourceServer, updateServer } = serversEndpoints.endpoints
+const { createSourceServer } = serversEndpoints.endpoints
 
 /** Reads a login from the host's environment only: a build setting would put the password into the app's scripts. */
 function readLogin(prefix: string, urlSetting = `${prefix}_URL`) {
@@ -59,8 +59,9 @@ export async function autoAddStorytellerServer(
   const uuid = randomUUID()
   await saveCredential(serverTokenKey(uuid), token)
   invalidateServerToken(uuid, dispatch)
-  await dispatch(createServer.initiate({ uuid, baseUrl })).unwrap()
-  await dispatch(updateServer.initiate({ uuid, username })).unwrap()
+  await dispatch(
+    createSourceServer.initiate({ uuid, baseUrl, provider: 'storyteller_manual', username }),
+  ).unwrap()
   return uuid
 }
 

@@ -99,13 +99,9 @@ export function startLinkingListeners(): void {
       await requestAutoLinkPass()
     },
   })
-  const { createServer, createSourceServer, upsertManagedServer } = serversEndpoints.endpoints
+  const { createSourceServer, upsertManagedServer } = serversEndpoints.endpoints
   startAppListening({
-    matcher: isAnyOf(
-      createServer.matchFulfilled,
-      createSourceServer.matchFulfilled,
-      upsertManagedServer.matchFulfilled,
-    ),
+    matcher: isAnyOf(createSourceServer.matchFulfilled, upsertManagedServer.matchFulfilled),
     effect: (_, { dispatch }) => offerToCombineVersions(dispatch).catch(logFailure('combine-versions offer')),
   })
 }

@@ -34,19 +34,12 @@ type NewSourceServer = NewServer & {
   provider: ServerProvider
   name?: string | null
   username?: string | null
-  healthCheckUrl?: string | null
 }
 type ManagedServer = NewServer &
   Pick<Server, 'provider' | 'name' | 'username' | 'managed'> & {
     capabilities?: ServerCapabilities | null
     accountId?: string
   }
-
-async function addServer({ baseUrl, ...row }: Omit<NewSourceServer, 'healthCheckUrl'>): Promise<Server> {
-  const server = await createServer({ ...row, baseUrl: normalizeSourceUrl(baseUrl) })
-  await ensureDefaultServerLibraries({ serverUuid: server.uuid, provider: server.provider })
-  return server
-}
 
 export const serversEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
@@ -59,19 +52,12 @@ export const serversEndpoints = localApi.injectEndpoints({
       providesTags: ['Servers'],
     }),
 
-    /** Creates a Storyteller server. Its first health check creates the connection row. */
-    createServer: build.mutation<Server, NewServer>({
-      queryFn: (server) => attempt(() => addServer({ ...server, provider: 'storyteller_manual' })),
-    }),
     createSourceServer: build.mutation<Server, NewSourceServer>({
-      queryFn: ({ healthCheckUrl, ...row }) =>
+      queryFn: ({ baseUrl, ...row }) =>
         attempt(async () => {
-          const server = await addServer(row)
-          await upsertPrimaryServerConnection({
-            serverUuid: server.uuid,
-            url: server.baseUrl,
-            healthCheckUrl,
-          })
+          const server = await createServer({ ...row, baseUrl: normalizeSourceUrl(baseUrl) })
+          await ensureDefaultServerLibraries({ serverUuid: server.uuid, provider: server.provider })
+          await upsertPrimaryServerConnection({ serverUuid: server.uuid, url: server.baseUrl })
           await (await loadProvider(server.provider))?.afterCreate?.(server)
           return server
         }),

@@ -13,7 +13,6 @@ import {
   ensureDefaultServerLibraries,
   listAllServerLibraries,
   listServerLibraries,
-  type ServerLibrary,
 } from '#app/database/servers/libraries.ts'
 import { getServer, getServers, type Server, updateServer } from '#app/database/servers/servers.ts'
 import {
@@ -25,7 +24,6 @@ import {
   applyHysteresis,
   bestEnabledConnection,
   type ConnectionKind,
-  lecternCloudHealthSummary,
   parseHealthStatus,
   type ServerHealthSummary,
   summarizeServerHealth,
@@ -33,11 +31,6 @@ import {
 import type { ConnectionProbeResult } from './probe.ts'
 
 const isHosted = (server: Server) => server.provider === 'lectern_cloud'
-
-const summarize = (server: Server, connections: ServerConnection[], libraries: ServerLibrary[]) =>
-  isHosted(server)
-    ? lecternCloudHealthSummary({ serverUuid: server.uuid, connections })
-    : summarizeServerHealth({ serverUuid: server.uuid, connections, libraries })
 
 /** Returns the addresses that the Plex account lists for the server, with their kinds. */
 function listedAddresses({ plexConnections }: Server): Map<string, ConnectionKind> {
@@ -113,7 +106,7 @@ export async function checkServerConnectionsHealth({
     await setActiveServerConnection({ serverUuid, connectionUuid: best.uuid })
     if (!isHosted(server)) await updateServer(serverUuid, { baseUrl: best.url })
   }
-  return summarize(server, connections, await listServerLibraries(serverUuid))
+  return summarizeServerHealth(serverUuid, connections, await listServerLibraries(serverUuid))
 }
 
 /** Switches a server that doesn't answer to another of its addresses. Returns null when it isn't there either. */
@@ -151,9 +144,9 @@ export async function listServerHealth(): Promise<ServerHealthSummary[]> {
     listAllServerConnections().catch(orNone),
     listAllServerLibraries().catch(orNone),
   ])
-  return servers.map((server) => {
-    const isOwn = ({ serverUuid }: { serverUuid: string }) => serverUuid === server.uuid
-    return summarize(server, connections.filter(isOwn), libraries.filter(isOwn))
+  return servers.map(({ uuid }) => {
+    const isOwn = ({ serverUuid }: { serverUuid: string }) => serverUuid === uuid
+    return summarizeServerHealth(uuid, connections.filter(isOwn), libraries.filter(isOwn))
   })
 }
 

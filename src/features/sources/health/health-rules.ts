@@ -1,3 +1,4 @@
+import { sortBy } from 'es-toolkit/array'
 import type { ServerConnection } from '#app/database/servers/connections.ts'
 import type { ServerLibrary } from '#app/database/servers/libraries.ts'
 import { toConnectionKindLabel } from '#app/database/servers/sources.ts'
@@ -82,49 +83,28 @@ export function applyHysteresis({
   return { lastStatus: rises ? observed : 'unreachable', consecutiveFailures: 0, consecutiveSuccesses }
 }
 
-const STATUS_RANK: Record<HealthStatus, number> = {
+const STATUS_RANK: Record<HealthStatus | 'unchecked', number> = {
   connected: 3,
   degraded: 2,
   auth_failed: 1.5,
   no_access: 1.5,
   unreachable: 1,
-}
-
-type ConnectionCandidate<Connection> = {
-  connection: Connection
-  status: HealthStatus | null
-  latencyMs: number | null
-  insecure: boolean
-}
-
-/** Chooses by status, then HTTPS before HTTP, then latency, then the user's order. */
-function selectBestConnection<Connection extends { priority: number }>(
-  candidates: readonly ConnectionCandidate<Connection>[],
-): Connection | null {
-  const rank = ({ status }: ConnectionCandidate<Connection>) => (status ? STATUS_RANK[status] : 0)
-  const latency = ({ latencyMs }: ConnectionCandidate<Connection>) => latencyMs ?? Number.MAX_SAFE_INTEGER
-  const [best] = candidates.toSorted(
-    (a, b) =>
-      rank(b) - rank(a) ||
-      Number(a.insecure) - Number(b.insecure) ||
-      latency(a) - latency(b) ||
-      a.connection.priority - b.connection.priority,
-  )
-  return best?.connection ?? null
+  unchecked: 0,
 }
 
 const isEnabled = (row: { enabled: string }) => row.enabled === 'true'
 
-export const bestEnabledConnection = (connections: readonly ServerConnection[]): ServerConnection | null =>
-  selectBestConnection(
-    connections.filter(isEnabled).map((connection) => ({
-      connection,
-      status: parseHealthStatus(connection.lastStatus),
-      // After a failed probe, the latency is the time to the failure: a refused connection must not look fastest
-      latencyMs: connection.consecutiveFailures ? null : connection.lastLatencyMs,
-      insecure: isConnectionInsecure(connection.url),
-    })),
-  )
+/** Chooses by status, then HTTPS before HTTP, then latency, then the user's order. */
+export const bestEnabledConnection = (
+  connections: readonly ServerConnection[],
+): ServerConnection | undefined =>
+  sortBy(connections.filter(isEnabled), [
+    ({ lastStatus }) => -STATUS_RANK[parseHealthStatus(lastStatus) ?? 'unchecked'],
+    ({ url }) => isConnectionInsecure(url),
+    // After a failed probe, the latency is the time to the failure: a refused connection must not look fastest
+    ({ consecutiveFailures, lastLatencyMs }) => (consecutiveFailures ? null : lastLatencyMs) ?? Infinity,
+    'priority',
+  ])[0]
 
 /** "pending" means that no address is switched on, or that the best one was never checked. */
 export type ServerStatus = HealthStatus | 'pending'
@@ -137,17 +117,13 @@ export type ServerHealthSummary = {
   /** "Unreachable", "Local" or "Remote". */
   badge: string
   libraryCount: number
-  activeConnectionUuid: string | null
-  hasInsecureConnection: boolean
 }
 
-type StoredHealth = { serverUuid: string; connections: readonly ServerConnection[] }
-
-export function summarizeServerHealth({
-  serverUuid,
-  connections,
-  libraries,
-}: StoredHealth & { libraries: readonly ServerLibrary[] }): ServerHealthSummary {
+export function summarizeServerHealth(
+  serverUuid: string,
+  connections: readonly ServerConnection[],
+  libraries: readonly ServerLibrary[],
+): ServerHealthSummary {
   const best = bestEnabledConnection(connections)
   const status = parseHealthStatus(best?.lastStatus) ?? 'pending'
   return {
@@ -156,12 +132,5 @@ export function summarizeServerHealth({
     badge:
       !best || status === 'unreachable' ? 'Unreachable' : toConnectionKindLabel(getConnectionKind(best.url)),
     libraryCount: libraries.filter(isEnabled).length,
-    activeConnectionUuid: best?.uuid ?? null,
-    hasInsecureConnection: connections.filter(isEnabled).some(({ url }) => isConnectionInsecure(url)),
   }
 }
-
-export const lecternCloudHealthSummary = (stored: StoredHealth): ServerHealthSummary => ({
-  ...summarizeServerHealth({ ...stored, libraries: [] }),
-  hasInsecureConnection: stored.connections.some(({ url }) => isConnectionInsecure(url)),
-})
