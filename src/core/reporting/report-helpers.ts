@@ -69,7 +69,6 @@ export const UNREPORTED_ACTION_ENDPOINTS: ReadonlySet<string> = new Set([
   'refreshSeriesRecap',
   'testServerConnection',
   'checkServerConnectionsHealth',
-  'checkAllServerConnectionsHealth',
   'signInToReadingProvider',
   'loginPatreon',
   'searchBookMatches',

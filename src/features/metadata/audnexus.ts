@@ -36,8 +36,8 @@ export function parseAudnexusBook(json: unknown): MetadataFill | null {
 }
 
 /** Null when the service doesn't know the ASIN. */
-export async function fetchAudnexusFill(asin: string, region = 'us'): Promise<MetadataFill | null> {
-  const response = await deviceFetch(`${audnexusUrl()}/books/${encodeURIComponent(asin)}?region=${region}`, {
+export async function fetchAudnexusFill(asin: string): Promise<MetadataFill | null> {
+  const response = await deviceFetch(`${audnexusUrl()}/books/${encodeURIComponent(asin)}?region=us`, {
     headers: { Accept: 'application/json' },
     signal: AbortSignal.timeout(TIMEOUT_MS),
   })

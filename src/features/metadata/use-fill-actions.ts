@@ -16,12 +16,6 @@ import {
 import { draftFromLocalBook } from './local-update.ts'
 import { matchSheetClosed } from './match-sheet.ts'
 
-function hardcoverFillAvailability(accounts: readonly { provider: string; state: string }[]) {
-  const own = accounts.filter(({ provider }) => provider === 'hardcover')
-  if (!own.length) return null
-  return own.some(({ state }) => state === 'linked') ? 'ready' : 'needs-sign-in'
-}
-
 type Form = {
   uuid: string | null
   update: UpdateEdit
@@ -33,7 +27,6 @@ type Form = {
 /** Fills the draft from other sources. Each one proposes its values first, and the user chooses among them. */
 export function useFillActions(edit: Edit, { uuid, update, isShown, openProposal }: Form) {
   const { data: accounts = [] } = useListReadingAccountsQuery()
-  const hardcover = hardcoverFillAvailability(accounts)
   const copy = loadedCopyOf(edit)
 
   function propose(source: string, sourceTitle: string, current: MetadataDraft, next: MetadataDraft) {
@@ -74,7 +67,7 @@ export function useFillActions(edit: Edit, { uuid, update, isShown, openProposal
   }
 
   return {
-    hardcoverLinked: hardcover !== null,
+    hardcoverLinked: accounts.length > 0,
     fillFromAudnexus,
     fillFromSource: (bookUuid: string, name: string) =>
       runFill(name, async ({ draft, adapter }) => {
@@ -86,7 +79,7 @@ export function useFillActions(edit: Edit, { uuid, update, isShown, openProposal
       }),
     fillFromHardcover: () =>
       runFill('Hardcover', async ({ loaded }) => {
-        if (hardcover === 'needs-sign-in')
+        if (!accounts.some(({ state }) => state === 'linked'))
           throw new Error('Sign in to Hardcover again. Go to Settings › Servers & Sources › Hardcover.')
         if (!uuid) return
         const { findHardcoverFill } = await import('#app/services/hardcover/metadata-fill.ts')

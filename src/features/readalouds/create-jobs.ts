@@ -52,17 +52,6 @@ export const listActiveCreateJobs = (): Promise<CreateJob[]> =>
     )
     .execute()
 
-export async function updateCreateJob(
-  uuid: string,
-  change: TableRowChange<'readaloudCreateJob'>,
-): Promise<void> {
-  await db
-    .updateTable('readaloudCreateJob')
-    .set({ ...change, updatedAt: Date.now() })
-    .where('uuid', '=', uuid)
-    .execute()
-}
-
 export async function latestCreateJobForEntry(memberUuids: readonly string[]): Promise<CreateJob | null> {
   if (!memberUuids.length) return null
   return (
@@ -88,3 +77,8 @@ export async function updateCreateJobIf(
     .executeTakeFirst()
   return numUpdatedRows > 0
 }
+
+export const updateCreateJob = (
+  uuid: string,
+  change: TableRowChange<'readaloudCreateJob'>,
+): Promise<boolean> => updateCreateJobIf({}, uuid, change)

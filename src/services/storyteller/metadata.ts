@@ -16,7 +16,7 @@ import {
   type MetadataEditAdapter,
 } from '#app/features/metadata/draft.ts'
 import { savedBookRead } from '#app/features/metadata/save-errors.ts'
-import { metadataEditAccess } from '#app/features/metadata/targets.ts'
+import { mayEditMetadata } from '#app/features/metadata/targets.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { httpError } from '#app/lib/failure-code.ts'
@@ -173,7 +173,7 @@ export const storytellerMetadata: MetadataSource = {
     if (!book.serverBookUuid) return { error: 'This book has no server id.' }
     const token = await readServerToken(server.uuid)
     if (!token) return { error: 'Sign in to this server again to edit.' }
-    if (!metadataEditAccess(server).canEdit) return { error: "Your account can't edit books on this server." }
+    if (!mayEditMetadata(server)) return { error: "Your account can't edit books on this server." }
     const session = { baseUrl: server.baseUrl, token }
     return storytellerAdapter(book, server.uuid, session, book.serverBookUuid)
   },
