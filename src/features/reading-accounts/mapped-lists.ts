@@ -47,15 +47,11 @@ function listNamed(
 }
 
 /** Finds lists by name for the roles that have no list, or whose list was deleted. */
-export function adoptListsByName(
-  mappings: ListMappings,
-  lists: readonly NamedList[],
-  names: Record<ListRole, string>,
-): ListMappings {
+export function adoptListsByName(mappings: ListMappings, lists: readonly NamedList[]): ListMappings {
   const adopted = { ...mappings }
   for (const role of LIST_ROLES)
     if (!lists.some(({ uuid }) => uuid === adopted[role]))
-      adopted[role] = listNamed(lists, names[role], adopted, role)?.uuid ?? null
+      adopted[role] = listNamed(lists, MAPPED_LIST_NAMES[role], adopted, role)?.uuid ?? null
   return adopted
 }
 

@@ -4,7 +4,7 @@ import {
   useSignInToReadingProviderMutation,
   useUpdateReadingAccountOptionsMutation,
 } from '#app/features/reading-accounts/endpoints.ts'
-import { adoptListsByName, MAPPED_LIST_NAMES } from '#app/features/reading-accounts/mapped-lists.ts'
+import { adoptListsByName } from '#app/features/reading-accounts/mapped-lists.ts'
 import type { ReadingAccount } from '#app/features/reading-accounts/queries.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 
@@ -20,11 +20,7 @@ function useListSetupPrompt() {
       [{ text: 'Use My Lists' }, { text: 'Choose Lists' }, { text: "Don't Sync Lists" }],
     )
     const adopted = answer === 'Use My Lists' && {
-      listMappings: adoptListsByName(
-        options.listMappings,
-        await getLists().catch(() => []),
-        MAPPED_LIST_NAMES,
-      ),
+      listMappings: adoptListsByName(options.listMappings, await getLists().catch(() => [])),
     }
     await updateOptions({
       uuid,

@@ -38,17 +38,15 @@ const ERRORS: Texts = {
   cancelled: 'Stopped.',
 }
 const REASONS: Texts = {
+  ...ERRORS,
   library_read_only: "This book's BookOrbit library is read-only.",
   worker_not_configured: 'BookOrbit has no alignment worker set up.',
-  worker_unavailable: "BookOrbit's alignment worker isn't running.",
-  worker_incompatible: "BookOrbit's alignment worker needs updating to match the server.",
   book_missing: 'BookOrbit no longer has this book.',
   no_epub: 'BookOrbit has no EPUB for this book.',
   no_audiobook: 'BookOrbit has no audiobook for this book.',
   too_many_audio_files: 'The audiobook has too many files to align.',
   single_file_library: "This library keeps one file per book, so there's no room for a readaloud.",
   epub_not_allowed: "This library doesn't take EPUB files.",
-  library_not_mounted: "BookOrbit can't reach this book's library folder.",
   job_active: 'BookOrbit is already making this readaloud.',
 }
 

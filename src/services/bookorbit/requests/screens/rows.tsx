@@ -4,6 +4,7 @@ import { ActivityIndicator, View } from 'react-native'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
 import { RemoteCover } from '#app/features/shelves/grids/remote-catalog-item.tsx'
+import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import { checkRequestNotifications } from '#app/services/bookorbit/requests/notifications.ts'
 import {
@@ -15,25 +16,16 @@ import { headerButtons, type HeaderIconAction } from '#app/ui/layout/header-opti
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
-import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
-import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 
 /* Components that the request screens share. */
 
-export function RefreshablePage({
+export const RefreshablePage = ({
   refresh,
   children,
 }: {
   refresh: () => Promise<unknown>
   children: ReactNode
-}) {
-  const { refreshing, onRefresh } = usePullRefresh(refresh)
-  return (
-    <SettingsScreen refreshControl={<SyncRefreshControl refreshing={refreshing} onRefresh={onRefresh} />}>
-      {children}
-    </SettingsScreen>
-  )
-}
+}) => <ServersPageLayout {...usePullRefresh(refresh)}>{children}</ServersPageLayout>
 
 export const HeaderButton = (button: HeaderIconAction) => (
   <Stack.Screen options={headerButtons(() => [button])} />
