@@ -20,6 +20,7 @@ import {
   listServerConnections,
   setActiveServerConnection,
 } from '#app/database/servers/connections.ts'
+import { markRemovedFromServer } from '#app/database/servers/detach-books.ts'
 import { getServer, updateServer } from '#app/database/servers/servers.ts'
 import {
   addBookToList,
@@ -441,7 +442,8 @@ test('auto-delete leaves what is open, and what no server can give again until t
   expect(await statusOf('imported')).toBe('DOWNLOADED')
 
   await updatePreference('autoDeleteOnlyCopies', true)
-  await addBook('unlisted', { ebook: 'DOWNLOADED', removedFromServerAt: '2026-01-01 00:00:00' })
+  await addBook('unlisted', { ebook: 'DOWNLOADED' })
+  await markRemovedFromServer(['unlisted'], 'Home')
   for (const uuid of ['narrated', 'unlisted', 'imported']) await finish(uuid)
   await expect.poll(() => getBook('imported')).toBeNull()
   expect([await statusOf('narrated', 'readaloud'), await statusOf('unlisted')]).toEqual([
