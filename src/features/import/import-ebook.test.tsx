@@ -131,9 +131,14 @@ test('a book whose files a power cut has emptied is unpacked again, or comes bac
   expect(await files.readText(chapter)).toBe(text)
   expect(await countPages()).toBeGreaterThan(pagesLeft)
 
-  for (const lost of [chapter, getLocalBookArchiveUrl(uuid, 'ebook')]) await files.writeText(lost, '')
+  async function emptyAll() {
+    for (const lost of [chapter, getLocalBookArchiveUrl(uuid, 'ebook')]) await files.writeText(lost, '')
+  }
+  await emptyAll()
   expect(await take()).toBe(uuid)
   expect(await files.readText(chapter)).toBe(text)
+  await emptyAll()
+  expect(await condemnMissingDownload((await getBook(uuid))!, 'ebook')).toBe(true)
 })
 
 const tracksNamed = (names: readonly string[]) =>

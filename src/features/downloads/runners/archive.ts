@@ -136,7 +136,7 @@ export async function installArchive(job: DownloadJob): Promise<void> {
  */
 export async function unpackAgain(target: DownloadTarget): Promise<boolean> {
   const { bookUuid, format } = target
-  if (!(await files.exists(archiveOf(target)))) return false
+  if (!(await fileSize(archiveOf(target)))) return false
   const folder = getLocalBookExtractedUrl(bookUuid, format)
   try {
     await extractArchive(archiveOf(target), folder)
