@@ -3,7 +3,6 @@ import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { type LibraryEntry, libraryBookQuery, libraryBooks } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
 import { bookKeySql, linkKeySql } from '#app/database/links/book-keys.ts'
-import type { TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { creditedNames } from './book-details.ts'
 import { type BookRow, bookQuery, withDecodedTitle } from './book-query.ts'
@@ -90,15 +89,12 @@ export async function getLibraryServerUuids(): Promise<string[]> {
   return servers.map(({ serverUuid }) => serverUuid!)
 }
 
-type BookServerFields = Pick<TableRow<'book'>, 'serverUuid' | 'serverBookUuid' | 'opdsEntryId'>
-export async function getBookServerFields(bookUuid: string): Promise<BookServerFields | null> {
-  const book = await db
+export const getBookServerFields = (bookUuid: string) =>
+  db
     .selectFrom('book')
     .select(['serverUuid', 'serverBookUuid', 'opdsEntryId'])
     .where('uuid', '=', bookUuid)
     .executeTakeFirst()
-  return book ?? null
-}
 
 /** The fields by which a book is matched with others. */
 export async function getBookMatchFields(bookUuid: string) {

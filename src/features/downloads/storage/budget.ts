@@ -188,14 +188,8 @@ export function startStorageBudgetListeners(): void {
       await removedByUser.forget([key])
     },
   })
-  startAppListening({
-    matcher: deleteBook.matchFulfilled,
-    effect: ({ meta }) => recordRemoval(meta.arg.originalArgs),
-  })
-  startAppListening({
-    matcher: cancelDownload.matchFulfilled,
-    effect: ({ meta }) => recordRemoval(meta.arg.originalArgs),
-  })
+  for (const matcher of [deleteBook.matchFulfilled, cancelDownload.matchFulfilled])
+    startAppListening({ matcher, effect: ({ meta }) => recordRemoval(meta.arg.originalArgs) })
   startAppListening({
     matcher: lists.addBookToList.matchFulfilled,
     async effect({ meta }) {
