@@ -49,10 +49,8 @@ test('files are called after the folder that was remembered last', () => {
   expect(getLocalBookArchiveUrl('b', 'audiobook')).toMatch(/Emma_audiobook\[b\]\.audiobook$/)
   expect(() => getBookStorageInfo('none')).toThrow('No storage directory indexed for book none.')
 
-  hydrateBookStorageIndex([{ uuid: 'c', storageDir: 'Books/x/C[c]' }], { keepUnlisted: true })
+  hydrateBookStorageIndex([{ uuid: 'c', storageDir: 'Books/x/C[c]' }])
   expect(hasBookStorageInfo('b')).toBe(true)
-  hydrateBookStorageIndex([])
-  expect(hasBookStorageInfo('b')).toBe(false)
 
   const stored = ['d', 'e'].map((uuid) => ({ uuid, storageDir: `Books/x/Old[${uuid}]` }))
   hydrateBookStorageIndexOnDemand(() => stored)

@@ -55,7 +55,7 @@ let unread: (() => readonly Housed[]) | undefined
 function folders(): Map<string, string> {
   const read = unread
   unread = undefined
-  if (read) hydrateBookStorageIndex(read(), { keepUnlisted: true })
+  if (read) hydrateBookStorageIndex(read())
   return index
 }
 
@@ -70,8 +70,7 @@ export function getBookStorageInfo(bookUuid: string): { dir: string; name: strin
     { failureCode: 'broken' },
   )
 }
-export function hydrateBookStorageIndex(books: readonly Housed[], { keepUnlisted = false } = {}): void {
-  if (!keepUnlisted) folders().clear()
+export function hydrateBookStorageIndex(books: readonly Housed[]): void {
   for (const { uuid, storageDir } of books) if (storageDir) setBookStorageDir(uuid, storageDir)
 }
 /** Reads the folders when one is first needed, or when the app is idle. */

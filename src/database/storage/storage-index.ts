@@ -29,7 +29,7 @@ export async function hydrateBookStorageIndexFromDb(reading = readBookFolders())
     .where((is) => is.or([is('book.storageDir', 'is', null), is('book.storageDir', '=', '')]))
     .execute()
   const housed = homeless.map((book) => ({ uuid: book.uuid, storageDir: computeBookStorageDir(book) }))
-  hydrateBookStorageIndex(housed, { keepUnlisted: true })
+  hydrateBookStorageIndex(housed)
   await sql`update book set storage_dir = housed.value ->> 'storageDir'
     from json_each(${JSON.stringify(housed)}) housed
     where book.uuid = housed.value ->> 'uuid'`.execute(db)

@@ -11,14 +11,13 @@ const CARD_RADIUS = IS_ANDROID ? 20 : GLASS_PANEL_RADIUS
 export function SettingsCard({
   density = 'comfortable',
   className,
-  style,
   ...props
 }: GlassCardProps & { density?: 'comfortable' | 'compact' }) {
   return (
     <GlassCard
       {...props}
       className={cn('overflow-hidden', !IS_ANDROID && (density === 'compact' ? 'py-1' : 'py-2'), className)}
-      style={[{ borderRadius: CARD_RADIUS }, style]}
+      style={{ borderRadius: CARD_RADIUS }}
     />
   )
 }

@@ -1,5 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react'
-import { Pressable, View, type ViewProps } from 'react-native'
+import { Pressable, View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { GLASS_PANEL_RADIUS, GlassCard } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
@@ -145,22 +145,13 @@ export const SettingsDescription = ({ className, ...rest }: TextProps) => (
   <Text variant="muted" {...rest} className={cn('px-4 py-2 text-sm', className)} />
 )
 
-export const SettingsDivider = ({
-  inset = 'none',
-  className,
-  ...rest
-}: ViewProps & { inset?: 'none' | 'start' }) => (
-  <View
-    {...rest}
-    className={
-      IS_ANDROID ? 'bg-background h-0.5' : cn('bg-border/65 h-px', inset === 'start' && 'ms-4', className)
-    }
-  />
+export const SettingsDivider = ({ inset }: { inset?: 'start' }) => (
+  <View className={IS_ANDROID ? 'bg-background h-0.5' : cn('bg-border/65 h-px', inset && 'ms-4')} />
 )
 
 /** For lists whose rows draw their own separators. */
-export const SettingsListCard = ({ style, ...rest }: ComponentProps<typeof GlassCard>) => (
-  <GlassCard {...rest} style={[{ borderRadius: GLASS_PANEL_RADIUS }, style]} />
+export const SettingsListCard = (props: ComponentProps<typeof GlassCard>) => (
+  <GlassCard {...props} style={{ borderRadius: GLASS_PANEL_RADIUS }} />
 )
 
 export const RowValue = ({ children }: { children?: ReactNode }) =>
