@@ -2,6 +2,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { clearSavedBackupPassphrase, getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { isDiskFull } from '#app/lib/error-text.ts'
+import { countOf } from '#app/lib/format.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareFile } from '#app/platform/share.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'
@@ -107,7 +108,7 @@ export async function restore(ref: BackupRef, dispatch: AppDispatch): Promise<vo
     const { title, body, button } = RESTART_AFTER_RESTORE
     const count = restored.deferredRowCount
     const waiting = count
-      ? `\n\n${count} ${count === 1 ? 'item waits' : 'items wait'} for your library to sync, then applies by itself.`
+      ? `\n\n${countOf(count, 'item waits', 'items wait')} for your library to sync, then applies by itself.`
       : ''
     await showAlert(title, body + waiting, [{ text: button }])
     await restartAfterRestore()

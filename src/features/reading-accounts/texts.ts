@@ -1,4 +1,5 @@
 import { compact } from 'es-toolkit/array'
+import { countOf } from '#app/lib/format.ts'
 import type { OutboxDrainResult } from './drain.ts'
 import type { ListMappings, ReadingAccount } from './queries.ts'
 import { SHELF_TITLES } from './synced-lists.ts'
@@ -11,8 +12,6 @@ type HardcoverCardInput = ShelfFacts & {
   /** Whether a change was ever sent. The status that the book had before it was matched isn't sent. */
   isSent: boolean
 }
-
-const countChanges = (count: number) => (count === 1 ? '1 change' : `${count} changes`)
 
 function hardcoverStateName({ statusName, listUuids, listMappings }: ShelfFacts): string | null {
   if (statusName === 'Completed') return 'Read'
@@ -34,8 +33,11 @@ export function hardcoverCardText(input: HardcoverCardInput): { primary: string;
   if (!primary || (!isQueued && !input.isSent))
     return { primary: 'Matched', secondary: 'Nothing to sync yet' }
   if (outbox.blocked) return { primary, secondary: 'Waiting for a match' }
-  if (outbox.waiting) return { primary, secondary: `${countChanges(outbox.waiting)} waiting` }
-  return { primary, secondary: outbox.refused ? `${countChanges(outbox.refused)} refused` : 'Up to date' }
+  if (outbox.waiting) return { primary, secondary: `${countOf(outbox.waiting, 'change')} waiting` }
+  return {
+    primary,
+    secondary: outbox.refused ? `${countOf(outbox.refused, 'change')} refused` : 'Up to date',
+  }
 }
 
 const NOT_SYNCED = {
@@ -47,9 +49,9 @@ const NOT_SYNCED = {
 export function syncNowMessage(result: OutboxDrainResult, [title, ...others]: readonly string[]): string {
   if (result.kind !== 'done') return NOT_SYNCED[result.kind]
   const parts = compact([
-    result.sent && `Sent ${countChanges(result.sent)}`,
-    result.retry && `${countChanges(result.retry)} will retry`,
-    result.refused && `Hardcover refused ${countChanges(result.refused)}`,
+    result.sent && `Sent ${countOf(result.sent, 'change')}`,
+    result.retry && `${countOf(result.retry, 'change')} will retry`,
+    result.refused && `Hardcover refused ${countOf(result.refused, 'change')}`,
     title &&
       (others.length
         ? `${title} and ${others.length} more need a match first`

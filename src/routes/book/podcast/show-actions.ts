@@ -10,6 +10,7 @@ import type { ShownEpisode } from '#app/features/podcasts/episode-queries.ts'
 import { isShowOver } from '#app/features/podcasts/episode-rules.ts'
 import { sourcesEndpoints } from '#app/features/sources/source-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { countOf } from '#app/lib/format.ts'
 import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { playerTrackChanged } from '#app/store/actions.ts'
@@ -131,7 +132,7 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
         return
       }
       const downloadedIds = idsOf(episodes.filter(isDownloaded))
-      const downloads = `${downloadedIds.length} downloaded ${downloadedIds.length === 1 ? 'episode' : 'episodes'}`
+      const downloads = countOf(downloadedIds.length, 'downloaded episode')
       const handlers: Handlers = {
         'podcast-settings': () => openPodcastSettings(bookUuid),
         'mark-all-played': confirmMarkAllPlayed,

@@ -16,6 +16,7 @@ import type {
 } from '#app/features/history/session-history.ts'
 import type { SpotRow } from '#app/features/positions/spot-rows.ts'
 import { shortDateLabel } from '#app/features/statistics/labels.ts'
+import { countOf } from '#app/lib/format.ts'
 import type { HistoryRow } from '#app/routes/book/details-data.ts'
 import { daysToBars } from '#app/ui/chart-scale.ts'
 import { StatsBarChart, StatsChartCard } from '#app/ui/charts.tsx'
@@ -197,7 +198,7 @@ function DayRow({
   const label = dayLabel(day.dayStartMs, today)
   const duration = formatSessionDuration(day.seconds)
   const details = [
-    day.sessionCount === 1 ? '1 session' : `${day.sessionCount} sessions`,
+    countOf(day.sessionCount, 'session'),
     ...formatsWithTime(day.secondsByFormat).map(({ format }) => sessionFormatLabel(format)),
   ]
   return (
@@ -248,7 +249,7 @@ function DaySessions({ day, sourceLabels }: { day: HistoryDay; sourceLabels: Sou
           <Text variant="muted" className="text-xs">
             {long.length
               ? `and ${short.length} shorter`
-              : `${short.length} short ${short.length === 1 ? 'stretch' : 'stretches'}`}
+              : countOf(short.length, 'short stretch', 'short stretches')}
           </Text>
           <Text variant="muted" className="text-xs tabular-nums">
             {formatSessionDuration(sumBy(short, ({ seconds }) => seconds))}

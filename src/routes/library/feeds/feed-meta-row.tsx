@@ -4,6 +4,7 @@ import { serialChapterCounts } from '#app/features/serials/serial-kinds.ts'
 import { useHomeMarkColors } from '#app/features/shelves/marks.tsx'
 import { homeMarkScale, homeMetaRowHeight } from '#app/features/shelves/metrics.ts'
 import { ProgressRing } from '#app/features/shelves/progress-ring.tsx'
+import { countOf } from '#app/lib/format.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
@@ -42,10 +43,7 @@ export function FeedMetaRow({ book }: { book: EntryBook }) {
         />
       ) : (
         unplayed > 0 && (
-          <Text
-            className="text-xs font-bold"
-            accessibilityLabel={`${unplayed} unplayed ${unplayed === 1 ? 'episode' : 'episodes'}`}
-          >
+          <Text className="text-xs font-bold" accessibilityLabel={countOf(unplayed, 'unplayed episode')}>
             {`${unplayed > 99 ? '99+' : unplayed} new`}
           </Text>
         )
