@@ -142,3 +142,14 @@ test('what was being published when the computer died is published by the next r
   expect(readdirSync(own)).not.toContain('unpublished')
   expect(gunzipSync(readFileSync(join(one.folder, 'records', 'dying.json.gz'))).toString()).toContain('new')
 })
+
+test('an earlier file that comes back into the folder is replaced', async () => {
+  const one = device('restored')
+  await one.put('Settings_a', 'Setting', { value: 'old', timestamp: 1 })
+  const earlier = await one.file()
+  await one.put('Settings_a', 'Setting', { value: 'new', timestamp: 2 })
+  await one.publish()
+  one.receive('restored.json.gz', earlier)
+  await one.fetch(['Settings_a'])
+  expect(gunzipSync(await one.file()).toString()).toContain('new')
+})

@@ -78,8 +78,7 @@ export function openRecordStore({ folder, own, deviceId, newId = randomUUID, beg
     const former = deviceId
     deviceId = newId()
     for (const [name, record] of records) records.set(name, withNewId(record, former, deviceId))
-    writeFileSync(unpublished, '')
-    publishSoon()
+    publishAgain()
   }
 
   async function mergeFile(name: string) {
@@ -93,7 +92,10 @@ export function openRecordStore({ folder, own, deviceId, newId = randomUUID, beg
     const text = await promisify(gunzip)(bytes, { maxOutputLength: largestFile })
     const file = JSON.parse(text.toString()) as Record<'version' | 'records' | 'publishedAt', unknown>
     if (file.version !== fileVersion || !Array.isArray(file.records)) return
-    if (name === ownFile() && Number(file.publishedAt) > lastPublished()) takeNewId()
+    const age = name === ownFile() ? lastPublished() - Number(file.publishedAt) : 0
+    if (age < 0) takeNewId()
+    // The program that syncs the folder, or a backup of it, has brought back an earlier file
+    if (age > 0) publishAgain()
     for (const entry of file.records) if (isNamedRecord(entry)) mergeRecord(entry)
     sawRecords = true
   }
@@ -135,6 +137,10 @@ export function openRecordStore({ folder, own, deviceId, newId = randomUUID, beg
       // Only now: if the computer dies before, the next run publishes
       if (writes === included) removeNow(unpublished)
     })
+  function publishAgain() {
+    writeFileSync(unpublished, '')
+    publishSoon()
+  }
   function publishSoon() {
     clearTimeout(timer)
     timer = setTimeout(() => void publish().catch(console.error), publishDelayMs).unref()
@@ -172,9 +178,8 @@ export function openRecordStore({ folder, own, deviceId, newId = randomUUID, beg
       if (!hasJoined()) await collectOrFail()
       mergeRecord([name, recordOfWrite(type, fields, lastFetched.get(name))])
       writes++
-      writeFileSync(unpublished, '')
+      publishAgain()
       appendFileSync(journal, lineOf(name))
-      publishSoon()
     },
   }
 }
