@@ -286,18 +286,6 @@ test('a server that stays silent is given up after a minute, and tried again lat
   expect(await failureOf('silent')).toBe('unreachable')
 })
 
-test('a file that its server has lost comes from a linked copy', async () => {
-  for (const uuid of ['lost', 'copy']) await addBook(uuid)
-  await linkBooks(['lost', 'copy'], { origin: 'manual' })
-  peer.archives.delete('lost ebook')
-  await download('lost', { origin: 'auto' })
-  await reaches('copy', 'DOWNLOADED')
-  // The download limit may still remove it
-  const copies = db.selectFrom('ebook').where('bookUuid', 'in', ['lost', 'copy'])
-  expect(await copies.select('downloadOrigin').distinct().execute()).toEqual([{ downloadOrigin: 'auto' }])
-  expect(await statusOf('lost')).toBe('ERROR')
-})
-
 test('a refusal waits for a sign-in; a download that the last run left goes on at start', async () => {
   await addBook('refused')
   peer.fail(FILES, { reply: { status: 401 }, times: 1 })
@@ -722,6 +710,18 @@ test('a streamed book fetches the chosen formats once it plays', async () => {
 })
 
 // The last tests: some seconds after their syncs, the clean-up looks for the files of downloads, which the others don't have
+test('a file that its server has lost comes from a linked copy', async () => {
+  for (const uuid of ['lost', 'copy']) await addBook(uuid)
+  await linkBooks(['lost', 'copy'], { origin: 'manual' })
+  peer.archives.delete('lost ebook')
+  await download('lost', { origin: 'auto' })
+  await reaches('copy', 'DOWNLOADED')
+  // The download limit may still remove it
+  const copies = db.selectFrom('ebook').where('bookUuid', 'in', ['lost', 'copy'])
+  expect(await copies.select('downloadOrigin').distinct().execute()).toEqual([{ downloadOrigin: 'auto' }])
+  expect(await statusOf('lost')).toBe('ERROR')
+})
+
 test('a download that waits for its server starts with its sync, however soon that follows another one', async () => {
   const setServer = (enabled: 'true' | 'false') =>
     db.updateTable('server').set({ enabled }).where('uuid', '=', serverUuid).execute()
