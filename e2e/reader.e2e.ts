@@ -1037,7 +1037,16 @@ test('who reads by ear or by keys finds the way to the next page after the text'
     await page.getByRole('button', { name: 'Next page' }).press(key)
     await next('onLocatorChange')
   }
-  expect(await page.evaluate(() => document.activeElement?.localName)).toBe('iframe')
+  const pageHasFocus = () => soon(() => page.evaluate(() => document.activeElement?.localName)).toBe('iframe')
+  await pageHasFocus()
+  // From within a sentence, screen readers would turn back to the page where it begins
+  const readBefore = await (
+    await shown()
+  )[0]!.evaluate(() => {
+    const { anchorNode, anchorOffset } = getSelection()!
+    return anchorNode!.textContent!.slice(0, anchorOffset)
+  })
+  expect(readBefore).toMatch(/^$|\. $/)
 
   // Keys without a meaning on a page are passed to the app
   await page.evaluate(() => {
@@ -1058,6 +1067,7 @@ test('who reads by ear or by keys finds the way to the next page after the text'
     return anchorNode!.textContent!.slice(anchorOffset, anchorOffset + 10)
   })
   expect(readFrom).toBe(words.slice(0, 10))
+  await pageHasFocus()
   await page.keyboard.press('Tab')
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Next page')
   expect(await firstWords()).toBe(words)

@@ -21,6 +21,8 @@ export const PLATFORM = IS_ANDROID ? 'android' : 'web'
 export const IN_BROWSER = system === 'browser'
 /** The screens are in a browser's page. Also true while the gallery shows Android's look. */
 export const DRAWN_BY_BROWSER = typeof document !== 'undefined'
+/** How long screen readers take, in ms, to learn of a frame that was hidden. They ignore a focus that comes before. */
+export const FRAME_KNOWN_MS = 250
 /** The word for the device in texts. */
 export const DEVICE = IN_BROWSER ? 'computer' : 'phone'
 /** Where backups of all devices lie. */

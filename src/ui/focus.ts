@@ -1,3 +1,4 @@
+import { FRAME_KNOWN_MS } from '#app/platform/system.ts'
 import { scrollRowToShow } from './lists/scroller.ts'
 import { dialogInFront } from './sheets/dialog-in-front.ts'
 
@@ -64,7 +65,7 @@ function isFocusHeld() {
   return holder !== null && holder !== document.body && !holder.matches(':disabled, [inert] *')
 }
 
-function settle() {
+function settle(waited = false) {
   if (isFocusHeld()) wanted = undefined
   if (!wanted) return
   const { from } = wanted
@@ -73,6 +74,7 @@ function settle() {
   const target = (near ?? startOfPage()) as HTMLElement | undefined
   // A title can come with the page's data: this is tried again whenever the page changes
   if (!target) return
+  if (target.localName === 'iframe' && !waited) return void setTimeout(settle, FRAME_KNOWN_MS, true)
   wanted = undefined
   if (target.localName === 'h1') target.tabIndex = -1
   target.focus({ preventScroll: target === from || !near })

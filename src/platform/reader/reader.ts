@@ -1,4 +1,5 @@
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { FRAME_KNOWN_MS } from '#app/platform/system.ts'
 import type { OpenPublication } from '#host/publications/manifest.ts'
 import { bookmarkRibbon } from './bookmark-ribbon.ts'
 import { bookFiles } from './document/book-files.ts'
@@ -25,13 +26,12 @@ import {
 } from './layout/reader-settings.ts'
 import { fadeLines } from './layout/scroller.ts'
 import { type Section, sectionPlan } from './layout/sections.ts'
-import { beginKeysAt } from './layout/selection-following.ts'
 import { chapterOf, charactersOf, fitToBook, locatorAt } from './locating.ts'
 import { drawMarks, type Marks } from './marks.ts'
 import { pageActions } from './page-actions.ts'
 import { placeReporter } from './place-reporter.ts'
 import type { ReaderEvents } from './reader-events.ts'
-import { selectSentencesByKey } from './sentence-keys.ts'
+import { beginKeysAt, selectSentencesByKey } from './sentence-keys.ts'
 
 /** The initial state of the reader. */
 export type ReaderState = {
@@ -166,7 +166,10 @@ export async function openReader(
     onNewPage(pane, page, character) {
       const { orientation } = readingOrder[page.chapter]!.properties ?? {}
       hint.show(orientation ?? metadata.presentation.orientation)
-      beginKeysAt(page, character, (one) => pane.scroller !== null || pane.isShown(page, one))
+      beginKeysAt(page, character, {
+        language: metadata.language,
+        isShown: (one) => pane.scroller !== null || pane.isShown(page, one),
+      })
     },
   })
 
@@ -210,7 +213,8 @@ export async function openReader(
     else if (!turnAtEdge(clientX - root.getBoundingClientRect().left)) events.middleTouch()
   }
   /** Lets keys and screen readers continue from the visible page. */
-  const focusPage = () => current?.documentAtPlace()?.doc.defaultView?.focus()
+  const focusPage = () =>
+    void setTimeout(() => current?.documentAtPlace()?.doc.defaultView?.focus(), FRAME_KNOWN_MS)
   const pageListener = pageActions({
     root,
     book,

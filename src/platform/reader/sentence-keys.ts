@@ -17,6 +17,32 @@ export function sentenceAt(text: string, character: number, language: Language):
   return { from, to: from + words.trim().length }
 }
 
+/** No page holds more characters. */
+const MOST_ON_PAGE = 20_000
+
+/**
+ * Lets screen readers read on from the page that is shown, and Tab reach only the links on it. Otherwise both would begin
+ * at the chapter's start, and turn back to it.
+ */
+export function beginKeysAt(
+  { doc, text }: PageDocument,
+  first: number,
+  { language, isShown }: { language: Language; isShown: (character: number) => boolean },
+): void {
+  const selection = doc.getSelection()
+  // Screen readers begin with a whole sentence, for which they would turn back to the page before
+  const sentence = sentenceAt(text.text, first, language)
+  const next = nextSentence(text.text, sentence, 1, language)
+  const from = [sentence, next].find((one) => one && isShown(one.from))?.from ?? first
+  const { startContainer, startOffset } = text.rangeOf(from, from + 1)
+  if (selection?.isCollapsed) selection.collapse(startContainer, startOffset)
+  for (const link of doc.links) {
+    const behind = text.characterAt(link, 0) - first
+    const tabIndex = behind >= 0 && behind < MOST_ON_PAGE && isShown(first + behind) ? 0 : -1
+    if (link.tabIndex !== tabIndex) link.tabIndex = tabIndex
+  }
+}
+
 const steps: Record<string, 1 | -1 | undefined> = { ArrowDown: 1, ArrowUp: -1 }
 const isBlank = (character: string | undefined) => character !== undefined && !character.trim()
 

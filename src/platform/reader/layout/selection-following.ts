@@ -4,33 +4,12 @@ import type { PageDocument } from './pane.ts'
 
 /** How long a selection must be held beyond the view's edge before the page turns. */
 const HOLD_MS = 700
-/** No page holds more characters. */
-const MOST_ON_PAGE = 20_000
 
 type Needs = {
   /** Turns to the page with a character, if it isn't shown already. */
   show: (character: number) => void
   /** Turns the page for a selection that is held beyond the view's edge. Does nothing for a point inside the view. */
   turnTowards: (point: { clientX: number }) => void
-}
-
-/**
- * Lets screen readers read on from the page that is shown, and Tab reach only the links on it. Otherwise both would begin
- * at the chapter's start, and turn back to it.
- */
-export function beginKeysAt(
-  { doc, text }: PageDocument,
-  first: number,
-  isShown: (character: number) => boolean,
-): void {
-  const selection = doc.getSelection()
-  const { startContainer, startOffset } = text.rangeOf(first, first + 1)
-  if (selection?.isCollapsed) selection.collapse(startContainer, startOffset)
-  for (const link of doc.links) {
-    const behind = text.characterAt(link, 0) - first
-    const tabIndex = behind >= 0 && behind < MOST_ON_PAGE && isShown(first + behind) ? 0 : -1
-    if (link.tabIndex !== tabIndex) link.tabIndex = tabIndex
-  }
 }
 
 /** Turns to the page that holds the focus, or the moving end of a selection. */
