@@ -435,3 +435,21 @@ test('pages that are stored late, as after a key was held down, replace no later
   await moveUnderway('text')
   expect(await live()).toBe(0.41)
 })
+
+test('undoing a jump in the audio also moves the page of the ebook beside it', async () => {
+  await addChapters([1000, 2000])
+  await turnTo(0.9)
+  const track = { bookUuid: 'audio', format: 'audiobook', relativeUri: '2.mp3' } as PlayerTrack
+  store.dispatch(playerSessionRecovered({ bookUuid: 'audio', format: 'audiobook', track }))
+  store.dispatch(ebookOpenedBeside({ bookUuid: 'text' }))
+  const moment = (second: number) => ({
+    href: '2.mp3',
+    type: 'audio/mpeg',
+    locations: { fragments: [`t=${second}`], totalProgression: (1000 + second) / 3000 },
+  })
+  const places = { previous: moment(500), next: moment(1500) }
+  store.dispatch(progressSyncedFromICloud({ bookUuid: 'audio', deviceName: 'Attic', ...places }))
+  await expect.poll(() => store.getState().undoToast.current?.message).toContain('Attic')
+  await runUndo(store.getState().undoToast.current!.id)
+  await expect.poll(live).toBeCloseTo(0.625)
+})

@@ -1,3 +1,5 @@
+import { uniqWith } from 'es-toolkit/array'
+import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { getPositions } from '#app/core/native/native-player.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
@@ -78,33 +80,27 @@ function moveTo(
 }
 
 /**
- * Returns to a place, in the copy of the book that is open now: a readaloud can have been opened in place of the audiobook.
- * If none is open, it goes on from there the next time.
+ * Returns to a place, in what is open of the book now: its text, its audio or both, which can be other copies. If nothing
+ * is, it goes on from there the next time.
  */
-async function goBackTo(
-  store: Store,
-  { bookUuid, kind, locator }: { bookUuid: string; kind: Dimension; locator: Locator },
-): Promise<void> {
+async function goBackTo(store: Store, bookUuid: string, locator: Locator): Promise<void> {
   const state = store.getState()
-  const format = getCurrentTrack(state)?.format ?? getCurrentlyPlayingFormat(state)
-  const open = [
-    kind === 'text' && getOpenText(state),
-    (kind === 'audio' || format === 'readaloud') && audioInPlayer(state),
+  const format = getCurrentTrack(state)?.format ?? getCurrentlyPlayingFormat(state) ?? 'audiobook'
+  const members = await entryMemberUuidsOf(bookUuid)
+  const open: [string | null | undefined, Dimension][] = [
+    // The audio of a readaloud goes where its text does
+    [audioInPlayer(state), format === 'readaloud' ? 'text' : 'audio'],
+    [getOpenText(state), 'text'],
   ]
-  const copyUuid = (await entryMemberUuidsOf(bookUuid)).find((uuid) => open.includes(uuid))
-  const copy = copyUuid && copyUuid !== bookUuid ? await readBook(store.dispatch, copyUuid) : null
-  const place =
-    copy && format
-      ? await projectSpotInto({
-          sourceBookUuid: bookUuid,
-          sourceLocator: locator,
-          target: copy,
-          kind,
-          format,
-        })
-      : locator
-  if (place && moveTo(store, copy?.uuid ?? bookUuid, kind, place)) return
-  await movePlace(store, { bookUuid, locator, at: Date.now() }, 'jump')
+  let isMoved = false
+  for (const [copyUuid, kind] of uniqWith(open, isEqual)) {
+    const target = copyUuid && members.includes(copyUuid) && (await readBook(store.dispatch, copyUuid))
+    if (!target) continue
+    const spot = { sourceBookUuid: bookUuid, sourceLocator: locator, target, kind, format }
+    const place = await projectSpotInto(spot)
+    if (place && moveTo(store, target.uuid, kind, place)) isMoved = true
+  }
+  if (!isMoved) await movePlace(store, { bookUuid, locator, at: Date.now() }, 'jump')
 }
 
 function show(
@@ -123,9 +119,7 @@ function show(
     const first = manifest?.readingOrder?.[0]
     const back = previous ?? (first && getTextLocatorForChapter({ href: first.href }))
     if (!back) return
-    // A readaloud's place is one in its text, to which the player can't seek
-    const kind = previous?.type?.includes('html') ? 'text' : targetKind
-    await goBackTo(store, { bookUuid, kind, locator: back })
+    await goBackTo(store, bookUuid, back)
     logger.info('[syncNotice] undone', { bookUuid })
   }
   store.dispatch(prepareUndoToast(message, undo, Date.now(), NOTICE_MS))
