@@ -64,6 +64,7 @@ export function useOverlayKeys(
 ): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.key === 'Enter' && event.target === document.body) {
+      event.preventDefault()
       if (actions.closeSelection) document.querySelector<HTMLElement>(`#${SELECTION_MENU_ID} button`)?.focus()
       else actions.toggleMenus()
     }

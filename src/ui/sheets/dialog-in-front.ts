@@ -7,6 +7,7 @@ const dialogs = () => [...document.querySelectorAll<HTMLElement>('[aria-modal]')
 export const dialogInFront = () =>
   dialogs().findLast((dialog) => dialog.getAttribute('aria-modal') === 'true')
 
+const CONTROLS = '[tabindex="0"], input'
 /**
  * Returns whether the element only surrounds controls: a scroll view, or an element that handles presses beside a
  * control, can get the focus too.
@@ -14,7 +15,7 @@ export const dialogInFront = () =>
 const isFrame = (element: HTMLElement) =>
   element.getAttribute('tabindex') !== '0' &&
   !element.hasAttribute('role') &&
-  element.querySelector('[tabindex="0"], input') !== null
+  element.querySelector(CONTROLS) !== null
 
 let lastInside: HTMLElement | undefined
 
@@ -29,7 +30,13 @@ function guard(event: FocusEvent) {
   // The layer of the dialog also contains elements at which the Tab key leaves it
   if (front?.closest('body > *')!.contains(target)) {
     // When the first or last control is searched, elements that only surround controls must be skipped
-    if (isFrame(target)) return target.blur()
+    if (isFrame(target)) {
+      target.blur()
+      // Firefox lets the Tab key stop at what scrolls: it goes on to what is inside, and later skips it
+      if (target.hasAttribute('tabindex')) return
+      target.tabIndex = -1
+      return target.querySelector<HTMLElement>(CONTROLS)?.focus()
+    }
     if (front.contains(target)) lastInside = target
     // Not open yet, but the older dialogs must not react to it
     if (front.getAttribute('role') !== 'dialog') event.stopPropagation()

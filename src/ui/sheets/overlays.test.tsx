@@ -97,6 +97,25 @@ test('a menu in a sheet closes alone, and the focus stays in the sheet', async (
   expect(screen.getByRole('dialog').contains(opener)).toBe(true)
 })
 
+test('the Tab key goes on into what scrolls in a sheet, also where browsers let it stop there', async () => {
+  const sheet = createRef<SheetHandle>()
+  render(
+    <SafeAreaProvider initialMetrics={{ frame: none, insets: none }}>
+      <BottomSheet ref={sheet} detents={['auto']}>
+        <div data-testid="scroller">
+          <Opener onPress={() => {}} />
+        </div>
+      </BottomSheet>
+    </SafeAreaProvider>,
+  )
+  act(() => sheet.current!.present())
+  const scroller = await screen.findByTestId('scroller')
+  act(() => (document.activeElement as HTMLElement).blur())
+  fireEvent.focus(scroller)
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Open' }))
+  expect(scroller.tabIndex).toBe(-1)
+})
+
 test('what a page sends to its portal host stands above all of the page, and goes with it', () => {
   const Note = () => (
     <Portal hostName={use(PortalContext)!}>

@@ -112,17 +112,9 @@ function forwardKey(event: KeyboardEvent) {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event
   const isTaken = event.defaultPrevented || (event.target as Element).closest?.(`a, area, ${interactive}`)
   if (key !== 'Escape' && (key !== 'Enter' || isTaken)) return
-  document.body.dispatchEvent(
-    new KeyboardEvent('keydown', {
-      key,
-      shiftKey,
-      altKey,
-      ctrlKey,
-      metaKey,
-      bubbles: true,
-      cancelable: true,
-    }),
-  )
+  const forwarded = { key, shiftKey, altKey, ctrlKey, metaKey, bubbles: true, cancelable: true }
+  // Firefox would also press the button to which the app has moved the focus
+  if (!document.body.dispatchEvent(new KeyboardEvent('keydown', forwarded))) event.preventDefault()
 }
 
 const linesPerKey = 3
