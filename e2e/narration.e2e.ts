@@ -235,6 +235,7 @@ test(
       await button(page, 'Copy text').waitFor()
     }
     await openAndSelect()
+    await button(page, 'Hide menus').press('Enter')
     await button(page, 'Play from here').click()
     await seen(page, /speaks this book’s language. Settings → Narration has more/).waitFor()
     await page.goto(`${host.origin}/home/book/${uuid}`)

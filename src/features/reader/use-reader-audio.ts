@@ -66,6 +66,7 @@ export function useReaderAudio({
       : null
   const linkedPlayer = audiobook ? { book: audiobook, format: 'audiobook' as const } : null
 
+  const speechFailed = useAppSelector(({ speak }) => speak.status === 'error')
   const miniPlayer = speakingBookUuid ? null : (ownPlayer ?? linkedPlayer)
 
   const targets = playTargetsFor(book, format === 'readaloud' || playsReadaloud || undefined)
@@ -102,7 +103,8 @@ export function useReaderAudio({
     speakingBookUuid,
     narrated,
     miniPlayer,
-    docked: narrationMode && miniPlayer !== null,
+    /** The bar stays while the menus are hidden. */
+    docked: speechFailed || (narrationMode && miniPlayer !== null),
     isNarrating: !!narrated || (playing && !!ownPlayer),
     isBetweenSentences,
     ownAudioPlaying: playing || speakingBookUuid === bookUuid,

@@ -31,9 +31,8 @@ export function ReaderAudioBars({
   const { bottom } = useSafeAreaInsets()
   const otherUuid = speakingBookUuid === book.uuid ? null : speakingBookUuid
   const { currentData: otherBook } = useGetBookQuery(otherUuid ? { uuid: otherUuid } : skipToken)
-  const spokenBook = menusUp && speakingBookUuid ? (otherUuid ? otherBook : book) : null
-  const player = docked || menusUp ? miniPlayer : null
-  if (!player && !spokenBook) return null
+  const spokenBook = speakingBookUuid && (otherUuid ? otherBook : book)
+  if (!(docked || menusUp) || !(miniPlayer || spokenBook)) return null
   return (
     <View
       pointerEvents="box-none"
@@ -41,7 +40,7 @@ export function ReaderAudioBars({
       style={{ paddingBottom: closedScreen ? Math.max(bottom - 20, 4) : Math.max(bottom, 8) }}
       onLayout={({ nativeEvent }) => onDockedHeight(nativeEvent.layout.height)}
     >
-      {player && <MiniPlayerContent {...player} seekBar={seekBar} live={visible} />}
+      {miniPlayer && <MiniPlayerContent {...miniPlayer} seekBar={seekBar} live={visible} />}
       {spokenBook && (
         <MiniPlayerContent
           book={spokenBook}
