@@ -115,8 +115,9 @@ const textAfter = (column: 'subtitle' | 'description') =>
   sql.raw(
     `${column} = coalesce(value ->> '${column}', iif(value ->> 'hasAllTexts', substr(${column}, 1, 0), ${column}))`,
   )
-const updateBookRows = (handle: Handle, rows: ReturnType<typeof bookRow>[]) =>
-  sql`update book set title = value ->> 'title',
+function updateBookRows(handle: Handle, serverUuid: string, books: Written[]) {
+  const rows = books.map((book) => ({ ...bookRow(serverUuid, book), hasAllTexts: book.record.hasAllTexts }))
+  return sql`update book set title = value ->> 'title',
       ${textAfter('subtitle')}, ${textAfter('description')},
       language = value ->> 'language', publication_date = value ->> 'publicationDate',
       ebook_cover_url = value ->> 'ebookCoverUrl', audiobook_cover_url = value ->> 'audiobookCoverUrl',
@@ -124,6 +125,7 @@ const updateBookRows = (handle: Handle, rows: ReturnType<typeof bookRow>[]) =>
       created_at = coalesce(value ->> 'createdAt', created_at),
       server_updated_at = coalesce(value ->> 'serverUpdatedAt', server_updated_at)
     from json_each(${JSON.stringify(rows)}) where book.uuid = value ->> 'uuid'`.execute(handle)
+}
 
 /** Returns the trimmed names without empty ones and repetitions. */
 const distinctNames = <Entry extends { name: string }>(entries: readonly Entry[]): Entry[] =>
@@ -241,14 +243,7 @@ const writeBatch = (serverUuid: string, created: Written[], updated: Written[]):
       transaction,
       created.map((book) => ({ book: bookRow(serverUuid, book) })),
     )
-    if (updated.length)
-      await updateBookRows(
-        transaction,
-        updated.map((book) => ({
-          ...bookRow(serverUuid, book),
-          hasAllTexts: book.record.hasAllTexts,
-        })),
-      )
+    if (updated.length) await updateBookRows(transaction, serverUuid, updated)
     const books = [...created, ...updated]
     await replaceCreators(transaction, books)
     await replaceSeries(transaction, serverUuid, books)
