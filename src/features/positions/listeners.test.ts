@@ -37,6 +37,7 @@ import {
   playerTrackChanged,
   progressJumpedToSpot,
   progressSyncedFromICloud,
+  progressSyncedFromSibling,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -452,4 +453,15 @@ test('undoing a jump in the audio also moves the page of the ebook beside it', a
   await expect.poll(() => store.getState().undoToast.current?.message).toContain('Attic')
   await runUndo(store.getState().undoToast.current!.id)
   await expect.poll(live).toBeCloseTo(0.625)
+
+  // But not the page that the audio had followed
+  const followed = { fromBookUuid: 'text', fromWord: 'ebook', targetKind: 'audio' } as const
+  store.dispatch(
+    progressSyncedFromSibling({ bookUuid: 'audio', ...followed, ...places, timestamp: Date.now() }),
+  )
+  await expect.poll(() => store.getState().undoToast.current?.message).toContain('the ebook')
+  await turnTo(0.7)
+  await runUndo(store.getState().undoToast.current!.id)
+  await placesSettled()
+  expect(await live()).toBe(0.7)
 })

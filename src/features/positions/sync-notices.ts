@@ -49,6 +49,8 @@ const LOAD_WAIT_MS = 20_000
 type Notice = {
   bookUuid: string
   from: string
+  /** The linked copy that was read. */
+  fromBookUuid?: string
   head?: string
   targetKind: Dimension
   previous: Locator | null
@@ -80,13 +82,13 @@ function moveTo(
 }
 
 /**
- * Returns to a place, in what is open of the book now: its text, its audio or both, which can be other copies. If nothing
- * is, it goes on from there the next time.
+ * Returns to a place, in what is open of the book now: its text, its audio or both, which can be other copies. The one
+ * that was followed stays. If nothing is open, the book goes on from there the next time.
  */
-async function goBackTo(store: Store, bookUuid: string, locator: Locator): Promise<void> {
+async function goBackTo(store: Store, { bookUuid, fromBookUuid }: Notice, locator: Locator): Promise<void> {
   const state = store.getState()
   const format = getCurrentTrack(state)?.format ?? getCurrentlyPlayingFormat(state) ?? 'audiobook'
-  const members = await entryMemberUuidsOf(bookUuid)
+  const members = (await entryMemberUuidsOf(bookUuid)).filter((uuid) => uuid !== fromBookUuid)
   const open: [string | null | undefined, Dimension][] = [
     // The audio of a readaloud goes where its text does
     [audioInPlayer(state), format === 'readaloud' ? 'text' : 'audio'],
@@ -119,7 +121,7 @@ function show(
     const first = manifest?.readingOrder?.[0]
     const back = previous ?? (first && getTextLocatorForChapter({ href: first.href }))
     if (!back) return
-    await goBackTo(store, bookUuid, back)
+    await goBackTo(store, notice, back)
     logger.info('[syncNotice] undone', { bookUuid })
   }
   store.dispatch(prepareUndoToast(message, undo, Date.now(), NOTICE_MS))
