@@ -2,6 +2,7 @@ import { router, useLocalSearchParams } from 'expo-router'
 import { useCallback, useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { formatBytes } from '#app/features/library/format-texts.ts'
+import { RadioRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { countOf } from '#app/lib/format.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
@@ -16,7 +17,6 @@ import {
 } from '#app/services/bookorbit/requests/fulfilment.ts'
 import { dotted, lines } from '#app/services/bookorbit/requests/texts.ts'
 import { FormPrimaryButton } from '#app/ui/controls/form-actions.tsx'
-import { Switch } from '#app/ui/controls/switch.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { LoadingRow, RefreshablePage, TextRow } from './rows.tsx'
@@ -120,30 +120,19 @@ export function BookOrbitReleasePickerScreen() {
           <ListSection header="Send This Release">
             <TextRow title={choice.release.title} subtitle={releaseSubtitle(choice.release)} />
             {clients.length > 1 &&
-              clients.map(({ id: downloadClientId, name }) => {
-                const isChosen = downloadClientId === choice.downloadClientId
-                return (
-                  <TextRow
-                    key={downloadClientId}
-                    role="radio"
-                    aria-checked={isChosen}
-                    icon={isChosen ? 'checkmark.circle.fill' : 'circle'}
-                    title={name}
-                    chevron={false}
-                    onPress={() => setChoice({ ...choice, downloadClientId })}
-                  />
-                )
-              })}
-            <TextRow
+              clients.map(({ id: downloadClientId, name }) => (
+                <RadioRow
+                  key={downloadClientId}
+                  title={name}
+                  checked={downloadClientId === choice.downloadClientId}
+                  onPress={() => setChoice({ ...choice, downloadClientId })}
+                />
+              ))}
+            <SwitchRow
               title="Hold for a Check"
               subtitle="Wait for you to look before it goes in the library"
-              trailing={
-                <Switch
-                  accessibilityLabel="Hold for a Check"
-                  checked={holdForReview}
-                  onCheckedChange={setHoldForReview}
-                />
-              }
+              value={holdForReview}
+              onValueChange={setHoldForReview}
             />
           </ListSection>
           <FormPrimaryButton

@@ -3,6 +3,7 @@ import { type ComponentProps, type ReactNode, useState } from 'react'
 import { ActivityIndicator, View } from 'react-native'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { RemoteCover } from '#app/features/shelves/grids/remote-catalog-item.tsx'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
 import { IN_BROWSER } from '#app/platform/system.ts'
@@ -11,7 +12,6 @@ import {
   useGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
-import { Switch } from '#app/ui/controls/switch.tsx'
 import { headerButtons, type HeaderIconAction } from '#app/ui/layout/header-options.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -101,13 +101,7 @@ export function RequestNotificationsSection({
           : footer
       }
     >
-      <TextRow
-        icon="bell.fill"
-        title={title}
-        trailing={
-          <Switch accessibilityLabel={title} checked={notifications[preference]} onCheckedChange={change} />
-        }
-      />
+      <SwitchRow icon="bell.fill" title={title} value={notifications[preference]} onValueChange={change} />
     </ListSection>
   )
 }
