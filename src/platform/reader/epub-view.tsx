@@ -1,9 +1,11 @@
+import { isEqual } from 'es-toolkit/predicate'
 import {
   useEffect,
   useImperativeHandle,
   useLayoutEffect,
   useMemo,
   useRef,
+  useState,
   type ComponentRef,
   type Ref,
 } from 'react'
@@ -117,39 +119,24 @@ export function EPUBView(props: EPUBViewProps) {
   } = props
   const container = useRef<ComponentRef<typeof View>>(null)
   const held = useRef<HeldReader>(undefined)
-  const settings = useMemo<ReaderSettings>(
-    () => ({
-      fontScale,
-      lineHeight,
-      textAlign,
-      fontFamily,
-      customFonts,
-      colorTheme: { foreground, background },
-      readaloudColor,
-      columnCount: columnCount === '1' || columnCount === '2' ? columnCount : 'auto',
-      readingProgression,
-      topMargin,
-      bottomMargin,
-      bottomDocked,
-      barHeight,
-    }),
-    [
-      fontScale,
-      lineHeight,
-      textAlign,
-      fontFamily,
-      customFonts,
-      foreground,
-      background,
-      readaloudColor,
-      columnCount,
-      readingProgression,
-      topMargin,
-      bottomMargin,
-      bottomDocked,
-      barHeight,
-    ],
-  )
+  const wanted: ReaderSettings = {
+    fontScale,
+    lineHeight,
+    textAlign,
+    fontFamily,
+    customFonts,
+    colorTheme: { foreground, background },
+    readaloudColor,
+    columnCount: columnCount === '1' || columnCount === '2' ? columnCount : 'auto',
+    readingProgression,
+    topMargin,
+    bottomMargin,
+    bottomDocked,
+    barHeight,
+  }
+  // The same object as long as nothing in it changes
+  const [settings, setSettings] = useState(wanted)
+  if (!isEqual(settings, wanted)) setSettings(wanted)
   const narrated = isPlaying ? locator : null
   const marks = useMemo<Marks>(
     () => ({ highlights, bookmarks, searchResults, activeSearchResultIndex, narrated }),

@@ -32,8 +32,8 @@ export function beginKeysAt(
   const selection = doc.getSelection()
   // Screen readers begin with a whole sentence, for which they would turn back to the page before
   const sentence = sentenceAt(text.text, first, language)
-  const next = nextSentence(text.text, sentence, 1, language)
-  const from = [sentence, next].find((one) => one && isShown(one.from))?.from ?? first
+  const whole = isShown(sentence.from) ? sentence : nextSentence(text.text, sentence, 1, language)
+  const from = whole && isShown(whole.from) ? whole.from : first
   const { startContainer, startOffset } = text.rangeOf(from, from + 1)
   if (selection?.isCollapsed) selection.collapse(startContainer, startOffset)
   for (const link of doc.links) {

@@ -10,13 +10,7 @@ const interactive = 'button, input, select, textarea, video, audio, summary, [co
 
 /** Returns the step for a key, if any. */
 function keyStep(
-  {
-    key,
-    shiftKey,
-    altKey,
-    ctrlKey,
-    metaKey,
-  }: Pick<KeyboardEvent, 'key' | 'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey'>,
+  { key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent,
   direction: 'ltr' | 'rtl',
 ): Step | undefined {
   if (altKey || ctrlKey || metaKey) return

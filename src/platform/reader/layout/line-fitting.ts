@@ -1,4 +1,4 @@
-import { divideTable, hasColumnBreaks, isForced } from './missing-breaks.ts'
+import { divideTable, hasColumnBreaks, isForced, styleOf } from './missing-breaks.ts'
 
 /* Corrections that need to measure the laid-out text. Each measures everything first and writes afterwards, which costs at most one more layout. */
 
@@ -13,7 +13,6 @@ const shortestJustified = 14
 const longestInJustified = 0.4
 const smallestHeading = 0.6
 
-const styleOf = (element: Element) => element.ownerDocument.defaultView!.getComputedStyle(element)
 export function removeClass(doc: Document, name: string) {
   for (const element of doc.querySelectorAll(`.${name}`)) element.classList.remove(name)
 }

@@ -4,7 +4,7 @@ import { xhtml } from '#app/platform/reader/document/sanitize.ts'
 
 export const hasColumnBreaks = (): boolean => CSS.supports('break-before', 'column')
 
-const styleOf = (element: Element) => element.ownerDocument.defaultView!.getComputedStyle(element)
+export const styleOf = (element: Element) => element.ownerDocument.defaultView!.getComputedStyle(element)
 export const isForced = (value: string) => !/^(auto|avoid.*)$/.test(value)
 
 const headings = 'h1, h2, h3, h4, h5, h6'
