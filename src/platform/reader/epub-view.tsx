@@ -186,10 +186,7 @@ export function EPUBView(props: EPUBViewProps) {
   useImperativeHandle(ref, () => ({
     goForward: () => held.current?.with((reader) => reader.turn(1)),
     goBackward: () => held.current?.with((reader) => reader.turn(-1)),
-    clearSelection: () =>
-      held.current?.with((reader) =>
-        reader.documents().forEach(({ doc }) => doc.getSelection()?.removeAllRanges()),
-      ),
+    clearSelection: () => held.current?.with((reader) => reader.clearSelection()),
   }))
   return <View ref={container} style={{ flex: 1, overflow: 'hidden', backgroundColor: background }} />
 }

@@ -204,13 +204,17 @@ export async function openReader(
     void turn((zone === 'right') === (direction === 'ltr') ? 1 : -1)
     return true
   }
+  /** Returns false if no text was selected. */
+  function clearSelection(): boolean {
+    const selections = current?.documents.map(({ doc }) => doc.getSelection())
+    const selected = selections?.find((selection) => selection?.isCollapsed === false)
+    selected?.removeAllRanges()
+    return selected !== undefined
+  }
   /** Handles a click beside the text. A double click has no meaning there, so there is no need to wait for one. */
   function onMarginClick({ target, clientX }: MouseEvent) {
     if ((target as Element).closest('button')) return
-    const selections = current?.documents.map(({ doc }) => doc.getSelection())
-    const selected = selections?.find((selection) => selection?.isCollapsed === false)
-    if (selected) selected.collapseToStart()
-    else if (!turnAtEdge(clientX - root.getBoundingClientRect().left)) events.middleTouch()
+    if (!clearSelection() && !turnAtEdge(clientX - root.getBoundingClientRect().left)) events.middleTouch()
   }
   /** Lets keys and screen readers continue from the visible page. */
   const focusPage = () =>
@@ -325,8 +329,7 @@ export async function openReader(
     /** Reports the position again, for a view that takes over a reader that was opened in advance. */
     reportAgain: () => reporter.reportAgain(),
     turn,
-    /** Returns the documents that are visible now. */
-    documents: () => current?.documents ?? [],
+    clearSelection,
     async setSettings(next: ReaderSettings) {
       if (next === settings) return
       // A bar that appears shortens the pages. Then a book that was just opened stays where it was left
