@@ -60,6 +60,24 @@ test('a book’s settings belong to all of its copies, while linking is on', asy
   expect(await getBookPreferences('there')).toEqual({ typography: { scale: 1.3 } })
 })
 
+test('a new name of a theme doesn’t bring back what a copy had before it was linked', async () => {
+  const rows = [
+    { bookUuid: 'here', theme: 'Ink', updatedAt: '2021-01-01 00:00:00' },
+    { bookUuid: 'there', theme: 'Dusk', updatedAt: '2022-01-01 00:00:00' },
+  ]
+  for (const { theme: pageLightTheme, ...row } of rows) {
+    const value = JSON.stringify({ pageLightTheme })
+    await db
+      .insertInto('bookPreferences')
+      .values({ uuid: row.bookUuid, name: 'voduro', value, ...row })
+      .execute()
+  }
+  await rewriteBookPageThemes('Ink', 'Night')
+  expect(await getBookPreferences('here')).toEqual({ voduro: { pageLightTheme: 'Dusk' } })
+  await rewriteBookPageThemes('Dusk', 'Dawn')
+  expect(await getBookPreferences('here')).toEqual({ voduro: { pageLightTheme: 'Dawn' } })
+})
+
 test('the latest change counts; in the same second, the book’s own', async () => {
   await updateBookPreference('here', 'readingDirection', 'rtl')
   await sql`drop trigger book_preferences_trigger`.execute(db)

@@ -61,12 +61,15 @@ export async function deleteBookPreferences(bookUuid: string, names: readonly st
     .execute()
 }
 
-/** After a colour theme got a new name, or, with null, was deleted. */
+/**
+ * After a colour theme got a new name, or, with null, was deleted. Replaces the rows, because an update would make each the
+ * latest change of its book.
+ */
 export const rewriteBookPageThemes = (from: string, to: string | null): Promise<void> =>
   db.transaction().execute(async (transaction) => {
     const rows = await transaction
       .selectFrom('bookPreferences')
-      .select(['uuid', 'name', 'value'])
+      .selectAll()
       .where('name', '=', 'voduro')
       .execute()
     for (const row of rows) {
@@ -74,9 +77,8 @@ export const rewriteBookPageThemes = (from: string, to: string | null): Promise<
       const value = rewritePageThemeOverride(entry?.[1] as BookPreferences['voduro'], from, to)
       if (value)
         await transaction
-          .updateTable('bookPreferences')
-          .set({ value: JSON.stringify(value) })
-          .where('uuid', '=', row.uuid)
+          .replaceInto('bookPreferences')
+          .values({ ...row, value: JSON.stringify(value) })
           .execute()
     }
   })
