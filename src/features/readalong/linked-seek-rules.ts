@@ -11,7 +11,7 @@ import type { LinkedReadalongState } from './slice.ts'
 /** In seconds. Seeks into the sentence, not to the end of the one before. */
 export const SENTENCE_SEEK_NUDGE = 0.01
 /** Turning to a page further away than this doesn't move the paused audio: the reader only looks ahead. */
-const PAUSED_TURN_MAX_SECONDS = 900
+export const PAUSED_TURN_MAX_SECONDS = 900
 
 export type ReaderMoveKind = 'doubleTap' | 'pageTurn' | 'jump'
 export function linkedVoduroMove(facts: {
@@ -37,14 +37,6 @@ export function linkedVoduroMove(facts: {
     ? null
     : { audioBookUuid, play: kind === 'doubleTap' }
 }
-
-export const pausedTurnMayMove = ({
-  audioSeconds,
-  pageSeconds,
-}: {
-  audioSeconds: number | null
-  pageSeconds: number
-}): boolean => audioSeconds === null || Math.abs(audioSeconds - pageSeconds) <= PAUSED_TURN_MAX_SECONDS
 
 export const tracksOf = (tracks: readonly PlayerTrack[], bookUuid: string): PlayerTrack[] =>
   tracks.filter((track) => track.bookUuid === bookUuid)

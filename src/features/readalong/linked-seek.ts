@@ -141,16 +141,25 @@ export async function readPlayerLocator(
   return place && audioLocatorAtTrackTime(tracksOf(tracks, bookUuid), place.relativeUri, place.seconds)
 }
 
+/** Returns how far the player is from there, or 0 when it doesn't know. */
+export async function secondsToMove(
+  bookUuid: string,
+  tracks: readonly PlayerTrack[],
+  { relativeUri, seconds }: SeekTarget,
+): Promise<number> {
+  const from = await readPlayerBookSeconds(bookUuid, tracks)
+  const to = bookSecondsAt(tracks, bookUuid, relativeUri, seconds)
+  return from === null || to === null ? 0 : Math.abs(to - from)
+}
+
 /** Call this before the player leaves its place because of a move in the text. */
 export async function keepSpotBeforeMove(
   bookUuid: string,
   tracks: readonly PlayerTrack[],
-  { relativeUri, seconds }: SeekTarget,
+  target: SeekTarget,
 ): Promise<void> {
   try {
-    const from = await readPlayerBookSeconds(bookUuid, tracks)
-    const to = bookSecondsAt(tracks, bookUuid, relativeUri, seconds)
-    if (from === null || to === null || Math.abs(to - from) <= KEEP_SPOT_BEFORE_MOVE_SECONDS) return
+    if ((await secondsToMove(bookUuid, tracks, target)) <= KEEP_SPOT_BEFORE_MOVE_SECONDS) return
     const locator = await readPlayerLocator(bookUuid, tracks)
     if (locator) await recordSpot({ bookUuid, locator, at: Date.now(), jumpedSinceLast: true })
   } catch (error) {

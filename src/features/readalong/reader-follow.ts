@@ -27,15 +27,15 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { noteHeard } from './follow-write.ts'
-import { bookSecondsAt, linkedVoduroMove, pausedTurnMayMove, tracksOf } from './linked-seek-rules.ts'
+import { linkedVoduroMove, PAUSED_TURN_MAX_SECONDS, tracksOf } from './linked-seek-rules.ts'
 import {
   keepSpotBeforeMove,
   findSpoken,
   linkedSeekTarget,
   noteSpoken,
+  secondsToMove,
   noticeUnrecorded,
   playAt,
-  readPlayerBookSeconds,
   readPlayerPlace,
   type SeekTarget,
   seekTargetNear,
@@ -204,19 +204,9 @@ export function startReaderFollowListeners(): void {
           return await noteHeard(store, pair, locator)
         }
         const tracks = tracksOf(getTracks(store.getState()), audioBookUuid)
-        const audioSeconds = await store.pause(readPlayerBookSeconds(audioBookUuid, tracks))
-        const pageSeconds = bookSecondsAt(tracks, audioBookUuid, target.relativeUri, target.seconds)
-        if (
-          !isChosen &&
-          audioSeconds !== null &&
-          pageSeconds !== null &&
-          !pausedTurnMayMove({ audioSeconds, pageSeconds })
-        )
-          return logger.info('[linkedVoduroFollow] page far from the audio; not a turn', {
-            bookUuid,
-            audioSeconds: Math.round(audioSeconds),
-            pageSeconds: Math.round(pageSeconds),
-          })
+        const away = isChosen ? 0 : await store.pause(secondsToMove(audioBookUuid, tracks, target))
+        if (away > PAUSED_TURN_MAX_SECONDS)
+          return logger.info('[linkedVoduroFollow] page far from the audio; not a turn', { bookUuid, away })
         await store.pause(keepSpotBeforeMove(audioBookUuid, tracks, target))
         await noteSpoken(store, audioBookUuid, locator, target)
         if (play) {

@@ -236,7 +236,7 @@ test('after a restore, the loaded book goes on where it was when the backup was 
   await hearTo('two b.mp3')
   await restoreBackup(name)
   await open('saved')
-  expect(await place()).toEqual(['saved', 'one.mp3', 100])
+  await expect.poll(place).toEqual(['saved', 'one.mp3', 100])
 })
 
 test('a finished book begins again, whether or not it is still loaded', async () => {
