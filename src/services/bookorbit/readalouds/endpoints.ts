@@ -130,7 +130,9 @@ export function useEntryOrbitReadaloud(sources: readonly EntrySource[] = []): Bo
     .filter(({ provider }) => provider === 'bookorbit_manual')
     .map(({ bookUuid }) => bookUuid)
   const argument = useAfterInteractions() && memberUuids.length ? { memberUuids } : skipToken
-  const entry = getBookOrbitReadaloud.useQueryState(argument).currentData ?? null
+  const { data } = getBookOrbitReadaloud.useQueryState(argument)
+  // Kept while it is read for changed copies; otherwise an open form would lose the user's choices
+  const entry = data && memberUuids.includes(data.copyUuid) ? data : null
   const interval = useForegroundPollInterval(JOB_POLL_MS)
   getBookOrbitReadaloud.useQuerySubscription(argument, {
     pollingInterval: orbitJobIsRunning(entry?.capability.latestJob) ? interval : 0,
