@@ -419,6 +419,9 @@ describe('a loaded audiobook', () => {
     await nativePlayer.pause()
     found.resolve({ trackKey: 'silent.mp3', start: 300 })
     locate.mockResolvedValue(null)
+    // Play would rightly begin at the second of a page that was found meanwhile
+    const other = { ...locator, locations: { totalProgression: 0.1 } }
+    await setEntryPosition([{ bookUuid: 'silent', locator: other }], Date.now())
     store.dispatch(playPressed({ automaticRewind: false }))
     await expect.poll(() => nativePlayer.getIsPlaying()).toBe(true)
     expect(seeks.mock.calls.map(([, seconds]) => Math.round(seconds))).not.toContain(300)
