@@ -192,8 +192,8 @@ test('outlives a page that sends nonsense', async () => {
 
 test.runIf(process.getuid?.() === 0)('lets no other user in, also where root started it', async () => {
   const { host: name, port } = new URL(origin)
-  // With the shell, because another user may not have access to the folder of this Node
-  const program = `exec 3<>/dev/tcp/127.0.0.1/${port} && printf 'GET / HTTP/1.0\\r\\nHost: ${name}\\r\\n\\r\\n' >&3 && head -c 4 <&3 || true`
+  // With the shell, because another user may not have access to the folder of this Node. The host may hang up first
+  const program = `trap '' PIPE; exec 3<>/dev/tcp/127.0.0.1/${port} && printf 'GET / HTTP/1.0\\r\\nHost: ${name}\\r\\n\\r\\n' >&3 && head -c 4 <&3 || true`
   const run = (uid?: number) => promisify(execFile)('bash', ['-c', program], { uid, cwd: '/' })
   expect([(await run()).stdout, (await run(65_534)).stdout]).toEqual(['HTTP', ''])
 })
