@@ -98,7 +98,9 @@ test('after a single sign-on, an audiobook and a readaloud stream', { timeout: 1
     Number(await page.getByRole('slider', { name: 'Playback position' }).getAttribute('aria-valuenow'))
   await soon(position).toBeGreaterThan(14)
   await button(page, 'Pause').click()
-  await soon(() => peer.state.playback.get(2)).toMatchObject({ assetId: 'a21', revision: 2 })
+  // It may have been sent before, while the book played
+  await soon(() => peer.state.playback.get(2)?.positionMs).toBeGreaterThan(14_000)
+  expect(peer.state.playback.get(2)).toMatchObject({ assetId: 'a21' })
 
   peer.state.textProgress.set(30, {
     fileId: 30,
