@@ -41,18 +41,25 @@ export type Place = { bookUuid: string; locator: Locator; at: number }
 /** The events of reader and player in this run, which decide when a place settles. */
 export const positionEvents = createPositionEventState()
 
-/** When the user has jumped in a book, until its next spot in the history, which starts a new entry. */
-const jumped = new Map<string, number>()
-export const noteJump = (bookUuid: string): void => void jumped.set(bookUuid, Date.now())
-/** Who jumps on sooner than this is still looking for a place. */
+/** The last jump in each book, and whether the next spot in its history is a new one. */
+const jumps = new Map<string, { at: number; beginsSpot: boolean }>()
+/** Who jumps on sooner than this is still looking for a place. What is passed on the way shares one spot. */
 const STAY_MS = 5000
+const isLooking = (bookUuid: string) => !hasPassed(STAY_MS, jumps.get(bookUuid)?.at)
+/** With 0 as the time, whoever jumps on isn't looking for a place, but left the one at which the book had opened. */
+export function noteJump(bookUuid: string, at = Date.now()): void {
+  const last = jumps.get(bookUuid)
+  if (last && isLooking(bookUuid)) last.at = at
+  else jumps.set(bookUuid, { at, beginsSpot: true })
+}
 
 async function recordSettledSpot(bookUuid: string, at: number): Promise<void> {
   const row = await getBookPosition(bookUuid)
   // A later call that overtook this one stores the spot
   if (!row?.settledLocator || row.settledAt !== at) return
-  await recordSpot({ bookUuid, locator: row.settledLocator, at, jumpedSinceLast: jumped.has(bookUuid) })
-  jumped.delete(bookUuid)
+  const jump = jumps.get(bookUuid)
+  await recordSpot({ bookUuid, locator: row.settledLocator, at, jumpedSinceLast: !!jump?.beginsSpot })
+  if (jump) jump.beginsSpot = false
 }
 
 /**
@@ -61,9 +68,8 @@ async function recordSettledSpot(bookUuid: string, at: number): Promise<void> {
  * when it is closed.
  */
 export async function recordLeftSpot(bookUuid: string, locator: Locator): Promise<void> {
-  const jumpedAt = jumped.get(bookUuid)
-  if (jumpedAt !== undefined && !hasPassed(STAY_MS, jumpedAt)) return
-  await recordSpot({ bookUuid, locator, at: Date.now(), jumpedSinceLast: jumpedAt !== undefined })
+  if (isLooking(bookUuid)) return
+  await recordSpot({ bookUuid, locator, at: Date.now(), jumpedSinceLast: !!jumps.get(bookUuid)?.beginsSpot })
   // The player tells of a new chapter before it tells of the jump
   noteJump(bookUuid)
 }

@@ -15,7 +15,12 @@ import {
   bookOpened,
   isPlayingChanged,
 } from '#app/features/playback/playback-slice.ts'
-import { getAudioBookUuid, getCurrentTrack, getHeldBook } from '#app/features/playback/selectors.ts'
+import {
+  getAudioBookUuid,
+  getCurrentTrack,
+  getHeldBook,
+  getIsAudioLoading,
+} from '#app/features/playback/selectors.ts'
 import {
   linkedReadalongClipsAdded,
   linkedReadalongStarted,
@@ -83,11 +88,12 @@ function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
       void recordLeftSpot(bookUuid, left).catch(noop)
     return jump(bookUuid)
   }
-  if (audioSeeked.match(action)) return jump(audio)
+  // The player also seeks when it loads a book
+  if (audioSeeked.match(action)) return getIsAudioLoading(state) ? [] : jump(audio)
   if (isChapterChange(action)) return onChapterChanged(events, audio)
   if (bookOpened.match(action)) {
     const { bookUuid } = action.payload
-    noteJump(bookUuid)
+    noteJump(bookUuid, 0)
     return onOpen(events, bookUuid, opensText(action.payload) ? 'text' : 'audio')
   }
   if (isPlayingChanged.match(action)) {

@@ -56,6 +56,7 @@ import {
   bookDoubleTapped,
   bookLocatorChanged,
   navItemPressed,
+  nextTrackPressed,
   playerTrackChanged,
   playPressed,
   prevTrackPressed,
@@ -182,15 +183,33 @@ const spotAt = (relativeUri: string, least: number) =>
 
 test('after a slip on the seek bar or to another chapter, the history leads back to what was heard', async () => {
   await addAudiobook('slip')
+  const locator = { href: 'one.mp3', type: 'audio/mpeg', locations: { fragments: ['t=100'] } }
+  await setEntryPosition([{ bookUuid: 'slip', locator }], 1)
   await open('slip', { autoPlay: true })
+  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(100)
+  dispatch(nextTrackPressed())
+  await expect.poll(async () => (await place())[1]).toBe('two b.mp3')
+  expect(await heardIn('slip')).toContainEqual(spotAt('one.mp3', 100))
+  // Who jumps on sooner is still looking for a place
+  const hear = (from: number) =>
+    expect.poll(() => nativePlayer.getPosition(), { timeout: 8000 }).toBeGreaterThan(from + 6)
   dispatch(playerTrackChanged({ relativeUri: 'one.mp3', position: 200 }))
-  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(202)
+  await hear(200)
   dispatch(playerTrackChanged({ relativeUri: 'two b.mp3', position: 300 }))
-  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(302)
-  expect(await heardIn('slip')).toContainEqual(spotAt('one.mp3', 202))
+  await hear(300)
+  expect(await heardIn('slip')).toContainEqual(spotAt('one.mp3', 206))
   dispatch(prevTrackPressed())
-  await expect.poll(() => nativePlayer.getPosition()).toBeLessThan(302)
-  expect(await heardIn('slip')).toContainEqual(spotAt('two b.mp3', 302))
+  await expect.poll(() => nativePlayer.getPosition()).toBeLessThan(306)
+  expect(await heardIn('slip')).toContainEqual(spotAt('two b.mp3', 306))
+
+  const { length } = await heardIn('slip')
+  for (let move = 0; move < 8; move++) {
+    const [press, track] = move % 2 ? [nextTrackPressed, 'two b.mp3'] : [prevTrackPressed, 'one.mp3']
+    dispatch(press())
+    await expect.poll(async () => (await place())[1]).toBe(track)
+  }
+  // Otherwise a search through the chapters would push out what was heard
+  expect((await heardIn('slip')).length).toBeLessThan(length + 3)
 })
 
 test('the history of a readaloud leads back from a chapter that was chosen in its text', async () => {
