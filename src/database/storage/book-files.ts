@@ -209,6 +209,21 @@ export async function moveBookFormatFiles(from: string, to: string, format: Book
   const archive = await move(getLocalBookArchiveUrl(from, format), getLocalBookArchiveUrl(to, format))
   return archive || extracted
 }
+
+/** Makes a file the book's cover, unless another has replaced `held` since: the user may have chosen one. */
+export const replaceCover = (
+  bookUuid: string,
+  column: 'ebookCoverLocalPath' | 'audiobookCoverLocalPath',
+  held: string | null,
+  uri: string,
+) =>
+  db
+    .updateTable('book')
+    .set({ [column]: storedPath(uri) })
+    .where('uuid', '=', bookUuid)
+    .where(column, 'is', held)
+    .execute()
+
 /** Gives another copy the covers that it lacks. */
 export async function adoptBookCovers(from: string, to: string): Promise<void> {
   for (const [column, cover] of [
@@ -219,12 +234,7 @@ export async function adoptBookCovers(from: string, to: string): Promise<void> {
       const [found, taken] = await Promise.all([files.exists(cover(from)), files.exists(cover(to))])
       if (!found || taken) continue
       await copy(cover(from), cover(to))
-      await db
-        .updateTable('book')
-        .set({ [column]: storedPath(cover(to)) })
-        .where('uuid', '=', to)
-        .where(column, 'is', null)
-        .execute()
+      await replaceCover(to, column, null, cover(to))
     } catch (error) {
       logger.warn('Failed to adopt book cover', error)
     }

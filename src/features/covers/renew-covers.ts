@@ -3,11 +3,11 @@ import {
   getLocalBookCoverUrl,
   isChosenCover,
   isNarrationPoster,
-  storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { getServer } from '#app/database/servers/servers.ts'
+import { replaceCover } from '#app/database/storage/book-files.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { cachedFile, prefetch } from '#app/platform/display/images.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -53,12 +53,7 @@ export async function renewCovers(serverUuid: string): Promise<void> {
     // With a new name, because pages show the file that they have loaded
     const to = pathOf(book.uuid, `.${Date.now().toString(36)}.jpg`)
     await files.copyAsync({ from, to })
-    await db
-      .updateTable('book')
-      .set({ [column]: storedPath(to) })
-      .where('uuid', '=', book.uuid)
-      .where(column, '=', held)
-      .execute()
+    await replaceCover(book.uuid, column, held, to)
     // A cover among the book's own files belongs to them
     if (!held.includes('/extracted/')) await files.deleteAsync(dataDirectory + held, { idempotent: true })
   }

@@ -6,6 +6,7 @@ import {
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
+import { replaceCover } from '#app/database/storage/book-files.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { downloadAsync } from '#app/platform/downloads.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -35,8 +36,9 @@ export async function ensureLocalCovers(
   job.stage = 'saving_local_cover'
   for (const { size, column, pathOf } of COVERS[format])
     try {
-      const held = await db.selectFrom('book').select(column).where('uuid', '=', bookUuid).executeTakeFirst()
-      if (isChosenCover(held?.[column])) continue
+      const book = await db.selectFrom('book').select(column).where('uuid', '=', bookUuid).executeTakeFirst()
+      const held = book?.[column] ?? null
+      if (isChosenCover(held)) continue
       const path = pathOf(bookUuid)
       // An error page must not replace the cover that an earlier download saved
       const fetched = `${path}.part`
@@ -53,11 +55,7 @@ export async function ensureLocalCovers(
         continue
       }
       await files.moveAsync({ from: fetched, to: path })
-      await db
-        .updateTable('book')
-        .set({ [column]: storedPath(path) })
-        .where('uuid', '=', bookUuid)
-        .execute()
+      await replaceCover(bookUuid, column, held, path)
       logger.info(`${logPrefix} cover saved to ${storedPath(path)}`)
     } catch (error) {
       logger.warn(

@@ -5,9 +5,9 @@ import {
   storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { updateBook } from '#app/database/books/books.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { Server } from '#app/database/servers/servers.ts'
+import { replaceCover } from '#app/database/storage/book-files.ts'
 import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -43,9 +43,9 @@ async function backfillCover(
   const { status } = await downloadAsync(url, target, { headers, namedBy: '' })
   // Otherwise an error page would count as the cover
   if (status < 200 || status >= 300) return files.deleteAsync(target, { idempotent: true })
-  const path = storedPath(target)
-  await updateBook(bookUuid, isAudiobook ? { audiobookCoverLocalPath: path } : { ebookCoverLocalPath: path })
-  logger.info(`[ST-Artwork] backfilled local cover: ${path}`)
+  const column = isAudiobook ? 'audiobookCoverLocalPath' : 'ebookCoverLocalPath'
+  await replaceCover(bookUuid, column, null, target)
+  logger.info(`[ST-Artwork] backfilled local cover: ${storedPath(target)}`)
 }
 
 /** Puts the cover into the image cache: the media controls request it without a login. */
