@@ -4,6 +4,7 @@ import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { placesIn } from '#app/lib/publication/places.ts'
 import { findWords, lettersOf, toPlainText } from '#app/lib/publication/text-writer.ts'
+import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
 import { folderUri } from '../folders.ts'
 import { flatEntries, readContents } from './contents.ts'
 import { type BookFiles, filesIn } from './files.ts'
@@ -15,6 +16,7 @@ import { matches, type Searchable, searchable } from './search.ts'
 const MAX_HITS = 2000
 /** Longer than what a search result shows before a hit, so that it can begin with a whole word. */
 const contextLength = 100
+const NO_TEXT: ChapterText = { text: '', textWithoutReadings: '', spokenText: '', places: new Map() }
 
 /** Returns the error for a book that can't be opened. Downloads recognise its text, and don't try again. */
 const refusal = (kind: 'openFailed' | 'publicationIsNotValid', cause: unknown) =>
@@ -80,10 +82,13 @@ export function readPublication(folder: string, files = filesOf(folder)) {
     let text = texts.get(href)
     if (!text) {
       try {
-        text = readChapter(isProtected ? '' : files.text(href))
+        const markup = isProtected ? '' : files.text(href)
+        // Its text can come while the book is open
+        if (isUnloadedChapter(markup)) return NO_TEXT
+        text = readChapter(markup)
       } catch {
         // Missing or unreadable: the rest of the book still works
-        text = { text: '', textWithoutReadings: '', spokenText: '', places: new Map() }
+        text = NO_TEXT
       }
       texts.set(href, text)
     }
@@ -98,7 +103,7 @@ export function readPublication(folder: string, files = filesOf(folder)) {
   function searchChapter(chapter: number, sought: string): [start: number, end: number][] {
     const { href } = readingOrder[chapter]!
     const variants = searchables.get(href) ?? variantsOf(chapter).map(searchable)
-    searchables.set(href, variants)
+    if (texts.has(href)) searchables.set(href, variants)
     return inTextOrder(variants.map((letters) => matches(letters, sought)))
   }
   const atOffset = (chapter: number, offset: number, fragment?: string, text?: Locator['text']) =>

@@ -1,6 +1,6 @@
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getBookDirUrl } from '#app/core/files/storage-layout.ts'
-import { getPositions, openPublication } from '#app/core/native/native-player.ts'
+import { getPositions, openPublication, search } from '#app/core/native/native-player.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { listPositionHistory, recordSpot } from '#app/database/positions/position-history.ts'
@@ -245,7 +245,7 @@ test(
 )
 
 test(
-  'a story that is read aloud loads its next chapters, and the voice waits for them',
+  'a story that is read aloud loads its next chapters: the voice waits for them, and the search finds them',
   { timeout: 60_000 },
   async () => {
     const names = ['Oak', 'Pine', 'Rowan', 'Sallow', 'Teak', 'Walnut']
@@ -267,10 +267,12 @@ test(
     for (const name of names.slice(0, 4))
       await expect.poll(next, { timeout: 20_000 }).toBe(`${name} burns well.`)
     expect(await next()).toBe('unloaded')
+    expect(await search(bookUuid, 'loaded yet')).toEqual([])
     await upsertDeepViewStatus(bookUuid, { status: 'READY', engineVersion: 1 })
     store.dispatch(speakRequested({ bookUuid, locator: last! }))
     store.dispatch(speakSentenceChanged({ locator: last! }))
     await expect.poll(next, { timeout: 20_000 }).toBe('Teak burns well.')
+    expect(await search(bookUuid, 'teak burns')).toHaveLength(1)
     // Deep View doesn't know the names in it
     await expect.poll(async () => (await getDeepViewStatus(bookUuid))?.engineVersion).toBe(0)
   },
