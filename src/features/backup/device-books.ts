@@ -128,6 +128,10 @@ export async function staysWith(
   if (table === 'bookToList')
     return sql`${isNew('listUuid', textsOf(dump.list, 'uuid'))} or ${isOfUnknownBook}`
   if (table === 'bookToTag' && !dump.tag) return sql`true`
+  // Of all copies the latest setting counts, so that of a copy linked since would hide the restored one
+  if (table === 'bookPreferences')
+    return sql`${isOfUnknownBook} and book_uuid not in (select own.book_uuid from book_link own
+      join book_link known using (group_uuid) where known.book_uuid in ${valueList(given('bookUuid'))})`
   if (table === 'bookProviderLink')
     return sql`book_key in (select ${ownKeySql} from book where uuid in ${valueList(unknownBooks)})`
   return (await columnsOf(table, handle)).includes('bookUuid') ? isOfUnknownBook : sql`false`
