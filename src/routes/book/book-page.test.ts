@@ -306,6 +306,9 @@ test('the button says how much is left', async () => {
   const positions = Array.from({ length: 100 }, () => ({ href: 'a', type: 'text/html' }))
   const text = dataOf(await addEntry({ ebook: 'DOWNLOADED', progress: 0.5 }), positions)
   expect(text.primaryActionLabel).toBe('Resume · 50 pages left')
+  // This share times 23 is a little less than 13
+  const comic = dataOf(await addEntry({ ebook: 'DOWNLOADED', progress: 13 / 23 }), positions.slice(0, 23))
+  expect(comic.primaryActionLabel).toBe('Resume · 10 pages left')
   expect(text.metadataCards).toContainEqual({
     id: 'length',
     label: 'Length',

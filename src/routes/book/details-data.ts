@@ -57,7 +57,7 @@ export function buildBookDetailsData(
 
   const count = textPositions?.length ?? 0
   const totalPages = count || (textManifest?.metadata.numberOfPages ?? book.entryPageCount ?? 0)
-  const pagesRead = count ? Math.max(1, Math.floor(fraction * count)) : 0
+  const pagesRead = count ? Math.max(1, Math.floor(fraction * count + 1e-6)) : 0
   const left = {
     read: totalPages > 0 && pagesLeftLabel(Math.max(0, totalPages - pagesRead)),
     listen:
