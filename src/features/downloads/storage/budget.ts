@@ -145,9 +145,11 @@ export function scheduleStorageBudgetPass(store: Store, reason: string): void {
   state.timer = setTimeout(() => void runPass(store, reason), DEBOUNCE_MS)
 }
 
-function recordRemoval({ bookUuid, format }: { bookUuid: string; format?: BookFormat }): Promise<void> {
+async function recordRemoval({ bookUuid, format }: { bookUuid: string; format?: BookFormat }): Promise<void> {
+  // Without a limit, no pass has taken note of an earlier wish to have it here
+  for (const copy of await entryMemberUuidsOf(bookUuid)) state.newlyListed.delete(copy)
   const keys = (format ? [format] : BOOK_FORMATS).map((each) => targetKey({ bookUuid, format: each }))
-  return removedByUser.add(keys.filter((key) => !state.ownRemovals.has(key)))
+  await removedByUser.add(keys.filter((key) => !state.ownRemovals.has(key)))
 }
 
 export function startStorageBudgetListeners(): void {
