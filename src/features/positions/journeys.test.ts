@@ -42,7 +42,7 @@ import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
 import { copiesSettled, followPlace, placesSettled, takePlaces } from './places.ts'
-import { placeIn, projectSpotInto } from './project-spot.ts'
+import { placeIn, projectPlace, projectSpotInto } from './project-spot.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 import { sendUnsentPlaces } from './server-sync/sync-engine.ts'
 import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
@@ -392,6 +392,23 @@ test('beside a recording in one piece, the text opens on the page at the same sh
   await db.updateTable('ebook').set({ positions }).where('bookUuid', '=', 'tale').execute()
   const spot = { sourceBookUuid: 'tale', sourceLocator: heard, target: { uuid: 'tale', ...book } }
   expect(await projectSpotInto({ ...spot, kind: 'text', format: 'ebook' })).toMatchObject(pages[3]!)
+})
+
+test.each([
+  [{ isRoyalRoad: 1, chapters: 3 }, { chapters: 6 }, 0.5],
+  [{ chapters: 3 }, { isRoyalRoad: 1, chapters: 6 }, 0.5],
+  [{ isRoyalRoad: 1, chapters: 3 }, { chapters: 3 }, 1],
+  [{ chapters: 3 }, { chapters: 6 }, 1],
+])('the end of %o in %o is at %d', async (from, to, share) => {
+  const names = ['Salt', 'Ember', 'Fog', 'Tide', 'Moss', 'Dune']
+  const copy = ({ chapters, ...more }: { isRoyalRoad?: number; chapters: number }) => {
+    const toc = names.slice(0, chapters).map((title, at) => ({ href: `${at + 1}.xhtml`, title }))
+    const readingOrder = toc.map((chapter) => ({ ...chapter, type: 'application/xhtml+xml' }))
+    return { uuid: 'none', ...more, ebook: { manifest: { metadata: {}, readingOrder, toc } } }
+  }
+  const locator = { ...page(1), href: '3.xhtml', locations: { progression: 1, totalProgression: 1 } }
+  const place = await projectPlace({ book: copy(from), locator }, copy(to), 'ebook')
+  expect(place?.locator.locations?.totalProgression).toBeCloseTo(share, 2)
 })
 
 test('after a slip in a short book, the history leads back to the page', async () => {
