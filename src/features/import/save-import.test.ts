@@ -73,10 +73,10 @@ test('a book’s file is on the disk itself before the book is in the library', 
 
 test('two copies of one file that arrive together become one book', async () => {
   const copies = [await stage('a', 'local:1'), await stage('b', 'local:1')]
-  expect(await Promise.all(copies.map((copy) => saveImportedBook(copy)))).toEqual([
-    { bookUuid: 'a', isRepeat: false },
-    { bookUuid: 'a', isRepeat: true },
-  ])
+  const saved = await Promise.all(copies.map((copy) => saveImportedBook(copy)))
+  // Either can be the first on the disk
+  const { bookUuid } = saved.find(({ isRepeat }) => !isRepeat)!
+  expect(saved).toContainEqual({ bookUuid, isRepeat: true })
 })
 
 test('a book whose files vanished gets them back from a repeated import', async () => {
