@@ -25,16 +25,18 @@ const MOST_ON_PAGE = 20_000
  * at the chapter's start, and turn back to it.
  */
 export function beginKeysAt(
-  { doc, text }: PageDocument,
+  page: PageDocument,
   first: number,
   { language, isShown }: { language: Language; isShown: (character: number) => boolean },
 ): void {
+  const { doc, text } = page
   const selection = doc.getSelection()
   // Screen readers begin with a whole sentence, for which they would turn back to the page before
   const sentence = sentenceAt(text.text, first, language)
   const whole = isShown(sentence.from) ? sentence : nextSentence(text.text, sentence, 1, language)
   const from = whole && isShown(whole.from) ? whole.from : first
   const { startContainer, startOffset } = text.rangeOf(from, from + 1)
+  page.caret = text.characterAt(startContainer, startOffset)
   if (selection?.isCollapsed) selection.collapse(startContainer, startOffset)
   for (const link of doc.links) {
     const behind = text.characterAt(link, 0) - first

@@ -11,6 +11,8 @@ export type PageDocument = {
   readonly text: ChapterText
   /** The elements that have an id, with the character at which each begins. Narrated sentences are found by them. */
   readonly named: { id: string; start: number }[]
+  /** The character to which the reader itself has moved the caret, so that keys begin on the page. */
+  caret?: number
 }
 /** The settings of the layout, which depend on the user's settings and the size of the view. */
 export type LayoutSettings = {

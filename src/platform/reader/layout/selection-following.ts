@@ -13,7 +13,8 @@ type Needs = {
 }
 
 /** Turns to the page that holds the focus, or the moving end of a selection. */
-export function followSelection({ doc, text }: PageDocument, { show, turnTowards }: Needs): void {
+export function followSelection(page: PageDocument, { show, turnTowards }: Needs): void {
+  const { doc, text } = page
   /** The character at the moving end of the selection. */
   const selectedCharacter = () => {
     const selection = doc.getSelection()
@@ -25,7 +26,8 @@ export function followSelection({ doc, text }: PageDocument, { show, turnTowards
   }
   doc.addEventListener('selectionchange', () => {
     const character = keyed ? selectedCharacter() : undefined
-    if (character !== undefined) show(character)
+    // The page may have been turned since the reader moved the caret to its start
+    if (character !== undefined && character !== page.caret) show(character)
   })
   // Until a pointer is used: the selection can change after the key is up
   let keyed = false
