@@ -3,6 +3,7 @@ import {
   type MenuItem,
   MUTED_ICON_TINT,
   type NestedMenu,
+  systemIcon,
 } from '#app/ui/menus/menu-config.ts'
 import type { BookMenuIcon, BookMenuItem, BookMenuModel } from './menu-types.ts'
 
@@ -17,17 +18,8 @@ export function bookMenuTitle({
   return names.length ? `${title}\n${names.join(', ')}` : title
 }
 
-/** Returns the icon in the form of a menu configuration's item. */
-const toMenuConfigIcon = (icon: BookMenuIcon | undefined): Pick<MenuItem, 'icon'> =>
-  icon
-    ? {
-        icon: {
-          iconType: 'SYSTEM',
-          iconValue: icon.sfSymbol,
-          ...(icon.tint && { iconTint: MUTED_ICON_TINT }),
-        },
-      }
-    : {}
+const iconOf = (icon: BookMenuIcon | undefined) =>
+  icon && systemIcon(icon.sfSymbol, icon.tint && MUTED_ICON_TINT)
 
 const toConfigItem = ({
   actionKey,
@@ -41,7 +33,7 @@ const toConfigItem = ({
   actionKey,
   actionTitle: title,
   ...(subtitle && { actionSubtitle: subtitle }),
-  ...toMenuConfigIcon(icon),
+  ...iconOf(icon),
   ...(isChecked !== undefined && { menuState: isChecked ? 'on' : 'off' }),
   ...((isDisabled || isDestructive) && { menuAttributes: [isDisabled ? 'disabled' : 'destructive'] }),
 })
@@ -58,7 +50,7 @@ export const bookMenuConfig = ({ sections }: BookMenuModel, menuTitle = ''): Men
         : {
             type: 'menu',
             menuTitle: node.title,
-            ...toMenuConfigIcon(node.icon),
+            ...iconOf(node.icon),
             menuItems: node.items.map(toConfigItem),
           },
     ),

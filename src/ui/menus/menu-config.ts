@@ -24,4 +24,6 @@ export type NestedMenu = MenuConfig &
   }
 
 /** Returns the properties that give a menu item a symbol. */
-export const systemIcon = (name: string) => ({ icon: { iconType: 'SYSTEM' as const, iconValue: name } })
+export const systemIcon = (name: string, iconTint?: IconTint) => ({
+  icon: { iconType: 'SYSTEM' as const, iconValue: name, ...(iconTint && { iconTint }) },
+})
