@@ -2,7 +2,6 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { type EntryBook, getEntryBook } from '#app/database/entries/entry-books.ts'
 import { getBooksOnList, getBooksWithStatus } from '#app/database/entries/entry-lists.ts'
-import { hasBookKey } from '#app/database/links/book-keys.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { isBookCompleted } from '#app/database/shelves/completion.ts'
@@ -66,7 +65,7 @@ async function decideRemoval(
     // The question names imported books, not audio made here or books that have left their server
     onlyCopy:
       isDeviceOnlyBook(book) &&
-      !hasBookKey({ ...book, sources: [] }) &&
+      !(book.serverBookUuid ?? book.opdsEntryId) &&
       (autoDeleteOnlyCopies || (isListed && autoDeleteListedImports)),
     serial: isListed,
     show: isListed,
