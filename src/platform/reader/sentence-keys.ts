@@ -38,9 +38,8 @@ export function beginKeysAt(
   const { startContainer, startOffset } = text.rangeOf(from, from + 1)
   page.caret = text.characterAt(startContainer, startOffset)
   if (selection?.isCollapsed) selection.collapse(startContainer, startOffset)
-  for (const link of doc.links) {
-    const behind = text.characterAt(link, 0) - first
-    const tabIndex = behind >= 0 && behind < MOST_ON_PAGE && isShown(first + behind) ? 0 : -1
+  for (const { link, start } of page.links) {
+    const tabIndex = start >= first && start < first + MOST_ON_PAGE && isShown(start) ? 0 : -1
     if (link.tabIndex !== tabIndex) link.tabIndex = tabIndex
   }
 }

@@ -11,6 +11,8 @@ export type PageDocument = {
   readonly text: ChapterText
   /** The elements that have an id, with the character at which each begins. Narrated sentences are found by them. */
   readonly named: { id: string; start: number }[]
+  /** The links, with the character at which each begins. */
+  readonly links: { link: HTMLElement; start: number }[]
   /** The character to which the reader itself has moved the caret, so that keys begin on the page. */
   caret?: number
 }
@@ -74,6 +76,7 @@ export type PaneNeeds = {
 export const pageDocument = (chapter: number, doc: Document): PageDocument => {
   let text: ChapterText | undefined
   let named: PageDocument['named'] | undefined
+  let links: PageDocument['links'] | undefined
   return {
     chapter,
     doc,
@@ -85,6 +88,9 @@ export const pageDocument = (chapter: number, doc: Document): PageDocument => {
         id: element.id,
         start: this.text.characterAt(element, 0),
       })))
+    },
+    get links() {
+      return (links ??= Array.from(doc.links, (link) => ({ link, start: this.text.characterAt(link, 0) })))
     },
   }
 }
