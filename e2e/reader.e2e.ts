@@ -33,26 +33,29 @@ const veiled = (bytes: Buffer) => {
   return bytes.map((byte, at) => (at < 1040 ? byte ^ key[at % 20]! : byte))
 }
 const picture = { content: png(60, 40, [200, 0, 0], [0, 0, 200]), item: 'id="pic" media-type="image/png"' }
+const withOwnFont = (language: string, words: string) => ({
+  ...epub({
+    title: 'Fonts',
+    language,
+    files: { 'own.woff2': { content: veiled(font), item: 'id="own" media-type="font/woff2"' } },
+    pages: [
+      {
+        name: 'one',
+        title: 'One',
+        head: '<style>@font-face { font-family: Own; src: url(own.woff2) } .text { font-family: Own } .sign { font-family: Own }</style>',
+        body: `<p class="text">${words.repeat(40)}</p><p class="sign">Its own</p>`,
+      },
+    ],
+  }),
+  'META-INF/encryption.xml': `<encryption xmlns="urn:oasis:names:tc:opendocument:xmlns:container" xmlns:e="http://www.w3.org/2001/04/xmlenc#">
+<e:EncryptedData><e:EncryptionMethod Algorithm="http://www.idpf.org/2008/embedding"/><e:CipherData>
+<e:CipherReference URI="EPUB/own.woff2"/></e:CipherData></e:EncryptedData></encryption>`,
+})
 const books = {
   ...testBooks,
   hostile: () => testBooks.hostile(`http://127.0.0.1:${(far.address() as AddressInfo).port}`),
-  fonts: () => ({
-    ...epub({
-      title: 'Fonts',
-      files: { 'own.woff2': { content: veiled(font), item: 'id="own" media-type="font/woff2"' } },
-      pages: [
-        {
-          name: 'one',
-          title: 'One',
-          head: '<style>@font-face { font-family: Own; src: url(own.woff2) } .text { font-family: Own } .sign { font-family: Own }</style>',
-          body: `<p class="text">${'It is set in Mine. '.repeat(40)}</p><p class="sign">Its own</p>`,
-        },
-      ],
-    }),
-    'META-INF/encryption.xml': `<encryption xmlns="urn:oasis:names:tc:opendocument:xmlns:container" xmlns:e="http://www.w3.org/2001/04/xmlenc#">
-<e:EncryptedData><e:EncryptionMethod Algorithm="http://www.idpf.org/2008/embedding"/><e:CipherData>
-<e:CipherReference URI="EPUB/own.woff2"/></e:CipherData></e:EncryptedData></encryption>`,
-  }),
+  fonts: () => withOwnFont('en', 'It is set in Mine. '),
+  arabicFonts: () => withOwnFont('ar', 'كتاب قديم عن البحر والسفن. '),
   wide: () =>
     epub({
       title: 'Wide',
@@ -513,8 +516,8 @@ test("the reader's own fonts show the text, and a book's hidden ones what it set
       [...document.fonts].filter(({ status }) => status === 'loaded').map(({ family }) => family),
     )
   await soon(loaded).toEqual(expect.arrayContaining(['Mine', 'Own']))
-  const families = () =>
-    frame!.evaluate(() =>
+  const families = async () =>
+    (await shown())[0]!.evaluate(() =>
       ['.text', '.sign'].map(
         (part) => getComputedStyle(document.querySelector(part)!).fontFamily.split(',')[0],
       ),
@@ -522,6 +525,13 @@ test("the reader's own fonts show the text, and a book's hidden ones what it set
   expect(await families()).toEqual(['Mine', 'Own'])
   await set({ fontFamily: "Book's own" })
   await soon(families).toEqual(['Own', 'Own'])
+
+  // Its file is on another computer: Literata, which stands in for it, has no Arabic letters
+  const gone = { ...mine, name: 'Gone', uri: mine.uri.replace('Mine', 'Gone') }
+  await open('arabicFonts', { fontFamily: 'Gone', customFonts: [mine, gone] })
+  expect(await families()).toEqual(['Own', 'Own'])
+  await set({ fontFamily: 'Mine' })
+  await soon(families).toEqual(['Mine', 'Own'])
 })
 
 /** Returns the position of some words in the window. */

@@ -9,9 +9,9 @@ export const booksOwn = "Book's own"
 
 /**
  * A typeface as chapters use it. The fonts in `faces` are loaded once, before the first layout. `rules` is a style sheet
- * for the others, which the browser loads when a chapter has letters for them.
+ * for the others, which the browser loads when a chapter has letters for them. `isCustom`: it is a font of the user's.
  */
-export type Typeface = { faces: FontFace[]; rules: string }
+export type Typeface = { faces: FontFace[]; rules: string; isCustom?: boolean }
 const loaded = new Map<string, Promise<Typeface>>()
 
 async function bytesOf(address: string, name: string): Promise<ArrayBuffer> {
@@ -50,6 +50,7 @@ async function packagedTypeface(name: string): Promise<Typeface> {
 const customTypeface = async ({ name, uri }: CustomFont): Promise<Typeface> => ({
   faces: [new FontFace(name, await bytesOf(fileAddress(uri), name))],
   rules: '',
+  isCustom: true,
 })
 
 /** Falls back to Literata for an unknown typeface, for one whose file is missing, and for the book's own. */
@@ -67,7 +68,6 @@ export function typefaceOf(wanted: string, customFonts: CustomFont[]): Promise<T
   loaded.set(key, loading)
   return loading
 }
-export const isPackaged = (name: string) => packaged.has(name)
 /** Makes the packaged typefaces known to the app's own page as well. The browser loads those that it needs. */
 export function addTypefacesToApp(): void {
   for (const name of packaged) {

@@ -1,6 +1,6 @@
 import { mixHex, parseHex } from '#app/lib/theme/color-scheme.ts'
 import { contrast } from '#app/lib/theme/legible-text.ts'
-import { booksOwn, isPackaged, type Lines } from '#app/platform/reader/document/typefaces.ts'
+import { booksOwn, type Lines, type Typeface } from '#app/platform/reader/document/typefaces.ts'
 import type { Size } from './page-size.ts'
 
 export type ColorTheme = { foreground: string; background: string }
@@ -79,7 +79,13 @@ const written =
 /** The style sheets for flowing text: one that the book may override, and one that it may not. `page` is the size of one column. */
 export function pageStyles(
   look: Look,
-  { page, window, language, rules }: { page: Size; window: Size; language: string; rules: string },
+  {
+    page,
+    window,
+    language,
+    rules,
+    isCustom,
+  }: { page: Size; window: Size; language: string } & Pick<Typeface, 'rules' | 'isCustom'>,
 ): [before: string, after: string] {
   const { colorTheme, fontFamily } = look
   const dark = isDark(colorTheme.background)
@@ -142,7 +148,7 @@ lectern-part + lectern-part { text-indent: 0 }
 .lectern-picture { box-sizing: border-box; min-height: calc(100vh - 1px); display: flex; flex-direction: column; justify-content: center; text-align: center }
 .lectern-picture :is(img, svg) { display: block; margin-inline: auto }`
 
-  const keepsOwnFont = fontFamily === booksOwn || (isPackaged(fontFamily) && otherScripts.test(language))
+  const keepsOwnFont = fontFamily === booksOwn || (!isCustom && otherScripts.test(language))
   const after = `:root {
   --text-scale: ${size / 16};
   --page-scale: ${size / 16};

@@ -37,13 +37,14 @@ export const isLandscape = ({ width, height }: Size) => width > height
 export function layoutSettingsFor(settings: ReaderSettings, typeface: Typeface, view: Size): LayoutSettings {
   const { columnCount, fontFamily } = settings
   const lines = linesOf(settings, view)
+  const { isCustom } = typeface
   const rules = fitToLines(typeface, fontFamily, lines)
   const hasRoomForTwo =
     isLandscape(view) && (columnCount === '2' || view.width >= Math.max(700, lines.size * NARROWEST_SPREAD))
   return {
     columns: columnCount !== '1' && hasRoomForTwo ? 2 : 1,
     maxColumnWidth: lines.size * WIDEST_COLUMN,
-    styles: (page, language) => pageStyles(settings, { page, window: view, language, rules }),
+    styles: (page, language) => pageStyles(settings, { page, window: view, language, rules, isCustom }),
     background: isDark(settings.colorTheme.background) ? null : settings.colorTheme.background,
     faces: typeface.faces,
     marks: markStyles({ ...settings, colorTheme: paper }),
