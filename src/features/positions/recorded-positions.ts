@@ -19,8 +19,8 @@ import { hasPassed } from '#app/lib/has-passed.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { appForegrounded, migrationsComplete, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { noticeUnsaved } from '#app/store/unsaved-notice.ts'
 import { planRecordedPositionWrites, type RecordedPosition } from './recorded-rules.ts'
-import { noticeUnsavedPlace } from './unsaved-place-notice.ts'
 
 /*
  * Stores the places that the device has recorded: those of the player, which survive when the app is suspended or
@@ -64,7 +64,7 @@ export async function storeLivePlace(place: {
     await upsertBookPosition(bookUuid, locator, timestamp)
     return true
   } catch (error) {
-    if (!noticeUnsavedPlace(error)) throw error
+    if (!noticeUnsaved(error)) throw error
     const totalProgression = parseTotalProgression(place.locator)
     nativePlayer.recordPosition({ bookUuid, locator, timestamp, totalProgression, rewound: true })
     storeLater()
@@ -101,7 +101,7 @@ async function storeRecords(reason: string): Promise<void> {
   // A record that fails isn't cleared, so the next run tries it again
   for (const record of records)
     await storeRecord(record, reason, record.bookUuid === playing).catch((error: unknown) => {
-      if (noticeUnsavedPlace(error)) storeLater()
+      if (noticeUnsaved(error)) storeLater()
       logger.warn(`[androidPosition] store failed (${reason})`, error)
     })
 }
