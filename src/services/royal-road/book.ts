@@ -4,6 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { isPublicationRetained } from '#app/core/native/native-player.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { createBook, updateBook } from '#app/database/books/books.ts'
+import { getSourceMetadata } from '#app/database/books/metadata.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
@@ -48,15 +49,16 @@ async function ensureBook({
 }: RoyalRoadFollow): Promise<string> {
   const bookUuid = follow.bookUuid ?? (await linkEarlierBook(fictionId))
   const book = bookUuid ? await getBookRow(bookUuid) : null
+  const said = book && { description: book.description, ...(await getSourceMetadata(book.uuid)) }
   const description = withSourceLink(
-    book?.description ?? null,
+    said?.description ?? null,
     fictionUrl(fictionId),
     `${title} on Royal Road`,
   )
   const localContentKey = royalRoadContentKey(fictionId)
   if (book) {
     const ebookCoverUrl = coverUrl ?? book.ebookCoverUrl
-    if (description !== book.description || ebookCoverUrl !== book.ebookCoverUrl)
+    if (description !== said?.description || ebookCoverUrl !== book.ebookCoverUrl)
       await updateBook(book.uuid, { description, ebookCoverUrl })
     await db
       .updateTable('book')

@@ -48,13 +48,12 @@ const changeFiction = (
     const values = row && change(toFollow(row), row)
     if (!values) return
     await updateFiction(fictionId, values, transaction)
-    // Its book is renamed with the story, unless the user has given it another title
+    // A title that the user has given it stays, and undoing that edit restores this one
     if (values.title && row.bookUuid)
       await transaction
         .updateTable('book')
         .set({ title: values.title })
         .where('uuid', '=', row.bookUuid)
-        .where('title', '=', row.title)
         .execute()
   })
 
