@@ -4,7 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
 import { isStartPrepared } from '#app/features/playback/open/begin-playing.ts'
-import { playerQueued } from '#app/features/playback/playback-slice.ts'
+import { audioSeeked, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getIsPlaying, getTracks } from '#app/features/playback/selectors.ts'
 import { patchCachedPosition } from '#app/features/positions/cached-positions.ts'
 import { followPlace, movePlace, type Store } from '#app/features/positions/places.ts'
@@ -143,7 +143,7 @@ async function findTurned(
     store.pause(linkedSeekTarget(store, ebookBookUuid, audioBookUuid, locator, searchMs))
   const known = await find()
   if (known) return known
-  const otherChoice = store.take(isOtherPlaceChosen)
+  const otherChoice = store.take(isAnyOf(isOtherPlaceChosen, audioSeeked))
   await store.delay(TURN_SETTLE_MS)
   // A search ends the one before
   if (isStartPrepared() || getIsPlaying(store.getState())) return null

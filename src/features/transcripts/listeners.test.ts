@@ -298,6 +298,25 @@ describe('a loaded audiobook', () => {
     expect(await nativePlayer.getIsPlaying()).toBe(false)
   })
 
+  test('stays where the listener has skipped to before the page that was turned to is found', async () => {
+    const found = Promise.withResolvers<{ trackKey: string; start: number }>()
+    const locate = vi.spyOn(speech, 'locate')
+    locate.mockImplementation(async ({ searchMs }) => (searchMs ? found.promise : null))
+    const moves = vi.spyOn(nativePlayer, 'anchorTo')
+    const ends = vi.spyOn(nativePlayer, 'notePlaceLeft')
+    await load('skipped', { ebook: true })
+    await sync().toMatchObject({ status: 'ready' })
+    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { progression: 0.5 } }
+    store.dispatch(
+      bookLocatorChanged({ bookUuid: 'skipped', format: 'ebook', locator, timestamp: Date.now() }),
+    )
+    await expect.poll(() => locate.mock.calls.some(([{ searchMs }]) => searchMs)).toBe(true)
+    await seek('skipped', 2)
+    found.resolve({ trackKey: 'skipped.mp3', start: 300 })
+    await expect.poll(() => ends.mock.calls).toContainEqual([false])
+    expect(moves).not.toHaveBeenCalled()
+  })
+
   test.each([
     ['search result', (place: Moved) => bookLocatorChanged({ ...place, format: 'ebook', chosen: true })],
     ['page of the slider', miniPlayerSliderChapterPositionChanged],
