@@ -1,6 +1,7 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { SpeechRecognition } from '#app/platform/speech/recognition.ts'
 import { store } from '#app/startup/store.ts'
+import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { installScriptedRecognizer } from '../../../test/scripted-recognizer.ts'
 import { addBooks } from '../../../test/small-library.ts'
@@ -45,6 +46,26 @@ test('a failed transcript can be tried again, and a complete one is never made t
   expect(pillOf('book')).toBe('Transcribe Now')
   await run(recognizer(async () => ({ outcome: 'failed', stored: 3, total: 3 })))
   expect(await run(recognizer(unused))).toEqual({ status: 'COMPLETE', skipped: null })
+})
+
+test('a run that a full disk ends says so, and can be started again', async () => {
+  await addBooks({ crowded: { audiobook: 'DOWNLOADED' } })
+  onTestFinished(() => interceptDeviceCalls())
+  const run = runWholeBookTranscript(
+    store,
+    'crowded',
+    jobOf('crowded'),
+    recognizer(async () => {
+      interceptDeviceCalls((call, given) => {
+        if (call === 'database.execute' && /^update/i.test(String(given[1])))
+          throw new Error('database or disk is full')
+      })
+      return { outcome: 'failed', error: 'ENOSPC: no space left on device', stored: 1, total: 3 }
+    }),
+  )
+  expect(await run).toEqual({ status: 'FAILED', skipped: null })
+  expect(pillOf('crowded')).toBe('Try Transcribing Again')
+  expect(store.getState().undoToast.current?.message).toMatch(/^Your disk is full/)
 })
 
 test('a run that ended with the app can be started again', async () => {
