@@ -18,15 +18,17 @@ export async function renameCast(former: string, next: string): Promise<void> {
   await files.deleteAsync(from)
 }
 
-/** Copies the cast of each book that is deleted to the first copy that is named for it, unless that has its own. */
+/** Copies the cast of each book that is deleted to the first copy that is named for it, unless that has a later one. */
 export async function passCastsOn(heirs: readonly { from: string; to: string }[]): Promise<void> {
   try {
     const names = new Set(heirs.length ? await files.list(folder).catch(() => []) : [])
     const isThere = (bookUuid: string) => names.has(`${bookUuid}.json`)
+    const read = async (bookUuid: string) => JSON.parse(await files.readText(castFileOf(bookUuid)))
     for (const [from, [first]] of Map.groupBy(heirs, (heir) => heir.from)) {
-      if (!isThere(from) || isThere(first!.to)) continue
+      if (!isThere(from)) continue
       // The size is that of the ebook that goes
-      const { ebookBytes: _, ...cast } = JSON.parse(await files.readText(castFileOf(from)))
+      const { ebookBytes: _, ...cast } = await read(from)
+      if (isThere(first!.to) && (await read(first!.to)).updatedAt >= cast.updatedAt) continue
       await files.writeText(castFileOf(first!.to), JSON.stringify({ ...cast, bookUuid: first!.to }))
     }
   } catch (error) {

@@ -11,6 +11,7 @@ import { openLibrary } from '../../../../test/library.ts'
 import { addBooks, linkBooks } from '../../../../test/small-library.ts'
 import { analysisRun, analyzedBefore, startAnalysis } from './analysis-run.ts'
 import { loadAnalysis, removeAnalysis, saveAnalysis } from './analysis-store.ts'
+import { emptyAnalysis } from './analysis.ts'
 
 const generate = vi.hoisted(() => {
   const mock = vi.fn()
@@ -86,12 +87,15 @@ test('a book that waited is analysed next; of a replaced ebook the changed chapt
 test('linked copies share a cast, which stays when the copy goes for which it was made', async () => {
   setLinkingMode(true)
   for (const uuid of ['old edition', 'new edition']) await addBook(uuid)
+  // From before they were linked
+  await saveAnalysis(emptyAnalysis('new edition', 3))
   await linkBooks('old edition', 'new edition')
   const setBytes = (uuid: string, downloadedBytes: number) =>
     db.updateTable('ebook').set({ downloadedBytes }).where('bookUuid', '=', uuid).execute()
   await setBytes('old edition', 500)
   await setBytes('new edition', 600)
   generate.mockResolvedValue({ text: 'Q1 | Anna | female', refused: false })
+  await saveAnalysis({ ...emptyAnalysis('old edition', 3), updatedAt: 1 })
   await startAnalysis('old edition')
   const { speakers, ...analysis } = (await loadAnalysis('new edition'))!
   const voiceIds = { kokoro: 'af_heart' }

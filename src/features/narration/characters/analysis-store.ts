@@ -35,11 +35,10 @@ async function forgetAnalysis(bookUuid: string): Promise<void> {
 }
 
 async function loadOfCopy(bookUuid: string): Promise<SpeakerAnalysis | null> {
-  if (!analyses.get(bookUuid)) {
-    const saved = await readAnalysis(bookUuid)
-    // A newer one may have been stored during the read
-    if (!analyses.get(bookUuid)) analyses.set(bookUuid, saved)
-  }
+  const saved = await readAnalysis(bookUuid)
+  const held = analyses.get(bookUuid)
+  // A deleted copy may have left its own to this one, or a newer one may have been stored during the read
+  if (!held || (saved && saved.updatedAt > held.updatedAt)) analyses.set(bookUuid, saved)
   return analyses.get(bookUuid) ?? null
 }
 
