@@ -37,7 +37,7 @@ const idsOf = (episodes: readonly Planned[]) => episodes.map(({ episodeId }) => 
 
 /**
  * Plans downloads so that the newest `count` episodes are on the device. Removes only episodes that were downloaded
- * automatically and aren't playing.
+ * automatically and aren't playing. What the user has removed stays away.
  */
 export function planAutoDownloads(
   episodes: readonly Planned[],
@@ -53,7 +53,10 @@ export function planAutoDownloads(
     episode.episodeId !== playingEpisodeId
   return {
     download: idsOf(
-      newest.filter(({ downloadStatus, finishedAt }) => downloadStatus === 'NONE' && finishedAt === null),
+      newest.filter(
+        ({ downloadStatus, downloadOrigin, finishedAt }) =>
+          downloadStatus === 'NONE' && downloadOrigin === null && finishedAt === null,
+      ),
     ),
     remove: idsOf(older.filter(isRemovable)),
   }

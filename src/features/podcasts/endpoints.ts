@@ -18,7 +18,9 @@ import { type EndpointError, localApi } from '#app/store/local-api.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { removeEpisodeFiles } from './episode-files.ts'
 import {
+  forgetEpisodesKeptAway,
   getPodcastEpisodes,
+  keepEpisodesAway,
   listShownEpisodes,
   type PodcastEpisodeRecord,
   setEpisodeDownloadStatus,
@@ -116,11 +118,18 @@ export const podcastEndpoints = localApi.injectEndpoints({
       },
     }),
     removePodcastEpisodeDownloads: build.mutation<null, OfEpisodes>({
-      queryFn: ({ bookUuid, episodeIds }) => attemptWrite(() => removeEpisodeFiles(bookUuid, episodeIds)),
+      queryFn: ({ bookUuid, episodeIds }) =>
+        attemptWrite(async () => {
+          await removeEpisodeFiles(bookUuid, episodeIds)
+          await keepEpisodesAway(bookUuid, episodeIds)
+        }),
     }),
     setPodcastAutoDownload: build.mutation<null, { bookUuid: string; count: number }>({
       queryFn: ({ bookUuid, count }) =>
-        attemptWrite(() => updateBookPreference(bookUuid, 'podcastAutoDownload', count)),
+        attemptWrite(async () => {
+          await updateBookPreference(bookUuid, 'podcastAutoDownload', count)
+          await forgetEpisodesKeptAway(bookUuid)
+        }),
     }),
   }),
 })

@@ -319,6 +319,31 @@ export async function setEpisodeDownloadStatus(
     .execute()
 }
 
+/**
+ * Keeps automatic downloads from fetching what the user has just removed: these episodes, or all that a show has now. A
+ * downloaded one has its origin, one that isn't here only this mark.
+ */
+export async function keepEpisodesAway(bookUuid: string, episodeIds?: readonly string[]): Promise<void> {
+  await db
+    .updateTable('podcastEpisode')
+    .set({ downloadOrigin: 'manual' })
+    .where('bookUuid', '=', bookUuid)
+    .where('downloadStatus', '=', 'NONE')
+    .$if(!!episodeIds, (query) => query.where('episodeId', 'in', valueList(episodeIds!)))
+    .execute()
+}
+
+/** For a new choice of what to download automatically: for one show, or for all. */
+export async function forgetEpisodesKeptAway(bookUuid?: string): Promise<void> {
+  await db
+    .updateTable('podcastEpisode')
+    .set({ downloadOrigin: null })
+    .where('downloadStatus', '=', 'NONE')
+    .where('downloadOrigin', 'is not', null)
+    .$if(!!bookUuid, (query) => query.where('bookUuid', '=', bookUuid!))
+    .execute()
+}
+
 /** Returns the downloaded episodes that were only played, to their end, and that can be streamed again. */
 export const listHeardStreams = () =>
   db

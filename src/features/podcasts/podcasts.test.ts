@@ -205,6 +205,25 @@ test('new episodes download by themselves and push out older automatic ones; unc
   ])
 })
 
+test('what the user has removed is not fetched again before they choose anew', async () => {
+  await setPodcasts(true)
+  const show = await publish('unwanted', 1, 2, 3)
+  const { removePodcastEpisodeDownloads, setPodcastAutoDownload } = podcastEndpoints.endpoints
+  const chooseTwo = () => dispatch(setPodcastAutoDownload.initiate({ bookUuid: show, count: 2 }))
+  await chooseTwo()
+  await soon(() => downloads(show)).toEqual(['e3 DOWNLOADED auto', 'e2 DOWNLOADED auto'])
+  await dispatch(removePodcastEpisodeDownloads.initiate({ bookUuid: show, episodeIds: ['e3'] }))
+  await publish('unwanted', 4)
+  await soon(() => downloads(show)).toEqual(['e4 DOWNLOADED auto'])
+  await soon(() => isDownloadInFlight(show, 'audiobook')).toBe(false)
+  await dispatch(bookDownloadEndpoints.endpoints.deleteBook.initiate({ bookUuid: show }))
+  await publish('unwanted', 5)
+  await soon(() => downloads(show)).toEqual(['e5 DOWNLOADED auto'])
+  await soon(() => isDownloadInFlight(show, 'audiobook')).toBe(false)
+  await chooseTwo()
+  await soon(() => downloads(show)).toEqual(['e5 DOWNLOADED auto', 'e4 DOWNLOADED auto'])
+})
+
 test('an episode that the server lacks keeps no other one from coming', async () => {
   await setPodcasts(true)
   const show = await publish('gappy', 1, 2, 3)
