@@ -221,7 +221,7 @@ test('what the user has removed is not fetched again before they choose anew', a
   await soon(() => downloads(show)).toEqual(['e5 DOWNLOADED auto'])
   await soon(() => isDownloadInFlight(show, 'audiobook')).toBe(false)
   await chooseTwo()
-  await soon(() => downloads(show)).toEqual(['e5 DOWNLOADED auto', 'e4 DOWNLOADED auto'])
+  await expect.poll(() => downloads(show)).toEqual(['e5 DOWNLOADED auto', 'e4 DOWNLOADED auto'])
 })
 
 test('an episode that the server lacks keeps no other one from coming', async () => {
