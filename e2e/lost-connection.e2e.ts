@@ -66,6 +66,8 @@ test('another page that took over while the connection was cut can be replaced a
     () => ((globalThis as unknown as { connections: Connections }).connections.isAway = false),
   )
   await seen(page, 'Lectern Voduro moved to another window').waitFor()
+  // Its audio has paused
+  await soon(() => page.locator('[aria-label=Pause]').count()).toBe(0)
   await page.getByRole('button', { name: 'Use it here' }).click()
   await seen(second, 'Lectern Voduro moved to another window').waitFor()
   await button(page, 'Play').waitFor()

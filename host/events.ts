@@ -3,6 +3,8 @@ import type { ViewEvent } from './web-view/view.ts'
 /** The events that the host sends to the page. */
 export type DeviceEvents = {
   addressOpened: { address: string }
+  /** Sent by the page to itself: the host has stopped, or another window has taken over. */
+  deviceGone: null
   downloadProgress: { id: string; totalBytesWritten: number; totalBytesExpectedToWrite: number }
   driveDownloadProgress: { name: string; percent: number }
   extractProgress: { id: string; written: number; total: number }

@@ -1,3 +1,5 @@
+import { once } from 'es-toolkit/function'
+import { onDeviceEvent } from './bridge/device.ts'
 import { randomUUID } from './random.ts'
 
 /* The browser's own notifications. Scheduled ones fire only while the page is open. */
@@ -39,6 +41,13 @@ function show(title: string, body: string, data: string): void {
   })
 }
 
+async function cancelAllScheduled(): Promise<void> {
+  for (const timer of timers.values()) clearTimeout(timer)
+  timers.clear()
+}
+/** The other window reminds, and maybe at other times. */
+const cancelWhenGone = once(() => onDeviceEvent('deviceGone', cancelAllScheduled))
+
 const browserNotifications = {
   getPermissions: async () => permissionsOf(Notification.permission),
   requestPermissions: async () => permissionsOf(await Notification.requestPermission()),
@@ -51,6 +60,7 @@ const browserNotifications = {
     data: string,
     ...time: [weekday: number, hour: number, minute: number]
   ): Promise<void> {
+    cancelWhenGone()
     const id = Symbol(title)
     let due = nextWeeklyTime(Date.now(), ...time)
     const check = () => {
@@ -62,10 +72,7 @@ const browserNotifications = {
     }
     check()
   },
-  async cancelAllScheduled(): Promise<void> {
-    for (const timer of timers.values()) clearTimeout(timer)
-    timers.clear()
-  },
+  cancelAllScheduled,
   getLastNotificationResponse: async () => lastResponse,
   addListener(_event: 'onNotificationResponse', listener: (response: NotificationResponse) => void) {
     listeners.add(listener)

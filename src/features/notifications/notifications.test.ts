@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
+import { announce } from '#host/events.ts'
 import { installNotifications } from '../../../test/browser-notifications.ts'
 import { requestNotificationOptIn } from './opt-in.ts'
 import { postAggregatedNewBooksNotification, postBookOrbitRequestsNotification } from './posting.ts'
@@ -69,6 +70,11 @@ test('reminders fire every week on the chosen days, at the time that was set las
   const countAfter = (hours: number) => vi.advanceTimersByTime(hours * 3_600_000) && shown.length
   expect([7.9, 0.2, 47, 1, 120].map(countAfter)).toEqual([0, 1, 1, 2, 3])
   await rescheduleReadingReminders({ ...reminders, enabled: false })
+  expect(countAfter(200)).toBe(3)
+
+  // From then on, another window reminds
+  await rescheduleReadingReminders(reminders)
+  announce('deviceGone', null)
   expect(countAfter(200)).toBe(3)
 })
 

@@ -181,6 +181,7 @@ export function hostDevice(): Device | null {
     closed = true
     for (const call of waiting.values()) call.reject(goneError())
     waiting.clear()
+    listeners.get('deviceGone')?.forEach((listener) => listener(null))
     stopLoading()
   }
   async function takeOver() {
