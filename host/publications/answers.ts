@@ -17,6 +17,7 @@ export const answers = {
   resource: ({ publication }: Book, link: { href: string }) => publication.resource(link),
   quotations: ({ publication }: Book, link: { href: string }, words: string) =>
     publication.quotations(link, words),
+  forgetText: ({ publication }: Book, link: { href: string }) => publication.forgetText(link),
   search: ({ publication }: Book, text: string) => publication.search(text),
   clips: ({ clips }: Book) => clips().all(),
   clip: ({ clips }: Book, locator: Locator, otherwise?: Locator) => clips().at(locator, otherwise),

@@ -94,6 +94,11 @@ export function readPublication(folder: string, files = filesOf(folder)) {
     }
     return text
   }
+  /** For a chapter whose file has changed while the book is open. */
+  function forgetText({ href }: { href: string }): void {
+    texts.delete(href)
+    searchables.delete(href)
+  }
   /** The chapter's text, and if it has parts that divide sentences, also without them. */
   function variantsOf(chapter: number): string[] {
     const { text, textWithoutReadings, spokenText } = textOf(chapter)
@@ -134,6 +139,7 @@ export function readPublication(folder: string, files = filesOf(folder)) {
     files,
     manifest,
     textOf,
+    forgetText,
     searchChapter,
     atOffset,
     chapterOf,

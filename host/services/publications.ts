@@ -39,6 +39,10 @@ export const locateLink = async (uuid: string, link: { href: string }) => ask(op
 export const getResource = async (uuid: string, link: { href: string }) => ask(opened(uuid), 'resource', link)
 export const findQuotations = async (uuid: string, link: { href: string }, words: string) =>
   ask(opened(uuid), 'quotations', link, words)
+/** Call this when a chapter of a book that may be open has another text. */
+export async function forgetText(uuid: string, link: { href: string }): Promise<void> {
+  if (folders.has(uuid)) await ask(opened(uuid), 'forgetText', link)
+}
 export const search = async (uuid: string, text: string) => ask(opened(uuid), 'search', text)
 
 /** Every narrated sentence of the book, in reading order. */

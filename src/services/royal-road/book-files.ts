@@ -27,6 +27,7 @@ import { createSerializer } from '#app/lib/serialized.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { publications } from '#app/platform/storage/publications.ts'
 import { chapterBody, chapterHref, placeholderBody, removedBody } from './book-plan.ts'
 import type { RoyalRoadChapter } from './chapters.ts'
 import {
@@ -170,13 +171,11 @@ export const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
       await outdateTextIndex(bookUuid)
       return complete.pictures
     })
+    if (!written) return
+    const href = hrefInBook(chapter.id)
+    await publications.forgetText(bookUuid, { href })
     // The reader prepares the next chapter in advance, and may have its placeholder
-    if (written)
-      emitNativeEvent('chapterRewritten', {
-        bookUuid,
-        href: hrefInBook(chapter.id),
-        newFiles: written.map(contentHref),
-      })
+    emitNativeEvent('chapterRewritten', { bookUuid, href, newFiles: written.map(contentHref) })
   })
 
 /** Loads the following chapters, new ones first, up to the first that fails. Never rejects. */

@@ -162,7 +162,10 @@ test(
     onTestFinished(() => void vi.useRealTimers())
 
     await rewrite(paragraphs(['A new beginning, told at length. '.repeat(9), ...sentences]))
+    // The site hasn't answered yet
+    await search(bookUuid, 'new beginning')
     await expect.poll(shown, { timeout: 20_000 }).toContain('A new beginning')
+    await expect.poll(() => search(bookUuid, 'new beginning')).toHaveLength(9)
     const at = async () => {
       const places = [(await getBookPosition(bookUuid))!, ...(await listPositionHistory([bookUuid]))]
       const text = await shown()
