@@ -146,6 +146,50 @@ test('an ebook follows its audiobook by chapters as soon as these are known', as
   await expect.poll(href).toBe('2.xhtml')
 })
 
+test('a recording of the first part stays where it was heard while the later chapters are read', async () => {
+  await addBooks({ novel: { ebook: 'DOWNLOADED' }, 'first part': { audiobook: 'DOWNLOADED' } })
+  await linkBooks('novel', 'first part')
+  const titles = ['Rain', 'Snow', 'Wind', 'Sun', 'Fog', 'Hail', 'Ice', 'Storm', 'Dew', 'Frost']
+  const contents = (ending: string) =>
+    titles.map((title, at) => ({ title, href: `${at + 1}.${ending}`, duration: 500 }))
+  for (const [table, bookUuid, toc] of [
+    ['ebook', 'novel', contents('xhtml')],
+    ['audiobook', 'first part', contents('mp3').slice(0, 4)],
+  ] as const)
+    await db
+      .updateTable(table)
+      .set({ manifest: JSON.stringify({ toc, readingOrder: toc }) })
+      .where('bookUuid', '=', bookUuid)
+      .execute()
+  await hearTo('first part', 0.3)
+  const read = async (chapter: number) => {
+    for (const turn of [0, 1, 2, 3]) {
+      const locations = {
+        totalProgression: (chapter - 0.5) / 10 + turn / 1000,
+        progression: 0.5 + turn / 100,
+      }
+      const locator = { href: `${chapter}.xhtml`, type: 'application/xhtml+xml', locations }
+      dispatch(
+        bookLocatorChanged({
+          bookUuid: 'novel',
+          locator,
+          timestamp: Date.now(),
+          format: 'ebook',
+          turned: true,
+        }),
+      )
+    }
+    dispatch(voduroSessionEnded({ bookUuid: 'novel', reason: 'closed', onLastPage: false }))
+    await expect.poll(() => settledAt('novel')).toBeCloseTo((chapter - 0.5) / 10, 1)
+    await copiesSettled('novel')
+  }
+  const heard = async () => (await stored('first part')).locator.locations?.totalProgression
+  await read(8)
+  expect(await heard()).toBe(0.3)
+  await read(2)
+  await expect.poll(heard).toBeCloseTo(0.38)
+})
+
 test('the history tells once where another device was, also after the book was read on here', async () => {
   const at = Date.now()
   const take = (bookUuid: string, locator: Locator, later: number) =>

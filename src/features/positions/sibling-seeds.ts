@@ -73,6 +73,7 @@ async function pushToSiblings(bookUuid: string, log: boolean, skip: readonly str
     const position = (await getBookPosition(member)) ?? null
     const source = { book: { ...book, position: row }, locator }
     const projected = format && (await projectPlace(source, { ...target, position }, format))
+    if (projected?.isMissing) continue
     // Its chapters are known as soon as it is opened
     if (!projected) bookRows.delete(member)
     const seed = {
@@ -127,6 +128,8 @@ async function pullFromSiblings(target: OpenedBook, format: BookFormat): Promise
     logger.info('[linkedProgress] sibling ahead but no reading order to map into', { bookUuid, format, from })
     return null
   }
+  // Better where it was left than in another chapter
+  if (projected.isMissing) return null
   const { kind, readingOrder } = targetReadingOrder(target, format)
   const previous = ownRow?.locator.href ? parseLocator(ownRow.locator) : null
   const { mapped, sourceSpans, targetSpans, locator: next, confidence } = projected

@@ -134,6 +134,20 @@ function numberingIsTrackOrder(spans: Spans): boolean {
 /** If both sides have the same numbers, these mean the same chapters, also beside a foreword that only one has. */
 const numbersOf = (spans: Spans) => spans.flatMap(({ key }) => (key.startsWith('#') ? key : []))
 
+/** Whether the target is a part of the book, with at least three of its chapters, which ends before this one or begins after it. */
+export function isOutsidePart(fraction: number, source: Spans, target: Spans): boolean {
+  const from = spanAt(fraction, source)
+  const chapters = target.filter(({ content }) => content)
+  const shared = source.filter(({ key }) => chapters.some((chapter) => chapter.key === key))
+  return (
+    !!from?.content &&
+    chapters.length >= 3 &&
+    shared.length === chapters.length &&
+    !numberingIsTrackOrder(target) &&
+    (shared.every(({ start }) => start < from.start) || shared.every(({ start }) => start > from.start))
+  )
+}
+
 /** One file without chapters, often named like the book, as a title page is too. */
 const isUndivided = (spans: Spans) => spans.filter(({ content }) => content).length === 1
 

@@ -2,6 +2,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import {
   audioChapterSpans,
   type ChapterSpan,
+  isOutsidePart,
   type MappedFraction,
   mapFractionAcrossFormats,
   mapFractionByChapters,
@@ -22,6 +23,8 @@ export type ProjectedPlace = {
   fraction: number
   /** Null when no chapter matched and the whole-book fraction was used. */
   mapped: MappedFraction | null
+  /** The target is only a part of the book, which lacks this place. */
+  isMissing: boolean
   sourceSpans: ChapterSpan[]
   targetSpans: ChapterSpan[]
 }
@@ -84,5 +87,6 @@ export function projectFraction({
       : { fraction: sameChapter, confidence: 'exact', via: 'key' }
   const targetFraction = mapped?.fraction ?? fraction
   const locator = locatorAtFraction(target, format, targetFraction)
-  return locator && { locator, fraction: targetFraction, mapped, sourceSpans, targetSpans }
+  const isMissing = !mapped && isOutsidePart(at, sourceSpans, targetSpans)
+  return locator && { locator, fraction: targetFraction, mapped, isMissing, sourceSpans, targetSpans }
 }
