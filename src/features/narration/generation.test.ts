@@ -336,6 +336,24 @@ test('a recording ends with the text of its ebook, though that was replaced mean
   expect((await getReadaloudByBookUuid('overtaken'))!.audioManifest!.metadata!.unfinished).toBeUndefined()
 })
 
+test('a recording stays when the files of its ebook are lost', async () => {
+  const { readingOrder } = await addEbook('lost', ['<p>One.</p>', '<p>Two.</p>'])
+  await queue('lost')
+  await hasText('lost')
+  const folder = getLocalBookExtractedUrl('lost', 'ebook')
+  const isKept = async () => {
+    await takeNewText('lost', store.dispatch)
+    expect(await trackTitles('lost')).toEqual(['Page 0', 'Page 1'])
+    expect(await getNarrationJob('lost')).toBeUndefined()
+  }
+  await files.deleteAsync(`${folder}.recorded`)
+  // As after a power cut
+  for (const { href } of readingOrder) await files.writeText(folder + href, '')
+  await isKept()
+  await files.deleteAsync(folder)
+  await isKept()
+})
+
 test('a new text that arrived right before the app closed is taken at the next start', async () => {
   const { readingOrder } = await addEbook('late', ['<p>One.</p>', '<p>Two.</p>'])
   await queue('late')

@@ -32,13 +32,15 @@ import { getNarrationSource, narrationChapters, yieldToUi } from './source.ts'
 
 const UNKNOWN_VOICE = { engine: 'apple', voiceId: '' }
 
+/** Returns null for a file that is missing, or that a power cut has emptied. */
 const wordsOf = async (bookUuid: string, format: 'ebook' | 'readaloud', href: string) => {
-  const markup = await readBookFile(bookUuid, format, href).catch(() => null)
-  return markup === null ? null : readChapter(markup).text
+  const markup = await readBookFile(bookUuid, format, href).catch(() => '')
+  return markup ? readChapter(markup).text : null
 }
 
 /** This file is in the folder of an ebook whose text the recording has. An ebook that replaces it comes without. */
 const takenMark = (bookUuid: string) => `${getLocalBookExtractedUrl(bookUuid, 'ebook')}.recorded`
+const hasEbookFolder = (bookUuid: string) => files.exists(getLocalBookExtractedUrl(bookUuid, 'ebook'))
 
 /**
  * A recording has its own copy of the text, which is what Read shows. If the ebook has been replaced, the copy gets the new
@@ -51,7 +53,8 @@ const oneAtATime = createSerializer()
 async function renewText(bookUuid: string, dispatch: AppDispatch): Promise<void> {
   const readaloud = await getReadaloudByBookUuid(bookUuid)
   if (readaloud?.generated !== 'true' || readaloud.downloadStatus !== 'DOWNLOADED') return
-  if ((await files.exists(takenMark(bookUuid))) || (await areBooksAway())) return
+  if ((await files.exists(takenMark(bookUuid))) || !(await hasEbookFolder(bookUuid))) return
+  if (await areBooksAway()) return
   const { manifest, ebookDownloadStatus } = (await getNarrationSource(bookUuid)) ?? {}
   if (!manifest || ebookDownloadStatus !== 'DOWNLOADED') return
   // This is called again when the recording ends
@@ -66,7 +69,10 @@ async function renewText(bookUuid: string, dispatch: AppDispatch): Promise<void>
   for (const chapter of chapters) {
     await yieldToUi()
     const words = await wordsOf(bookUuid, 'ebook', chapter.href)
-    if (words === (await wordsOf(bookUuid, 'readaloud', chapter.href))) kept.push(chapter)
+    const recorded = await wordsOf(bookUuid, 'readaloud', chapter.href)
+    // The ebook is lost, or is just being removed
+    if (words === null && recorded !== null) return
+    if (words === recorded) kept.push(chapter)
   }
   const filesOf = (text: { readingOrder: { href: string }[] } | null) =>
     text?.readingOrder.map(({ href }) => href)
