@@ -51,8 +51,7 @@ function removedDownloadEndsSession(removal: {
 }
 
 function audioWriteScope(action: UnknownAction, playingBookUuid?: string | null) {
-  const { updateGlobalPreference, updateBookPreference, revertBookPreferenceGroup } =
-    preferenceEndpoints.endpoints
+  const { updateGlobalPreference, updateBookPreference, getBookPreferences } = preferenceEndpoints.endpoints
   if (
     updateGlobalPreference.matchFulfilled(action) &&
     ['audio', 'podcasts'].includes(action.meta.arg.originalArgs.name)
@@ -64,9 +63,9 @@ function audioWriteScope(action: UnknownAction, playingBookUuid?: string | null)
       scope: 'book',
       writtenBookUuid: action.payload.find((uuid) => uuid === playingBookUuid),
     } as const
-  // The action doesn't name the copies that were changed
-  if (revertBookPreferenceGroup.matchFulfilled(action) && action.meta.arg.originalArgs.group === 'audio')
-    return { scope: 'global', writtenBookUuid: null } as const
+  // Screens that show them read them again, as after a restore or when a copy was linked
+  if (getBookPreferences.matchFulfilled(action))
+    return { scope: 'book', writtenBookUuid: action.meta.arg.originalArgs.uuid } as const
   return null
 }
 

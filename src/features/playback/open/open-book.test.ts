@@ -694,14 +694,18 @@ test('refusing to stream over cellular ends the open, and what was loaded keeps 
   })
 })
 
-test("a speed set on a linked ebook reaches the player, and so does the book's return to the defaults", async () => {
+test("the speed of an ebook that is linked reaches the player, and so does the book's return to the defaults", async () => {
   await addAudiobook('heard')
   await addBooks({ read: { ebook: 'DOWNLOADED' } })
-  await linkBooks('heard', 'read')
   setLinkingMode(true)
   await open('heard')
   const { endpoints } = preferenceEndpoints
+  // As the mini player does
+  await dispatch(endpoints.getBookPreferences.initiate({ uuid: 'heard' }))
   const rate = async () => (await getPlaybackSnapshot()).rate
+  await updateBookPreference('read', 'audio', { speed: 1.5 })
+  await linkBooks('heard', 'read')
+  await expect.poll(rate).toBe(1.5)
   await dispatch(
     endpoints.updateBookPreference.initiate({ bookUuid: 'read', name: 'audio', value: { speed: 2 } }),
   )
