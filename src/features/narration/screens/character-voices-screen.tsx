@@ -29,6 +29,7 @@ import { useRouteParams } from '#app/features/navigation/route-params.ts'
 import { countOf } from '#app/lib/format.ts'
 import { voicesFor } from '#app/lib/speech/narration-plan.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
+import { noticeUnsaved } from '#app/store/unsaved-notice.ts'
 import { Button } from '#app/ui/button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
@@ -127,7 +128,7 @@ function CastSection({ bookUuid, analysis }: { bookUuid: string; analysis: Speak
   function chooseVoice(speaker: AnalysisSpeaker, voiceId: string | null) {
     const voiceIds = { ...omit(speaker.voiceIds ?? {}, [engine]), ...(voiceId && { [engine]: voiceId }) }
     const speakers = analysis.speakers.map((one) => (one === speaker ? { ...one, voiceIds } : one))
-    void saveAnalysis({ ...analysis, speakers, updatedAt: Date.now() })
+    saveAnalysis({ ...analysis, speakers, updatedAt: Date.now() }).catch(noticeUnsaved)
   }
   return (
     <CardSection label="Cast" note="Choose a character to give them their own voice.">
