@@ -33,6 +33,7 @@ import { castFileOf } from '#app/database/storage/cast-files.ts'
 import { isDownloadInFlight } from '#app/features/downloads/claims.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
+import { listShelfKey } from '#app/features/shelves/shelf-order.ts'
 import {
   allowLoginAt,
   deleteServerCredentials,
@@ -594,8 +595,11 @@ test('episodes and reading accounts are merged into those of the device', async 
   ])
 })
 
-test('a tracker that fills a list keeps its settings, and fills the list of that name here', async () => {
-  const options = { progressSync: true, listMappings: { paused: await createList('Paused') } }
+test('a tracker’s settings and the order of Home’s shelves name the list of that name here', async () => {
+  const listUuid = await createList('Paused')
+  const options = { progressSync: true, listMappings: { paused: listUuid } }
+  const { home } = await getPreferences()
+  await updatePreferences({ home: { ...home, shelfOrder: [listShelfKey(listUuid), 'completed'] } })
   await insertRows(db, 'readingAccount', [
     {
       uuid: 'tracker',
@@ -613,6 +617,7 @@ test('a tracker that fills a list keeps its settings, and fills the list of that
   expect(await db.selectFrom('readingAccount').select('options').execute()).toEqual([
     { options: { progressSync: true, listMappings: { paused } } },
   ])
+  expect((await getPreferences()).home.shelfOrder).toEqual([listShelfKey(paused), 'completed'])
 })
 
 async function tampered(change: (tables: Record<string, Row[]>) => unknown): Promise<string> {

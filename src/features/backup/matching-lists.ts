@@ -1,4 +1,5 @@
 import { db } from '#app/database/handles.ts'
+import { listShelfKey } from '#app/features/shelves/shelf-order.ts'
 import type { Row, TableDump } from './archive-format.ts'
 import { textsOf } from './device-books.ts'
 import { mapTexts } from './map-texts.ts'
@@ -19,13 +20,15 @@ export async function withListsHere(dump: TableDump): Promise<TableDump> {
     ...row,
     [column]: uuids.get(row[column]) ?? row[column],
   })
+  // The order of Home's shelves names them as shelves
+  for (const [uuid, here] of [...uuids]) uuids.set(listShelfKey(String(uuid)), listShelfKey(here))
+  const renameTexts = (rows: Row[]) => mapTexts(rows, (text) => uuids.get(text) ?? text)
   return {
     ...dump,
     list: dump.list!.map(rename('uuid')),
     ...(dump.bookToList && { bookToList: dump.bookToList.map(rename('listUuid')) }),
-    ...(dump.readingAccount && {
-      readingAccount: mapTexts(dump.readingAccount, (text) => uuids.get(text) ?? text),
-    }),
+    ...(dump.readingAccount && { readingAccount: renameTexts(dump.readingAccount) }),
+    ...(dump.preferences && { preferences: renameTexts(dump.preferences) }),
   }
 }
 
