@@ -1,9 +1,11 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { readiumSpeak } from '#app/platform/speech/speak.ts'
 import { store } from '#app/startup/store.ts'
 import { navItemPressed } from '#app/store/actions.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import {
@@ -11,6 +13,7 @@ import {
   speakRateRequested,
   speakRequested,
   speakResumeRequested,
+  speakSentenceChanged,
   speakSkipRequested,
 } from './speak/slice.ts'
 
@@ -55,6 +58,29 @@ test.each([
   await expect.poll(status).toBe('paused')
   dispatch(speakResumeRequested())
   await expect.poll(() => opened).toEqual(['one', 'five'])
+})
+
+test('a word with another pronunciation is said so from the current sentence on, after a pause too', async () => {
+  await speak('pronounced')
+  dispatch(speakSentenceChanged({ locator: at('two') }))
+  const pronounce = (sayAs: string) =>
+    dispatch(
+      preferenceEndpoints.endpoints.updateGlobalPreference.initiate({
+        name: 'ttsNarration',
+        value: { ...defaultPreferences.ttsNarration, soundsLike: [{ word: 'line', sayAs }] },
+      }),
+    )
+  await pronounce('lyne')
+  await expect.poll(() => opened).toEqual(['one', 'two'])
+  await expect.poll(() => vi.mocked(readiumSpeak.enqueue).mock.lastCall?.[0][0]?.text).toContain('lyne')
+  dispatch(speakSentenceChanged({ locator: at('three') }))
+  dispatch(speakPauseRequested())
+  await expect.poll(status).toBe('paused')
+  await pronounce('lign')
+  await expect.poll(() => store.getState().speak.nextPlace).toEqual(at('three'))
+  expect(status()).toBe('paused')
+  dispatch(speakResumeRequested())
+  await expect.poll(() => opened).toEqual(['one', 'two', 'three'])
 })
 
 test('a deleted book isn’t read on', async () => {

@@ -21,6 +21,7 @@ import {
   ttsStreamRequested,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { getRecordedBooks, getStreamedNarrationJobs, narrationLacksEnd, narrationOf } from './queries.ts'
@@ -90,6 +91,14 @@ function startSpeakListeners(): void {
   startAppListening({
     actionCreator: speakRateRequested,
     effect: async (_, store) => (await live()).applySpeakRate(store),
+  })
+  startAppListening({
+    matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
+    async effect({ meta }, store) {
+      const { name, value } = meta.arg.originalArgs
+      if (name === 'ttsNarration' && store.getState().speak.status !== 'idle')
+        (await live()).applyNarrationSettings(value, store)
+    },
   })
   startAppListening({
     actionCreator: speakStopRequested,

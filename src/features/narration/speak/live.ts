@@ -1,4 +1,5 @@
 import { once } from 'es-toolkit/function'
+import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getEntryBook } from '#app/database/entries/entry-books.ts'
@@ -19,19 +20,23 @@ import {
   requestAtNextPlace,
   speakFailed,
   speakPlayingChanged,
-  type speakRequested,
+  speakRequested,
   speakSentenceChanged,
+  speakSettingsChanged,
   speakSkipRequested,
   speakStopped,
   speakVoiceChosen,
 } from './slice.ts'
-import { pickSpeakVoice } from './voice-choice.ts'
+import { type NarrationPreferences, pickSpeakVoice } from './voice-choice.ts'
 
 type Store = { dispatch: AppDispatch; getState: () => RootState }
 type SpeakRequest = ReturnType<typeof speakRequested>['payload']
 
 /** `turn` increases with every start and stop, so that a start in preparation notices that it is outdated. */
-const live: { session: SpeakSession | null; turn: number } = { session: null, turn: 0 }
+const live: { session: SpeakSession | null; turn: number; prefs?: NarrationPreferences } = {
+  session: null,
+  turn: 0,
+}
 
 export const currentSession = (): SpeakSession | null => live.session
 
@@ -93,6 +98,7 @@ async function sessionOptions({ bookUuid, locator, fromSelection }: SpeakRequest
   const { engine, voiceId: narratorId } = voice
   const voicing = await narrationVoicing({ bookUuid, engine, narratorId, prefs, language: lang })
   const cleanup = narrationCleanup(prefs)
+  live.prefs = prefs
   return { bookUuid, startLocator: locator, fromSelection, voice, voicing, lang, cleanup }
 }
 
@@ -136,6 +142,15 @@ export async function startSpeaking(request: SpeakRequest, store: Store): Promis
   } catch (error) {
     fail(syncErrorMessage(error))
   }
+}
+
+/** A reading keeps its voices and how they say words, so it is started again at its sentence. */
+export function applyNarrationSettings(prefs: NarrationPreferences, { dispatch, getState }: Store): void {
+  const { bookUuid, status, locator } = getState().speak
+  const isSame = isEqual({ ...prefs, speed: 0 }, { ...live.prefs, speed: 0 })
+  if (!live.session || isSame || !bookUuid || !locator) return
+  if (status === 'paused') dispatch(speakSettingsChanged())
+  else dispatch(speakRequested({ bookUuid, locator }))
 }
 
 /** Applies the slice's rate to the voice, and saves it as the narration speed. */

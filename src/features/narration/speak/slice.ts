@@ -73,6 +73,10 @@ export const speakSlice = createSlice({
       if (isOver(state) || (playing && state.status === 'preparing')) return
       state.status = playing ? 'playing' : 'paused'
     },
+    /** The sentence is begun anew with other voices or words, after a pause. */
+    speakSettingsChanged(state) {
+      if (state.status === 'paused') state.nextPlace ??= state.locator
+    },
     speakFailed(state, { payload }: PayloadAction<{ message: string }>) {
       if (state.status === 'idle') return
       state.status = 'error'
@@ -92,6 +96,7 @@ export const {
   speakRateRequested,
   speakSentenceChanged,
   speakPlayingChanged,
+  speakSettingsChanged,
   speakFailed,
   speakStopped,
 } = speakSlice.actions
