@@ -164,10 +164,11 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
           const { restoreEarlierFiles } = await import('./runners/archive.ts')
           await whileDownloadsStopped(bookUuid, [format], async () => {
             if (format === 'audiobook' && (await getPodcast(bookUuid))) await cancelShowDownload(bookUuid)
-            else if (!(await restoreEarlierFiles({ bookUuid, format }))) {
-              await removeBookDownloads(bookUuid, format)
-              await deleteFiles(bookUuid, [format])
-            }
+            else if (!(await restoreEarlierFiles({ bookUuid, format })))
+              await removeWithFiles(
+                () => removeBookDownloads(bookUuid, format),
+                () => deleteFiles(bookUuid, [format]),
+              )
           })
         }),
     }),
