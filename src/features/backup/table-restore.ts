@@ -11,6 +11,7 @@ import type { Database, NewTableRow } from '#app/database/schema.ts'
 import { NOTHING_SYNCED } from '#app/database/servers/servers.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { readCompletedDownloads } from '#app/features/downloads/storage/auto-delete-queries.ts'
 import { devicePreferenceKeys } from '#app/features/icloud-sync/preference-scopes.ts'
 import { refreshPodcastSummary } from '#app/features/podcasts/queries.ts'
 import { isFileName } from '#app/lib/file-name.ts'
@@ -211,6 +212,7 @@ export async function restoreTables(
   const numberedBooks = await readNumberedBooks()
   await withoutForeignKeys(async (transaction) => {
     const renamed = await takeBackupUuids(transaction, dump, bookKeys)
+    const keepMarkedAsCompleted = await readCompletedDownloads(transaction)
     const here = await transaction
       .selectFrom('book')
       .select(['uuid', 'storageDir', 'ebookCoverLocalPath', 'audiobookCoverLocalPath'])
@@ -266,6 +268,7 @@ export async function restoreTables(
     await joinStatuses(transaction, dump)
     await detachFromMissingServers(transaction)
     await unqueueNeedlessDownloads(transaction)
+    await keepMarkedAsCompleted()
     await beforeCommit(transaction, deferred, renamed)
   })
 

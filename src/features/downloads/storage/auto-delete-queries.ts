@@ -1,8 +1,10 @@
-import { sql } from 'kysely'
+import { type Kysely, sql } from 'kysely'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
+import type { Database } from '#app/database/schema.ts'
 
 /** A book that is already scheduled keeps the earlier time. */
 export async function scheduleAutoDelete(bookUuid: string, dueAt: number): Promise<void> {
@@ -28,15 +30,38 @@ export async function hasMarks(bookUuid: string): Promise<boolean> {
   return !!(await marks('highlight').union(marks('bookmark')).limit(1).executeTakeFirst())
 }
 
-export async function getUnqueuedCompletedDownloads(): Promise<string[]> {
-  const completed = sql`(select book_uuid from book_to_status
-    join status on status.uuid = book_to_status.status_uuid where status.name = 'Completed')`
-  const books = await db
+const selectCompletedDownloads = (handle: Kysely<Database>) =>
+  handle
     .selectFrom('book')
     .select('uuid')
     .where(isDownloaded('book'))
-    .where(hasMemberIn(completed))
+    .where(
+      hasMemberIn(sql`(select book_uuid from book_to_status
+        join status on status.uuid = book_to_status.status_uuid where status.name = 'Completed')`),
+    )
+
+export async function getUnqueuedCompletedDownloads(): Promise<string[]> {
+  const books = await selectCompletedDownloads(db)
     .where('uuid', 'not in', db.selectFrom('autoDeleteSchedule').select('bookUuid'))
     .execute()
   return books.map(({ uuid }) => uuid)
+}
+
+/**
+ * For a restore, which finishes no book: the downloads of those that it marks as finished stay until the user finishes them
+ * again. Call it before the restore, and what it returns afterwards.
+ */
+export async function readCompletedDownloads(transaction: Kysely<Database>): Promise<() => Promise<void>> {
+  const before = new Set((await selectCompletedDownloads(transaction).execute()).map(({ uuid }) => uuid))
+  return async () => {
+    const marked = (await selectCompletedDownloads(transaction).execute()).filter(
+      ({ uuid }) => !before.has(uuid),
+    )
+    await insertRows(
+      transaction,
+      'autoDeleteSchedule',
+      marked.map(({ uuid }) => ({ bookUuid: uuid, dueAt: Number.MAX_SAFE_INTEGER })),
+      sql`on conflict (book_uuid) do update set due_at = excluded.due_at`,
+    )
+  }
 }
