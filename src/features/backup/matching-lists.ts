@@ -13,15 +13,16 @@ export async function withListsHere(dump: TableDump): Promise<TableDump> {
   const uuids = new Map<unknown, string>()
   for (const { uuid, name } of dump.list ?? []) {
     const match = known.has(String(uuid)) ? undefined : free.get(String(name))
-    if (match && free.delete(String(name))) uuids.set(uuid, match)
+    if (!match || !free.delete(String(name))) continue
+    uuids.set(uuid, match)
+    // The order of Home's shelves names the list as a shelf
+    uuids.set(listShelfKey(String(uuid)), listShelfKey(match))
   }
   if (!uuids.size) return dump
   const rename = (column: string) => (row: Row) => ({
     ...row,
     [column]: uuids.get(row[column]) ?? row[column],
   })
-  // The order of Home's shelves names them as shelves
-  for (const [uuid, here] of [...uuids]) uuids.set(listShelfKey(String(uuid)), listShelfKey(here))
   const renameTexts = (rows: Row[]) => mapTexts(rows, (text) => uuids.get(text) ?? text)
   return {
     ...dump,
