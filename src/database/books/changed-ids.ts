@@ -145,17 +145,18 @@ async function copyVetoes(
   )
 }
 
-/** For an imported book that gets another file. */
+/** For an imported book that gets a file. Returns whether it is another one than before. */
 export async function changeContentKey(
   transaction: Kysely<Database>,
   uuid: string,
   to: string | null | undefined,
-): Promise<void> {
+): Promise<boolean> {
   const book = transaction.selectFrom('book').select('localContentKey').where('uuid', '=', uuid)
   const from = (await book.executeTakeFirst())?.localContentKey
-  if (!to || from === to) return
+  if (!to || from === to) return false
   await transaction.updateTable('book').set({ localContentKey: to }).where('uuid', '=', uuid).execute()
   if (from) await copyVetoes(transaction, { from, to })
+  return true
 }
 
 /** Links have the id alone as key, the rest has it with its server if it is a number. */

@@ -23,6 +23,7 @@ import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { moveBookFormatFiles } from '#app/database/storage/book-files.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
+import { outdateTextIndex } from '#app/features/deep-view/queries.ts'
 import { hasItsFiles } from '#app/features/downloads/verify-files.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -78,8 +79,8 @@ async function restoreCovers(existing: string, imported: NewBook['book']): Promi
 async function restoreFiles(existing: string, imported: NewBook): Promise<void> {
   const format = formatOf(imported)
   await moveBookFormatFiles(imported.book.uuid, existing, format)
-  await db.transaction().execute(async (transaction) => {
-    await changeContentKey(transaction, existing, imported.book.localContentKey)
+  const isOtherFile = await db.transaction().execute(async (transaction) => {
+    const isOther = await changeContentKey(transaction, existing, imported.book.localContentKey)
     const { numUpdatedRows } = await transaction
       .updateTable(format)
       .set(omit(imported[format]!, ['uuid']))
@@ -91,7 +92,9 @@ async function restoreFiles(existing: string, imported: NewBook): Promise<void> 
         .values({ ...imported[format]!, bookUuid: existing })
         .execute()
     await reelectGroupOfBook(existing, transaction)
+    return isOther
   })
+  if (isOtherFile && format !== 'audiobook') await outdateTextIndex(existing)
   await restoreCovers(existing, imported.book)
 }
 
