@@ -272,8 +272,7 @@ export async function runLiveAlignment(
   await api.pause(speech.cancel())
   const audioBookUuid = tracks[0]?.bookUuid
   if (!audioBookUuid) return stop()
-  const followed = api.getState().linkedReadalong.audioBookUuid
-  if (followed && followed !== audioBookUuid) await speech.forget()
+  const before = api.getState().linkedReadalong
   await api.delay(SETTLE_MS)
 
   const [reason, ebookBookUuid] = await api.pause(
@@ -287,6 +286,11 @@ export async function runLiveAlignment(
       : undefined
   }
 
+  if (before.audioBookUuid !== audioBookUuid || before.ebookBookUuid !== ebookBookUuid) {
+    // They may have the sentences of another ebook, or of a former edition
+    await speech.forget()
+    await nativePlayer.forgetClips()
+  }
   api.dispatch(linkedReadalongStarted({ audioBookUuid, ebookBookUuid }))
   logger.info(`[linkedReadalong] syncing ${audioBookUuid} with ${ebookBookUuid}`)
   noticeModelDownload(api, speech)

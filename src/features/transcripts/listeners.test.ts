@@ -231,16 +231,30 @@ describe('a loaded audiobook', () => {
   })
 
   test('is aligned with the ebook that is chosen while it is loaded, until that is unlinked or removed', async () => {
+    const { ensureRange } = speech
+    // The sentences of each text begin elsewhere
+    let begins = 4
+    vi.spyOn(speech, 'ensureRange').mockImplementation(async (request) => {
+      const { clips, ...answer } = await ensureRange(request)
+      const fragmentId = `${request.ebookBookUuid} ${begins}`
+      return { ...answer, clips: clips.map((clip) => ({ ...clip, start: clip.start + begins, fragmentId })) }
+    })
+    const sentence = () => expect.poll(async () => (await nativePlayer.getCurrentClip())?.fragmentId)
     await load('voiced', { ebook: true })
     await addBooks({ chosen: { ebook: 'DOWNLOADED' } })
     await sync().toMatchObject({ ebookBookUuid: 'voiced' })
+    await sentence().toBe('voiced 4')
+    begins = 2
     setLinkingMode(true)
     onTestFinished(() => setLinkingMode(false))
     const { setPreferredCopy, unlinkBook, ...links } = bookLinksEndpoints.endpoints
     await store.dispatch(links.linkBooks.initiate({ bookUuids: ['voiced', 'chosen'] })).unwrap()
     const choice = { bookUuid: 'voiced', format: 'ebook', chosenUuid: 'chosen' } as const
     await store.dispatch(setPreferredCopy.initiate(choice)).unwrap()
-    await expect.poll(() => state().linkedReadalong).toMatchObject({ ebookBookUuid: 'chosen' })
+    await sentence().toBe('chosen 2')
+    begins = 0
+    store.dispatch(ebookDownloadFinished({ bookUuid: 'chosen' }))
+    await sentence().toBe('chosen 0')
     await store.dispatch(unlinkBook.initiate({ bookUuid: 'chosen' })).unwrap()
     await sync().toMatchObject({ ebookBookUuid: 'voiced' })
     const { deleteBook } = bookDownloadEndpoints.endpoints

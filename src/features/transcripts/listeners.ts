@@ -5,6 +5,7 @@ import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { isPlayingChanged, playerQueued } from '#app/features/playback/playback-slice.ts'
+import { linkedReadalongStopped } from '#app/features/readalong/slice.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { ebookDownloadFinished } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -67,9 +68,12 @@ export function startTranscriptListeners(): void {
     !!ebookBookUuid &&
     action.payload?.uuid === audioBookUuid &&
     !entryHoldsCopy(action.payload, ebookBookUuid)
+  const isNewEdition = (action: Action, { linkedReadalong }: RootState) =>
+    ebookDownloadFinished.match(action) && action.payload.bookUuid === linkedReadalong.ebookBookUuid
   // It may be that of the audiobook in the player, which no ebook follows yet
-  const bringsEbook = (action: Action, { linkedReadalong }: RootState) =>
-    ebookDownloadFinished.match(action) && linkedReadalong.status === 'idle'
+  const bringsEbook = (action: Action, state: RootState) =>
+    isNewEdition(action, state) ||
+    (ebookDownloadFinished.match(action) && state.linkedReadalong.status === 'idle')
   let hasBegun = false
   // After a reload, the player goes on without queueing its tracks again
   const playsOn = (action: Action) => !hasBegun && isPlayingChanged.match(action) && action.payload.isPlaying
@@ -87,6 +91,7 @@ export function startTranscriptListeners(): void {
       if (!playerQueued.match(action) && !tracks.length) return
       hasBegun = true
       api.cancelActiveListeners()
+      if (isNewEdition(action, api.getState())) api.dispatch(linkedReadalongStopped())
       await (
         await api.pause(import('#app/features/readalong/live-alignment.ts'))
       ).runLiveAlignment(api, tracks, speech)

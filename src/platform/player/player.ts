@@ -105,6 +105,7 @@ export const setGrowing = operation((bookUuid: string, grows: boolean) =>
   trackPlayer.setGrowing(bookUuid, grows),
 )
 export const appendClips = operation(addClips)
+export const forgetClips = operation(resetClips)
 export const unload = operation(() => {
   trackPlayer.close()
   resetClips()
