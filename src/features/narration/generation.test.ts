@@ -8,6 +8,7 @@ import { getLocalBookExtractedUrl, getNarrationStagingDir } from '#app/core/file
 import { getResource, nativePlayer } from '#app/core/native/native-player.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
+import { saveMetadataOverride } from '#app/database/books/metadata.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { updatePreference } from '#app/database/preferences.ts'
@@ -133,6 +134,13 @@ test.each([
   await queue(uuid)
   await soon(() => getNarrationJob(uuid)).toMatchObject({ status: 'ERROR', error })
   expect(await getReadaloudByBookUuid(uuid)).toBeUndefined()
+})
+
+test('a book is recorded in the language that its reader has corrected', async () => {
+  await addEbook('mislabeled', ['<p>The sea.</p>'], 'fr')
+  await saveMetadataOverride('mislabeled', { columns: { language: 'en' } }, { columns: { language: 'fr' } })
+  await queue('mislabeled')
+  await soon(() => trackTitles('mislabeled')).toEqual(['Page 0'])
 })
 
 const chaptersDone = (uuid: string) => soon(async () => (await getNarrationJob(uuid))?.chaptersDone)

@@ -1,5 +1,6 @@
 import { uniq } from 'es-toolkit/array'
 import { delay } from 'es-toolkit/promise'
+import { sql } from 'kysely'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
@@ -11,12 +12,14 @@ import { languageCode, manifestLanguage } from '#app/lib/speech/sentences.ts'
 type TocEntry = { href?: string; title?: string; children?: readonly TocEntry[] }
 export type NarrationSource = NonNullable<Awaited<ReturnType<typeof getNarrationSource>>>
 
-/** Returns what a narration needs of a book. */
+/** Returns what a narration needs of a book. A language that the user has corrected replaces that of the file. */
 export async function getNarrationSource(bookUuid: string) {
   const row = await db
     .selectFrom('book')
     .leftJoin('ebook', 'ebook.bookUuid', 'book.uuid')
     .leftJoin('position', 'position.bookUuid', 'book.uuid')
+    .leftJoin('bookMetadataOverride as edit', 'edit.bookUuid', 'book.uuid')
+    .select(sql<string | null>`edit.fields ->> 'language'`.as('editedLanguage'))
     .select([
       'book.title',
       'book.ebookCoverLocalPath',
@@ -28,11 +31,18 @@ export async function getNarrationSource(bookUuid: string) {
     .where('book.uuid', '=', bookUuid)
     .executeTakeFirst()
   if (!row) return null
-  const { title, locator, ...rest } = row
-  return { ...rest, title: decodeHtmlEntities(title), locatorHref: locator?.href ?? null }
+  const { title, locator, editedLanguage, manifest, ...rest } = row
+  const language = editedLanguage && languageCode(editedLanguage)
+  return {
+    ...rest,
+    title: decodeHtmlEntities(title),
+    locatorHref: locator?.href ?? null,
+    correctedLanguage: language || null,
+    manifest: manifest && language ? { ...manifest, metadata: { ...manifest.metadata, language } } : manifest,
+  }
 }
 
-/** Returns the language that the downloaded ebook states. */
+/** Returns the language that the downloaded ebook states, or the user. */
 export const getBookLanguage = async (bookUuid: string): Promise<string | undefined> =>
   manifestLanguage((await getNarrationSource(bookUuid))?.manifest?.metadata.language)
 
