@@ -108,18 +108,21 @@ export async function createBooks(handle: Kysely<Database>, books: readonly NewB
   )
 }
 
-/** Returns nothing within a transaction. */
+/** Keeps the user's edits of a book that comes back. Returns nothing within a transaction. */
 export async function createBook(
   book: NewTableRow<'book'>,
   relations: BookRelations = {},
   transaction?: Kysely<Database>,
 ): Promise<EntryBook | null> {
-  const books = [{ book, ...relations }]
+  async function create(handle: Kysely<Database>) {
+    await createBooks(handle, [{ book, ...relations }])
+    await reapplyMetadataOverrides(handle, [book.uuid])
+  }
   if (transaction) {
-    await createBooks(transaction, books)
+    await create(transaction)
     return null
   }
-  await db.transaction().execute((own) => createBooks(own, books))
+  await db.transaction().execute(create)
   return getBook(book.uuid)
 }
 

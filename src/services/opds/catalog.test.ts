@@ -5,6 +5,8 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vi
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { serverPictureAddress } from '#app/core/server-pictures.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
+import { saveMetadataOverride } from '#app/database/books/metadata.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
 import { listServerLibraries } from '#app/database/servers/libraries.ts'
@@ -478,7 +480,7 @@ describe('downloads', () => {
     expect(await titles()).toContain('Ledger')
   })
 
-  test('a loan that is borrowed again is the same book, and its new address serves later downloads too', async () => {
+  test('a loan that is borrowed again is the same book, with its edits, and its new address serves later downloads too', async () => {
     const borrow = async (loan: string) =>
       (await (
         await download(`${peer.url}/fulfill/Ledger?loan=${loan}`, 'urn:loan:Ledger')
@@ -498,9 +500,11 @@ describe('downloads', () => {
     expect(peer.received('GET /fulfill/:title').at(-1)?.query.get('loan')).toBe('2')
 
     await removeDownload()
+    await saveMetadataOverride(bookUuid, { columns: {}, authors: ['Ida M. Lund'] }, { columns: {} })
     await removeUnlistedBooks(catalog.serverUuid, [bookUuid])
     expect(await ebookOf(bookUuid)()).toBeUndefined()
     expect(await borrow('3')).toBe(bookUuid)
+    expect((await getBook(bookUuid))?.authors).toMatchObject([{ name: 'Ida M. Lund' }])
   })
 
   test('books whose links an update of the catalog changed are downloaded by the new ones', async () => {
