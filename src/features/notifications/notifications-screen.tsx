@@ -22,7 +22,7 @@ import {
 import { listNotificationSubscriptions, removeSubscriptionByUuid, setSubscriptionFormat } from './follows.ts'
 import { getNotificationPermissions, hasNotificationPermission } from './local-notifications.ts'
 import { type NotificationKind, openAppSettings, requestNotificationOptIn } from './opt-in.ts'
-import { type Reminders, reminderTimeLabel, rescheduleReadingReminders } from './reminders.ts'
+import { type Reminders, reminderTimeLabel } from './reminders.ts'
 
 /** A closed page can't show a notification. */
 const WHILE_OPEN = IN_BROWSER ? ', while the app is open' : ''
@@ -53,8 +53,6 @@ export function NotificationsSettings() {
   async function optIn(wanted?: NotificationKind) {
     const granted = await requestNotificationOptIn(wanted)
     setAllowed(granted)
-    // Reminders that were switched on without the permission aren't scheduled yet
-    if (granted) await rescheduleReadingReminders(reminders)
     return granted
   }
   // A switch flips back when its handler resolves to false

@@ -1,6 +1,8 @@
+import { getPreferences } from '#app/database/preferences.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { systemSettings } from '#app/platform/notifications.ts'
 import { ensureNotificationPermissionOutcome } from './local-notifications.ts'
+import { rescheduleReadingReminders } from './reminders.ts'
 
 const SETTINGS_FALLBACK_URL = 'app-settings:'
 const SETTINGS_FAILED_TITLE = "Couldn't open Settings"
@@ -41,5 +43,8 @@ export async function requestNotificationOptIn(
       `Turn on notifications for Lectern Voduro in Settings to get ${wanted}.`,
       [{ text: 'Not now', style: 'cancel' }, { text: 'Open Settings' }],
     ).then((answer) => answer === 'Open Settings' && openAppSettings())
+  // Reminders that came from another device aren't scheduled without the permission
+  if (outcome === 'granted')
+    await rescheduleReadingReminders((await getPreferences()).notifications.reminders)
   return outcome === 'granted'
 }
