@@ -23,6 +23,7 @@ export async function startReadingSession(
     .execute()
   return uuid
 }
+/** Fails when the session is gone, as after a restore: then another must begin. */
 export async function extendReadingSession(
   uuid: string,
   endedAt: number,
@@ -33,7 +34,8 @@ export async function extendReadingSession(
     .updateTable('readingSession')
     .set({ endedAt, seconds, ...listening })
     .where('uuid', '=', uuid)
-    .execute()
+    .returning('uuid')
+    .executeTakeFirstOrThrow()
 }
 
 const shownSessions = () => db.selectFrom('readingSession').where('seconds', '>', shownFromSeconds)
