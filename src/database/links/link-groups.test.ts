@@ -9,7 +9,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer } from '../../../test/small-library.ts'
 import { ownKeySql } from './book-keys.ts'
 import { getBookLinkState } from './book-link-state.ts'
-import { demoteAutoLinks, linkBooks, unlinkBook } from './link-groups.ts'
+import { demoteAutoLinks, linkBooks, setPinnedPrimary, unlinkBook } from './link-groups.ts'
 import { planAutoGroupSplit } from './link-plans.ts'
 import { readLinksBefore, restoreLinks } from './link-undo.ts'
 import { listVetoPairKeys } from './link-vetoes.ts'
@@ -48,6 +48,13 @@ test('an unlinked pair stays apart until a person links it again', async () => {
     icloudLinkTombstones: { [group]: expect.any(Number) },
     icloudLinkVetoRemovals: { 'A\tB': expect.any(Number) },
   })
+})
+
+test('the matcher leaves a link that the user has confirmed while it compared books', async () => {
+  const group = await linkBooks(['a', 'b', 'c'], { origin: 'auto' })
+  await setPinnedPrimary(group, 'a')
+  expect(await unlinkBook('b', { veto: false, byPerson: false })).toBeNull()
+  expect(await membersOf('a')).toHaveLength(3)
 })
 
 test('Undo brings back the earlier groups and refusals, and tells the other devices', async () => {

@@ -178,7 +178,7 @@ export async function linkBooks(
 
 /**
  * With `veto`, the matcher won't link the book to these copies again. Other devices only take over what a person did
- * (`byPerson`). Returns null when the book wasn't linked.
+ * (`byPerson`). Returns null when the book wasn't linked, or when the matcher would undo a person's link.
  */
 export async function unlinkBook(
   bookUuid: string,
@@ -198,13 +198,15 @@ export async function unlinkBook(
         bookKeySql.as('sourceKey'),
         linkKeySql.as('linkKey'),
         'own.groupUuid',
+        'own.origin',
         'bookGroup.primaryBookUuid',
         groupChangeTime.as('changeTime'),
       ])
       .where('own.bookUuid', '=', bookUuid)
       .execute()
     const leaving = members.find(({ uuid }) => uuid === bookUuid)
-    if (!leaving) return null
+    // The user may have linked the book, or chosen among its copies, while the matcher compared them
+    if (!leaving || (!byPerson && leaving.origin !== 'auto')) return null
     const { groupUuid, primaryBookUuid, changeTime } = leaving
     const plan = planUnlink({ leaving, members, primaryUuid: primaryBookUuid, writeVetoes: veto })
     await insertVetoes(transaction, plan.vetoes, 'Unlinked by the user')
