@@ -37,6 +37,12 @@ export const db = new Kysely<Database>({
   plugins: [new QueryTimingStart(), new RowConversion(), new QueryTimingEnd()],
 })
 
+/** Runs `work` in the caller's transaction, or in a new one. */
+export const inTransaction = <T>(
+  transaction: Kysely<Database> | undefined,
+  work: (handle: Kysely<Database>) => Promise<T>,
+): Promise<T> => (transaction ? work(transaction) : db.transaction().execute(work))
+
 const steps = stepwise(rawDb)
 /** For migrations alone, which run before the others may. */
 export const migratorDb = new Kysely<Database>({

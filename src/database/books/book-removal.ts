@@ -1,6 +1,6 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
-import { db } from '#app/database/handles.ts'
+import { db, inTransaction } from '#app/database/handles.ts'
 import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts'
 import { transferToCopies } from '#app/database/links/transfer-to-copies.ts'
 import type { Database } from '#app/database/schema.ts'
@@ -41,12 +41,6 @@ export async function withIndexes(
 /** Deletes any number of books. */
 export const removeManyBooks = (handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> =>
   withIndexes(handle, { highlight: 'book_uuid', bookmark: 'book_uuid' }, () => removeBooks(handle, bookUuids))
-/** Runs `work` in the caller's transaction, or in a new one. */
-export const inTransaction = <T>(
-  transaction: Kysely<Database> | undefined,
-  work: (handle: Kysely<Database>) => Promise<T>,
-): Promise<T> => (transaction ? work(transaction) : db.transaction().execute(work))
-
 export const deleteBook = (bookUuid: string, transaction?: Kysely<Database>): Promise<void> =>
   inTransaction(transaction, (handle) => removeBooks(handle, valueList([bookUuid])))
 

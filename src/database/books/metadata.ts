@@ -2,12 +2,11 @@ import { pickBy } from 'es-toolkit/object'
 import { isEmptyObject, isEqual } from 'es-toolkit/predicate'
 import { type Kysely, type SqlBool, sql } from 'kysely'
 import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
-import { db } from '#app/database/handles.ts'
+import { db, inTransaction } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { BookMetadata, Database, TableRow, TableRowChange } from '#app/database/schema.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { inTransaction } from './book-removal.ts'
 import { setCreators } from './creators.ts'
 import { setSeries, setTags } from './series-and-tags.ts'
 
@@ -142,6 +141,21 @@ export async function reapplyMetadataOverrides(
     await renewBase(handle, stored, replaced)
     await writeBookMetadata(handle, stored.bookUuid, { ...lists, columns: {} })
   }
+}
+
+/** For overrides that were inserted as rows. What they replace becomes what undoing the edit restores. */
+export async function applyMetadataOverrides(
+  handle: Kysely<Database>,
+  bookUuids: readonly string[],
+): Promise<void> {
+  if (!bookUuids.length) return
+  // A trigger rewrites the edited columns whenever one of them is written
+  await handle
+    .updateTable('book')
+    .set({ title: sql`title` })
+    .where('uuid', 'in', valueList(bookUuids))
+    .execute()
+  await reapplyMetadataOverrides(handle, bookUuids)
 }
 
 type Override = { bookUuid: string; fields: unknown; base: unknown }

@@ -1,4 +1,5 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
+import { applyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { isRealPosition } from '#app/database/positions/entry-positions.ts'
 import type { Database } from '#app/database/schema.ts'
 import { passCastsOn } from '#app/database/storage/cast-files.ts'
@@ -76,6 +77,26 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
     await sql`update or ignore ${sql.table(table)} as own set book_uuid = (
         select successor from ${successors} where removed = own.book_uuid and ${fits} order by ${shareFormat} desc, successor limit 1)
       where exists (select 1 from ${successors} where removed = own.book_uuid and ${fits})`.execute(handle)
+
+  // Copies that were linked before the user's edit have the same. An ISBN or ASIN is that of one copy
+  const shared = sql`json_remove(fields, '$.isbn13', '$.asin')`
+  const edited = await sql<{ bookUuid: string }>`insert or ignore into book_metadata_override
+    (book_uuid, fields, created_at, updated_at) select successor, ${shared}, created_at, updated_at
+    from ${successors} join book_metadata_override on book_uuid = removed where ${shared} <> '{}'
+    returning book_uuid`.execute(handle)
+  await applyMetadataOverrides(
+    handle,
+    edited.rows.map(({ bookUuid }) => bookUuid),
+  )
+  for (const format of ['ebook', 'audiobook']) {
+    const cover = `${format}_cover_local_path`
+    const chosen = `%/cover-${format}-%`
+    await sql`update book set ${sql.ref(cover)} = own.path
+      from (select successor, ${sql.ref(cover)} as path from ${successors} join book on uuid = removed) own
+      where uuid = successor and path like ${chosen} and ifnull(${sql.ref(`book.${cover}`)}, '') not like ${chosen}`.execute(
+      handle,
+    )
+  }
 
   // What waits to be sent to a reading account, such as a review, is sent for a copy that is still there
   await sql`update or ignore provider_outbox as own set (book_uuid, book_key) = (

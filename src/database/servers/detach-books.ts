@@ -6,10 +6,10 @@ import {
   storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { inTransaction, removeManyBooks } from '#app/database/books/book-removal.ts'
+import { removeManyBooks } from '#app/database/books/book-removal.ts'
 import { noteFormerBooks } from '#app/database/books/former-books.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
-import { db } from '#app/database/handles.ts'
+import { db, inTransaction } from '#app/database/handles.ts'
 import type { Database, TableRow, TableRowChange } from '#app/database/schema.ts'
 import { ensureBookDirectory } from '#app/database/storage/book-files.ts'
 import { valueList } from '#app/database/value-list.ts'

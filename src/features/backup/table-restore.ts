@@ -3,7 +3,7 @@ import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { BOOKS_DIR, idSuffix } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
-import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
+import { applyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import { isRealPosition } from '#app/database/positions/entry-positions.ts'
@@ -307,14 +307,7 @@ export async function insertDeferredRows(
         stripDeviceLocalState(table, ready[table] ?? []),
         MERGES[table] ?? (table === 'bookToStatus' ? OVER_UNREAD : orSkip),
       )
-    const edited = textsOf(ready.bookMetadataOverride, 'bookUuid')
-    // A trigger rewrites the edited columns whenever one of them is written
-    await transaction
-      .updateTable('book')
-      .set({ title: sql`title` })
-      .where('uuid', 'in', valueList(edited))
-      .execute()
-    await reapplyMetadataOverrides(transaction, edited)
+    await applyMetadataOverrides(transaction, textsOf(ready.bookMetadataOverride, 'bookUuid'))
   })
   await recountPodcasts(ready.podcastEpisode)
 }
