@@ -3,8 +3,11 @@ import { View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import type { CustomFont } from '#app/core/preferences/default-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
+import { arrivalProblem } from '#app/features/import/inbox.ts'
+import { diskFailureMessage } from '#app/features/import/refusals.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
+import { isFontRegistered } from '#app/platform/display/fonts.ts'
 import { pickDocument, type PickedDocument } from '#app/platform/storage/document-picker.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from '#app/ui/controls/accordion.tsx'
@@ -78,13 +81,21 @@ function FontLoader() {
   const [file, setFile] = useState<PickedDocument | null>(null)
   const [name, setName] = useState('')
   const sheet = useRef<SheetHandle>(null)
-  const font = file && name ? customFontOf(name, file) : null
-  const taken = font !== null && isFontTaken(preferences.customFonts, font)
+  // A font that came with the settings of another computer lacks its file here, and takes this one
+  const lacking = preferences.customFonts.find((font) => font.name === name && !isFontRegistered(name))
+  const font = lacking ?? (file && name ? customFontOf(name, file) : null)
+  const taken = !lacking && font !== null && isFontTaken(preferences.customFonts, font)
   const saveDisabled = !font || taken
   const close = () => void sheet.current?.dismiss()
+  function reportFailure(error: unknown, reason: string): void {
+    logger.warn('Failed to add custom font', error)
+    void showAlert("Couldn't add the font", reason)
+  }
 
   async function pick() {
-    const picked = await pickDocument(FONT_TYPES)
+    const picked = await pickDocument(FONT_TYPES).catch((error: unknown) =>
+      reportFailure(error, arrivalProblem(error)),
+    )
     if (!picked) return
     setFile(picked)
     sheet.current?.present()
@@ -96,12 +107,13 @@ function FontLoader() {
     await sheet.current?.dismiss()
     try {
       await installFont(font, file.uri)
-      await update({ name: 'customFonts', value: [...(await getPreferences()).customFonts, font] }).unwrap()
+      if (!lacking)
+        await update({ name: 'customFonts', value: [...(await getPreferences()).customFonts, font] }).unwrap()
     } catch (error) {
-      logger.warn(`Failed to add custom font: ${font.filename}`, error)
-      void showAlert(
-        "Couldn't add the font",
-        `"${file.name}" could not be loaded. Choose a TrueType (.ttf) or OpenType (.otf) font file.`,
+      reportFailure(
+        error,
+        diskFailureMessage(error) ??
+          `"${file.name}" could not be loaded. Choose a TrueType (.ttf) or OpenType (.otf) font file.`,
       )
     }
   }
