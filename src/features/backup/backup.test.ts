@@ -51,7 +51,7 @@ import { bookFile } from '../../../test/servers/opds.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import { BACKUP_TABLES, type Row } from './archive-format.ts'
-import { inBackupsFolder, listBackups } from './backup-folder.ts'
+import { inBackupsFolder, listBackups, pendingRowsFile } from './backup-folder.ts'
 import { getBackupProblem } from './backup-problem.ts'
 import { createBackup } from './create-backup.ts'
 import { adoptOpenedBackup, importBackupFile } from './import-backup.ts'
@@ -495,6 +495,22 @@ test('progress finds its books by key, now or when they arrive', async () => {
   expect(position?.locator.locations?.totalProgression).toBe(0.1)
   expect(await listReadingSessionsForBook('new birch')).toHaveLength(1)
   expect(await countPendingRestoreRows()).toBe(0)
+})
+
+test('a backup also has what still waits for its books', async () => {
+  const { name } = await createBackup(['progress'])
+  const moveTo = async (backup: string) => {
+    await emptyLibrary()
+    await db.deleteFrom('formerBook').execute()
+    await files.deleteAsync(pendingRowsFile(), { idempotent: true })
+    await restoreBackup(backup)
+  }
+  await moveTo(name)
+  expect(await countPendingRestoreRows()).toBeGreaterThan(0)
+  await moveTo((await createBackup(['progress'])).name)
+  await addBooks({ 'new birch': { serverBookUuid: 'B' } })
+  await applyPendingRestoreRows()
+  expect(await placedBooks()).toEqual(['new birch'])
 })
 
 test.each([

@@ -32,6 +32,7 @@ import {
   recordAutomaticBackup,
   withStagingFolder,
 } from './backup-folder.ts'
+import { withPendingRows } from './pending-rows.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
 import { encryptString, extractServerSecrets } from './server-secrets.ts'
 import { countRows, dumpBookKeys, dumpTables, readNumberedBooks } from './table-dump.ts'
@@ -53,7 +54,7 @@ export const createBackup = (
     const createdAtMs = Date.now()
     report('reading')
     const keys = await readAddressKeys()
-    const dump = hideKeysOf(await dumpTables(tablesForCategories(categories)), keys)
+    const dump = hideKeysOf(await withPendingRows(await dumpTables(tablesForCategories(categories))), keys)
 
     if (dump.server?.length) {
       if (!passphrase) throw new Error('A passphrase is required to back up server logins')
