@@ -217,7 +217,7 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
         hasDeviceChanges: isEdited || covers.length > 0,
       }
     },
-    async save(original, draft, _dispatch, covers) {
+    async save(original, draft, dispatch, covers) {
       const copies = await readCopies()
       const isOnlyRecord = !hasServer && copies.length === members.length
       const edits: Parameters<typeof saveMetadataOverride>[] = []
@@ -237,6 +237,9 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
         for (const [bookUuid, update, previous] of edits)
           await saveMetadataOverride(bookUuid, update, previous, transaction)
       })
+      const { forgetTranscriptUnlessIn } = await import('#app/features/transcripts/whole-book.ts')
+      for (const [bookUuid, { columns }] of edits)
+        if (columns.language) await forgetTranscriptUnlessIn(columns.language, bookUuid, dispatch)
       if (covers) await storeCovers(copies, coversFor(covers, entryCoverFormats(book)))
       return 'saved'
     },

@@ -2,6 +2,7 @@ import { getAudiobookTranscriptUrl, hasBookStorageInfo } from '#app/core/files/s
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { getPodcast } from '#app/features/podcasts/queries.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { languageCode } from '#app/lib/speech/sentences.ts'
 import { appState } from '#app/platform/app-state.ts'
 import {
   type BookTranscriptJob,
@@ -206,9 +207,23 @@ export async function queueTranscript(
   await reconcileTranscript(api, audioBookUuid, job, speech)
 }
 
+/** Deletes a transcript that was made in another language than the one that the user has entered for the book. */
+export async function forgetTranscriptUnlessIn(
+  language: string,
+  audioBookUuid: string,
+  dispatch: AppDispatch,
+): Promise<void> {
+  const code = languageCode(language)
+  if (!code || !hasBookStorageInfo(audioBookUuid)) return
+  const saved = await files.readText(getAudiobookTranscriptUrl(audioBookUuid)).catch(() => '')
+  const minutes = [...saved.matchAll(/"language":"(\w+)"/g)]
+  const isOther = minutes.filter(([, spoken]) => spoken !== code).length > minutes.length / 2
+  if (isOther) await forgetTranscript({ dispatch }, audioBookUuid, linkedReadalongNative)
+}
+
 /** Deletes the transcript when its audio has been removed from the device. */
 export async function forgetTranscript(
-  { dispatch }: StoreAccess,
+  { dispatch }: Pick<StoreAccess, 'dispatch'>,
   audioBookUuid: string,
   speech: SpeechRecognition | null,
 ): Promise<void> {
