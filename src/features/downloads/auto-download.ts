@@ -3,12 +3,13 @@ import { type EntrySource, getEntryBook } from '#app/database/entries/entry-book
 import { getBooksOnList } from '#app/database/entries/entry-lists.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getList, getLists } from '#app/database/shelves/reading-lists.ts'
-import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { type DownloadTarget, targetKey } from '#app/database/storage/download-budget.ts'
 import { canProvide } from '#app/features/library/downloaded-formats.ts'
 import { buildEntryFormatRows } from '#app/features/library/format-rows.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { bookDownloadEndpoints } from './endpoints.ts'
 import { queueMissingDownload } from './queries.ts'
+import { removedByUser } from './storage/removed-by-user.ts'
 
 /*
  * Downloads the books of the lists that are set to be kept on the device. While a download limit is set, the storage
@@ -83,12 +84,16 @@ export async function backfillList(dispatch: AppDispatch, listUuid: string): Pro
   for (const book of books) await downloadAvailableFormats(dispatch, book)
 }
 
-/** Queues the missing formats without starting the queue. Returns how many there were. */
+/**
+ * Queues the missing formats without starting the queue, except those that were removed on this device. Returns how many
+ * there were.
+ */
 export async function queueAutoDownloadListBooks(): Promise<number> {
   if (await isDownloadLimitOn()) return 0
+  const removed = await removedByUser.all()
   let count = 0
   for (const target of (await getAutoDownloadBooks()).flatMap(missingTargets))
-    if (await queueMissingDownload(target)) count++
+    if (!removed.has(targetKey(target)) && (await queueMissingDownload(target))) count++
   if (count) logger.info(`[auto-download] queued ${count} format(s) from auto-download lists`)
   return count
 }
