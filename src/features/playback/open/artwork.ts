@@ -9,6 +9,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { replaceCover } from '#app/database/storage/book-files.ts'
 import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
+import { entryCoverBooks } from '#app/features/covers/entry-formats.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
@@ -20,7 +21,8 @@ import { dataDirectory } from '#app/platform/storage/folders.ts'
 const inDataDirectory = (path: string) => (path.startsWith('file:') ? path : dataDirectory + path)
 
 async function findCover(book: EntryBook, serverCoverUrl: string | null): Promise<string | null> {
-  const held = book.audiobookCoverLocalPath ? [inDataDirectory(book.audiobookCoverLocalPath)] : []
+  const shown = entryCoverBooks(book).audio.audiobookCoverLocalPath ?? book.audiobookCoverLocalPath
+  const held = shown ? [inDataDirectory(shown)] : []
   for (const uri of [...held, getLocalAudioBookCoverUrl(book.uuid), getLocalBookCoverUrl(book.uuid)])
     if (await files.exists(uri).catch(() => false)) return uri
   const stored = book.audiobookCoverLocalPath ?? book.audiobookCoverUrl
