@@ -472,6 +472,19 @@ test('after a slip in a short book, the history leads back to the page', async (
   await expect.poll(left).toContain(30)
 })
 
+test('who reads on from a search result finds in the history the page that was left for it', async () => {
+  await addBooks({ sought: { ebook: 'DOWNLOADED' } })
+  await dispatch(getBook.initiate({ uuid: 'sought' }))
+  await readOn('sought', 0.4)
+  await placesSettled()
+  report('sought', 0.1, { chosen: true })
+  await expect.poll(() => shown('sought')).toBe(0.1)
+  await readOn('sought', 0.101)
+  await placesSettled()
+  const spots = await loadSpotRows({ bookUuid: 'sought', sources: [], now: Date.now() })
+  expect(spots.map(({ percent }) => percent)).toEqual([10, 40])
+})
+
 test('the page to which the reader of a book with text and audio has jumped is kept on leaving', async () => {
   await readOn('text', 0.2)
   dispatch(navItemPressed({ bookUuid: 'both', locator: page(0.77), timestamp: Date.now() }))

@@ -5,6 +5,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getBookPosition, getLastReadBookUuid } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { getStatusChangedAt } from '#app/database/shelves/statuses.ts'
+import { isReaderJump } from '#app/features/narration/speak/slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { opensText } from '#app/features/playback/open-request.ts'
 import {
@@ -30,10 +31,8 @@ import { errorText } from '#app/lib/error-text.ts'
 import {
   appBackgrounded,
   bookDoubleTapped,
-  bookmarkPressed,
   migrationsComplete,
   miniPlayerSliderChapterPositionChanged,
-  navItemPressed,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -63,12 +62,7 @@ function jump(bookUuid: string | null): SettleRequest[] {
   return onJump(events, bookUuid)
 }
 
-const isJump = isAnyOf(
-  navItemPressed,
-  bookmarkPressed,
-  miniPlayerSliderChapterPositionChanged,
-  bookDoubleTapped,
-)
+const isJump = isAnyOf(isReaderJump, miniPlayerSliderChapterPositionChanged, bookDoubleTapped)
 const isChapterChange = isAnyOf(audioChapterChanged, audioTrackChanged)
 
 function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
