@@ -1,5 +1,6 @@
 import { rawDb } from '#app/database/handles.ts'
 import type { EndpointError } from './local-api.ts'
+import { noticeUnsaved } from './unsaved-notice.ts'
 
 type Answer<T> = { data: T; error?: undefined } | { error: EndpointError; data?: undefined }
 
@@ -14,6 +15,8 @@ export async function attempt<T>(work: () => Promise<T>): Promise<Answer<T>> {
   try {
     return { data: freezeResult(await work()) }
   } catch (error) {
+    // Most buttons and switches show nothing when their change fails
+    noticeUnsaved(error)
     return { error: { error: error instanceof Error ? error.message : String(error) } }
   }
 }
@@ -34,6 +37,7 @@ export async function queryWithSqliteRetry<T>(work: () => Promise<T>): Promise<A
       await rawDb.execute('PRAGMA shrink_memory')
       return { data: freezeResult(await work()) }
     } catch (second) {
+      noticeUnsaved(second)
       return { error: { error: String(second ?? first) } }
     }
   }

@@ -140,7 +140,8 @@ test('a book is recorded in the language that its reader has corrected', async (
   await addEbook('mislabeled', ['<p>The sea.</p>'], 'fr')
   await saveMetadataOverride('mislabeled', { columns: { language: 'en' } }, { columns: { language: 'fr' } })
   await queue('mislabeled')
-  await soon(() => trackTitles('mislabeled')).toEqual(['Page 0'])
+  await soon(() => getNarrationJob('mislabeled')).toBeUndefined()
+  expect(await trackTitles('mislabeled')).toEqual(['Page 0'])
 })
 
 const chaptersDone = (uuid: string) => soon(async () => (await getNarrationJob(uuid))?.chaptersDone)

@@ -28,6 +28,8 @@ import { planRecordedPositionWrites, type RecordedPosition } from './recorded-ru
  */
 
 const TICK_INTERVAL_MS = 5000
+/** A place that can't be stored is tried again every few seconds. */
+const NOTICE_GAP_MS = 60_000
 
 let retry: ReturnType<typeof setTimeout> | undefined
 function storeLater(): void {
@@ -64,7 +66,7 @@ export async function storeLivePlace(place: {
     await upsertBookPosition(bookUuid, locator, timestamp)
     return true
   } catch (error) {
-    if (!noticeUnsaved(error)) throw error
+    if (!noticeUnsaved(error, NOTICE_GAP_MS)) throw error
     const totalProgression = parseTotalProgression(place.locator)
     nativePlayer.recordPosition({ bookUuid, locator, timestamp, totalProgression, rewound: true })
     storeLater()
@@ -101,7 +103,7 @@ async function storeRecords(reason: string): Promise<void> {
   // A record that fails isn't cleared, so the next run tries it again
   for (const record of records)
     await storeRecord(record, reason, record.bookUuid === playing).catch((error: unknown) => {
-      if (noticeUnsaved(error)) storeLater()
+      if (noticeUnsaved(error, NOTICE_GAP_MS)) storeLater()
       logger.warn(`[androidPosition] store failed (${reason})`, error)
     })
 }
