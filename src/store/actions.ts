@@ -108,6 +108,8 @@ export const playerTotalPositionSeeked = createAction<{ progress: number }>('pla
 export const playerTrackChanged = createAction<{
   relativeUri: string
   position: number
+  /** The same place as a share of the book. */
+  share?: number
   follows?: boolean
   plays?: boolean
 }>('playerTrackChanged')

@@ -9,7 +9,12 @@ import {
   getIsPlaying,
   getTracks,
 } from '#app/features/playback/selectors.ts'
-import { playAt, readPlayerLocator } from '#app/features/readalong/linked-seek.ts'
+import {
+  playAt,
+  readPlayerLocator,
+  type SeekTarget,
+  seekTargetAt,
+} from '#app/features/readalong/linked-seek.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import {
   nextTrackPressed,
@@ -38,14 +43,27 @@ async function keepPlaceLeft(state: RootState): Promise<void> {
   }
 }
 
+/** A download gives the tracks other names than the stream had. A podcast's episodes keep theirs, or are gone. */
+function findTarget(
+  { relativeUri, position, share }: ReturnType<typeof playerTrackChanged>['payload'],
+  state: RootState,
+): SeekTarget {
+  const tracks = getTracks(state)
+  const [first] = tracks
+  const isRenamed = first && !first.isEpisode && tracks.every((track) => track.relativeUri !== relativeUri)
+  const found = isRenamed ? seekTargetAt({ getState: () => state }, first.bookUuid, share) : null
+  return found ?? { relativeUri, seconds: position }
+}
+
 async function runSeek(seek: Seek, state: RootState): Promise<void> {
   if (playerPositionSeeked.match(seek) || !seek.payload.follows) await keepPlaceLeft(state)
   try {
     if (playerPositionSeeked.match(seek)) await nativePlayer.skip(seek.payload.progress)
     else {
-      const { relativeUri, position, follows, plays } = seek.payload
-      if (plays) await playAt({ relativeUri, seconds: position })
-      else await (follows ? nativePlayer.anchorTo : nativePlayer.seekTo)(relativeUri, position)
+      const { follows, plays } = seek.payload
+      const target = findTarget(seek.payload, state)
+      if (plays) await playAt(target)
+      else await (follows ? nativePlayer.anchorTo : nativePlayer.seekTo)(target.relativeUri, target.seconds)
     }
     perfSinceOnce('seek', 'seek: native seek done')
   } catch (error) {

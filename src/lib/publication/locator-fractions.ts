@@ -105,10 +105,18 @@ export function parseFragmentsTime(fragments: readonly string[] | null | undefin
   return Number.isFinite(seconds) ? seconds : null
 }
 
-/** The track and second to which the player seeks for a place in the audio. */
-export function audioSeekOf({ href, locations }: Locator): { relativeUri: string; position: number } {
+/**
+ * The track and second to which the player seeks for a place in the audio, and its share of the book, as the track may
+ * have got another name.
+ */
+export function audioSeekOf({ href, locations }: Locator): {
+  relativeUri: string
+  position: number
+  share?: number
+} {
   const { baseHref, seconds } = splitTimeFragment(href)
-  return { relativeUri: baseHref, position: parseFragmentsTime(locations?.fragments) ?? seconds }
+  const position = parseFragmentsTime(locations?.fragments) ?? seconds
+  return { relativeUri: baseHref, position, share: locations?.totalProgression }
 }
 
 /** With less progress, the user has only looked inside. */

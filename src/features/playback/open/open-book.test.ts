@@ -139,6 +139,14 @@ test('a chapter that is chosen while the book still loads is played', async () =
   await expect.poll(place).toEqual(['c', 'two b.mp3', 42])
 })
 
+test('the history leads back to a place in the stream of a book that was downloaded since', async () => {
+  await open('c')
+  const locations = { fragments: ['t=900'], totalProgression: 0.75 }
+  const locator = { href: 'https://books.test/stream', type: 'audio/mpeg', locations }
+  dispatch(playerTrackChanged({ ...audioSeekOf(locator), plays: true }))
+  await expect.poll(place).toEqual(['c', 'two b.mp3', 300])
+})
+
 test('a chapter that is opened stays silent when Pause is pressed before it plays', async () => {
   for (const other of ['c', 'b']) {
     await open(other, { autoPlay: true })
