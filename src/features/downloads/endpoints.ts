@@ -48,6 +48,8 @@ type Removal = Omit<Cancelling, 'format'> & {
   format?: BookFormat
   /** Deletes the book itself, not only its files. */
   deleteRecord?: boolean
+  /** Set when only the limit removes it: what was recognised in its audio, which can have taken hours, stays. */
+  comesBack?: boolean
 }
 
 /** The download counts as removed even when some of its files can't be deleted. */

@@ -181,9 +181,14 @@ describe('the panel', () => {
     await range().toEqual([100, 119])
     expect(asked).toEqual([])
 
-    await store.dispatch(
-      bookDownloadEndpoints.endpoints.deleteBook.initiate({ bookUuid: 'saved', format: 'audiobook' }),
-    )
+    const { deleteBook } = bookDownloadEndpoints.endpoints
+    const download = { bookUuid: 'saved', format: 'audiobook' } as const
+    const stopJob = vi.spyOn(speech, 'clearBookTranscript')
+    // The limit may let it come back
+    await store.dispatch(deleteBook.initiate({ ...download, comesBack: true }))
+    await expect.poll(() => stopJob.mock.calls).toEqual([['saved', null]])
+    expect(await getAudiobookTranscript('saved')).toMatchObject({ status: 'COMPLETE' })
+    await store.dispatch(deleteBook.initiate(download))
     await expect.poll(() => getAudiobookTranscript('saved')).toBeFalsy()
   })
 })

@@ -98,12 +98,19 @@ export function startTranscriptListeners(): void {
     },
   })
   startAppListening({
-    predicate: (action) => deleteBook.matchFulfilled(action) || cancelDownload.matchFulfilled(action),
-    async effect(action, api) {
-      if (!deleteBook.matchFulfilled(action) && !cancelDownload.matchFulfilled(action)) return
-      const { bookUuid, format } = action.meta.arg.originalArgs
-      if (format === 'audiobook' || (!format && deleteBook.matchFulfilled(action)))
-        await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
+    matcher: deleteBook.matchFulfilled,
+    async effect({ meta }, api) {
+      const { bookUuid, format = 'audiobook', comesBack } = meta.arg.originalArgs
+      if (format !== 'audiobook') return
+      if (comesBack) await speech.clearBookTranscript(bookUuid, null).catch(() => {})
+      else await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
+    },
+  })
+  startAppListening({
+    matcher: cancelDownload.matchFulfilled,
+    async effect({ meta }, api) {
+      const { bookUuid, format } = meta.arg.originalArgs
+      if (format === 'audiobook') await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
     },
   })
 }

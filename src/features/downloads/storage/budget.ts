@@ -122,7 +122,7 @@ async function reconcile({ dispatch, getState }: Store, reason: string): Promise
     if (keptBytes) continue
     state.ownRemovals.add(targetKey(target))
     const { error } = await (status === 'DOWNLOADED'
-      ? dispatch(deleteBook.initiate(target))
+      ? dispatch(deleteBook.initiate({ ...target, comesBack: true }))
       : dispatch(cancelDownload.initiate(target)))
     if (error) logger.warn(`[download-limit] could not remove ${targetKey(target)}`, error)
   }
