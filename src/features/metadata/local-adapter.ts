@@ -1,3 +1,4 @@
+import { compact } from 'es-toolkit/array'
 import { pick } from 'es-toolkit/object'
 import {
   chosenCoverName,
@@ -143,12 +144,12 @@ async function getFileCover(bookUuid: string, column: CoverColumn): Promise<stri
  * among them.
  */
 async function chosenCovers(bookUuids: readonly string[]) {
-  const wasLinked = bookUuids.length === 1 && (await hasMetadataOverride(bookUuids))
-  const rows = await Promise.all(bookUuids.map((uuid) => getBookRow(uuid)))
+  const rows = compact(await Promise.all(bookUuids.map((uuid) => getBookRow(uuid))))
+  const wasLinked = rows.length === 1 && (await hasMetadataOverride(bookUuids))
   return (Object.keys(FILE_COVERS) as CoverColumn[]).flatMap((column) => {
     const chosen = rows.flatMap((row) => {
-      const path = row?.[column]
-      return row && isChosenCover(path) ? { ...pick(row, ['uuid', 'serverUuid']), column, path } : []
+      const path = row[column]
+      return isChosenCover(path) ? { ...pick(row, ['uuid', 'serverUuid']), column, path } : []
     })
     // Linked copies got it together
     return wasLinked || chosen.some(({ serverUuid }) => serverUuid) ? chosen : []
