@@ -74,6 +74,16 @@ test('the home tab has what was read, added and published lately', async () => {
   expect((await getHomeShelfSources()).podcasts).toEqual([])
 })
 
+test('finished books that arrive with a server or a backup are ordered by when they were read', async () => {
+  const read = { status: 'Completed', progress: 1 } as const
+  await addBooks({
+    first: { ...read, readAt: 1 },
+    last: { ...read, readAt: 3 },
+    middle: { ...read, readAt: 2 },
+  })
+  expect(uuids((await getHomeShelfSources()).completed)).toBe('last middle first')
+})
+
 test('books that an import calls finished do not hide the series that are being read', async () => {
   const yesterday = Date.now() - day
   await addBooks({

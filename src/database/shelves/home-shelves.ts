@@ -32,9 +32,13 @@ export type HomeShelfSources = Record<Shelf, LibraryEntry[]> & {
   totals?: Partial<Record<Shelf, number>>
 }
 
-/** The copies that were finished. */
-const completed = sql`(select book_uuid, ${statusSetAt} as finished_at from book_to_status
-  join status on status.uuid = status_uuid where status.name = 'Completed')`
+/**
+ * The copies that were finished. A status that came with a server's books or with a backup doesn't say when it was set:
+ * then the book's place does.
+ */
+const completed = sql`(select book_to_status.book_uuid,
+    coalesce(set_at, (select timestamp from position where book_uuid = book_to_status.book_uuid), ${statusSetAt}) as finished_at
+  from book_to_status join status on status.uuid = status_uuid where status.name = 'Completed')`
 /** With all copies of the same books, whether or not linking is on. */
 export const finishedWithCopies = sql`(select book_uuid from book_entry_member
   where member_uuid in (select book_uuid from ${completed}))`
