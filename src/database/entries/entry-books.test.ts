@@ -8,7 +8,9 @@ import { upsertPositionSeeds } from '#app/database/positions/position-seeds.ts'
 import { getDownloadedOrDownloadingBooks } from '#app/database/storage/download-rows.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
+import { getAuthorSummaries } from './counts.ts'
 import { getBook, getEntryBook } from './entry-books.ts'
+import { getLibraryBookIndex } from './library-index.ts'
 
 beforeAll(async () => {
   await openLibrary()
@@ -35,6 +37,22 @@ test('a name that two copies write differently is shown once, in every script', 
     ['Ilgaz Çelik', 'J. R. Lee', 'Jose Diaz', 'Лев Толстой'],
     ['Фантастика'],
   ])
+})
+
+test('a linked audiobook without an author is by that of the other copy', async () => {
+  await addBooks({
+    book: { authors: ['Virginia Woolf'] },
+    file: { authors: ['Unknown Author'] },
+    other: { authors: ['Unknown Author'] },
+  })
+  await linkBooks('file', 'book')
+  expect(names((await getEntryBook('file'))!.authors)).toEqual(['Virginia Woolf'])
+  expect((await getAuthorSummaries()).map(({ name, bookCount }) => [name, bookCount])).toEqual([
+    ['Unknown Author', 1],
+    ['Virginia Woolf', 1],
+  ])
+  const byAuthor = await getLibraryBookIndex({ sortBy: 'author' })
+  expect(byAuthor.map(({ letter }) => letter)).toEqual(['U', 'V'])
 })
 
 test('a book takes what it lacks from its copies', async () => {

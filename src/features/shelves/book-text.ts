@@ -1,4 +1,4 @@
-import { UNKNOWN_AUTHOR } from '#app/features/library/unknown-author.ts'
+import { UNKNOWN_AUTHOR } from '#app/database/books/unknown-author.ts'
 import { comparableLetters, isSameName } from '#app/lib/comparable-text.ts'
 
 /** Returns the title without its subtitle, edition or series note. "01 - The Hobbit" has none: "01" is no title. */

@@ -1,6 +1,6 @@
 import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { UNKNOWN_AUTHOR } from '#app/database/books/unknown-author.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
-import { UNKNOWN_AUTHOR } from '#app/features/library/unknown-author.ts'
 import type { FilesShelfItem } from '#host/services/files-shelf.ts'
 
 const MAX_NAME_LENGTH = 100
