@@ -26,8 +26,8 @@ const AUTHOR_SUMMARY_COVER_COUNT = 3
 
 export type AuthorSummary = { uuid: string; name: string; bookCount: number; coverBookUuids: string[] }
 
-/** The same books as the authors' pages have. */
-const credited = () =>
+/** A row for each author of each copy of each entry. These are the books that the authors' pages have. */
+export const creditedAuthors = () =>
   entryCopies()
     .innerJoin('bookToCreator as credit', 'credit.bookUuid', 'member.memberUuid')
     .innerJoin('creator', 'creator.uuid', 'credit.creatorUuid')
@@ -37,7 +37,7 @@ const credited = () =>
 
 /** Authors by name: the same name from several sources is one author, with the covers of the newest books. */
 export async function getAuthorSummaries(): Promise<AuthorSummary[]> {
-  const credits = credited()
+  const credits = creditedAuthors()
     .where(sql<boolean>`not ${bookIsShow()}`)
     .select([
       'creator.uuid',
@@ -82,7 +82,7 @@ export async function getLibraryCatalogStats(): Promise<LibraryCatalogStats> {
     getLibraryBookCount({ formats: ['audiobook'] }),
     getLibraryBookCount({ formats: ['ebook'] }),
     getLibraryBookCount({ formats: ['readaloud'] }),
-    credited()
+    creditedAuthors()
       .select(({ fn }) => fn.count<number>('creator.name').distinct().as('count'))
       .executeTakeFirstOrThrow(),
     libraryEntries()

@@ -1,7 +1,8 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { createBooks } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { openLibrary } from '../../../test/library.ts'
 import {
   extendReadingSession,
@@ -54,4 +55,9 @@ test('authors go by how long and by how lately they were read', async () => {
   ])
   expect(recent.map(({ name }) => name)).toEqual(['Bob', 'Ann'])
   expect((await getSessionAuthors(1)).mostRead).toHaveLength(1)
+
+  // Then the copy is by both authors, too
+  setLinkingMode(true)
+  onTestFinished(() => setLinkingMode(false))
+  expect((await getSessionAuthors(1)).mostRead).toMatchObject([{ name: 'Bob', seconds: 80 }])
 })

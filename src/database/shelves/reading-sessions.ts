@@ -1,4 +1,8 @@
+import { orderBy } from 'es-toolkit/array'
+import { sumBy } from 'es-toolkit/math'
+import { creditedAuthors } from '#app/database/entries/counts.ts'
 import { db } from '#app/database/handles.ts'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import type { BookFormat, TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -69,27 +73,31 @@ export const listReadingSessionsSince = (time: number): Promise<ReadingSessionRo
 
 export type SessionAuthor = { uuid: string; name: string; seconds: number; lastAt: number }
 /**
- * Returns the authors who were read longest, and the most recent ones. Creators with the same name are one author,
- * whatever their source.
+ * Returns the authors who were read longest, and the most recent ones. They are those that the library shows for a book,
+ * whichever of its copies was read.
  */
 export async function getSessionAuthors(
   limit: number,
 ): Promise<{ mostRead: SessionAuthor[]; recent: SessionAuthor[] }> {
-  const by = (order: 'seconds' | 'lastAt') =>
-    shownSessions()
-      .innerJoin('bookToCreator', 'bookToCreator.bookUuid', 'readingSession.bookUuid')
-      .innerJoin('creator', 'creator.uuid', 'bookToCreator.creatorUuid')
-      .select(({ fn }) => [
-        fn.min('creator.uuid').as('uuid'),
-        'creator.name',
-        fn.sum<number>('readingSession.seconds').as('seconds'),
-        fn.max('readingSession.endedAt').as('lastAt'),
-      ])
-      .where('bookToCreator.role', '=', 'aut')
-      .groupBy('creator.name')
-      .orderBy(order, 'desc')
-      .limit(limit)
-      .execute()
-  const [mostRead, recent] = await Promise.all([by('seconds'), by('lastAt')])
-  return { mostRead, recent }
+  const read = shownSessions()
+    .innerJoin('bookEntry', 'bookEntry.bookUuid', 'readingSession.bookUuid')
+    .select(({ fn, ref }) => [
+      ref(linkingEnabled() ? 'bookEntry.entryUuid' : 'bookEntry.bookUuid').as('entryUuid'),
+      fn.sum<number>('seconds').as('seconds'),
+      fn.max('endedAt').as('lastAt'),
+    ])
+    .groupBy('entryUuid')
+  const shares = await creditedAuthors()
+    .innerJoin(read.as('read'), 'read.entryUuid', 'book.uuid')
+    .select(({ fn }) => [fn.min('creator.uuid').as('uuid'), 'creator.name', 'seconds', 'lastAt'])
+    .groupBy(['book.uuid', 'creator.name'])
+    .execute()
+  const authors = [...Map.groupBy(shares, ({ name }) => name)].map(([name, own]) => ({
+    uuid: own.map(({ uuid }) => uuid).toSorted()[0]!,
+    name,
+    seconds: sumBy(own, ({ seconds }) => seconds),
+    lastAt: Math.max(...own.map(({ lastAt }) => lastAt)),
+  }))
+  const first = (by: 'seconds' | 'lastAt') => orderBy(authors, [by], ['desc']).slice(0, limit)
+  return { mostRead: first('seconds'), recent: first('lastAt') }
 }
