@@ -48,7 +48,8 @@ type Shown = Pick<BookRow, 'position' | 'entryPosition'>
 export function patchCachedPosition(dispatch: AppDispatch, bookUuid: string, place: TimedLocator): void {
   dispatch(
     bookRecordEndpoints.util.updateQueryData('getBook', { uuid: bookUuid }, (book) => {
-      if (book?.position) Object.assign(book.position, place)
+      // A text that was never opened has no row yet
+      if (book) book.position = { uuid: bookUuid, createdAt: '', heardPage: null, ...book.position, ...place }
     }),
   )
 }

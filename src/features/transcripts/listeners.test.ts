@@ -317,6 +317,28 @@ describe('a loaded audiobook', () => {
     expect(await nativePlayer.getIsPlaying()).toBe(false)
   })
 
+  test('stays on the page that is turned to in a text that was never opened', async () => {
+    await load('unopened', { ebook: true })
+    await sync().toMatchObject({ status: 'ready' })
+    const { getBook } = bookRecordEndpoints.endpoints
+    await store.dispatch(getBook.initiate({ uuid: 'unopened' }))
+    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { progression: 0.5 } }
+    store.dispatch(linkedReadalongSentenceChanged({ locator }))
+    const shown: unknown[] = []
+    onTestFinished(
+      store.subscribe(() => {
+        const { data } = getBook.select({ uuid: 'unopened' })(state())
+        shown.push(state().linkedReadalong.locator ?? data?.position?.locator)
+      }),
+    )
+    const next = { ...locator, locations: { progression: 0.6 } }
+    store.dispatch(
+      bookLocatorChanged({ bookUuid: 'unopened', format: 'ebook', locator: next, timestamp: Date.now() }),
+    )
+    await expect.poll(() => shown.at(-1)).toEqual(next)
+    expect(shown).not.toContain(undefined)
+  })
+
   test('stays where the listener has skipped to before the page that was turned to is found', async () => {
     const found = Promise.withResolvers<{ trackKey: string; start: number }>()
     const locate = vi.spyOn(speech, 'locate')
