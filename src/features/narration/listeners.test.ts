@@ -24,6 +24,7 @@ const at = (href: string) => ({ href, type: 'application/xhtml+xml' })
 const status = () => store.getState().speak.status
 /** The chapters at which a text was opened. */
 let opened: string[] = []
+let said: string | undefined
 
 beforeEach(() => {
   opened = []
@@ -33,7 +34,9 @@ beforeEach(() => {
     blocks: [{ text, locator: at('one') }],
     done: true,
   })
-  vi.spyOn(readiumSpeak, 'enqueue').mockResolvedValue()
+  vi.spyOn(readiumSpeak, 'enqueue').mockImplementation(async (sentences) => {
+    said = sentences.at(-1)?.text
+  })
 })
 async function speak(bookUuid: string) {
   await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED' } })
@@ -72,7 +75,7 @@ test('a word with another pronunciation is said so from the current sentence on,
     )
   await pronounce('lyne')
   await expect.poll(() => opened).toEqual(['one', 'two'])
-  await expect.poll(() => vi.mocked(readiumSpeak.enqueue).mock.lastCall?.[0][0]?.text).toContain('lyne')
+  await expect.poll(() => said).toContain('lyne')
   dispatch(speakSentenceChanged({ locator: at('three') }))
   dispatch(speakPauseRequested())
   await expect.poll(status).toBe('paused')
