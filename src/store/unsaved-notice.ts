@@ -4,7 +4,7 @@ import type { AppDispatch } from './types.ts'
 import { prepareNoticeToast } from './undo-toast.ts'
 
 const NOTICE_MS = 10_000
-const FULL = 'Your disk is full, so nothing can be saved. Free up some space and keep Lectern open.'
+const FULL = 'Your disk is full, so not everything can be saved. Free up some space and keep Lectern open.'
 const UNWRITABLE =
   "The disk with your library can't be written, so nothing can be saved. Check it and keep Lectern open."
 
