@@ -14,6 +14,10 @@ import { synthesizeAbsManifest } from './stream.ts'
 type CopyKind = 'text' | 'audio'
 
 const FINISHED_FRACTION = 0.985
+/** Stands for a place after the end of the files that are here, as that isn't the book's end. */
+const NEAR_END = 0.98
+/** Editions differ by their pauses and credits. A server with a longer recording has got more files since the download. */
+const MORE_FILES = 1.05
 
 function audioFraction({ duration, currentTime, progress }: AbsProgress, localSeconds: number) {
   const seconds = duration && duration > 0 ? duration : localSeconds
@@ -61,27 +65,35 @@ export const absProgress: ProgressSource = async ({ bookUuid, server, serverBook
   if (!auth) return null
   if (await getPodcast(bookUuid)) return NO_PLACE
 
-  async function describeCopy(): Promise<[CopyKind, number]> {
+  /** `share` is how much of the server's recording is here. */
+  async function describeCopy(): Promise<{ kind: CopyKind; seconds: number; share: number }> {
     const row = await book()
-    // A book that was never opened has no manifest, and the server ignores `progress` without a time
-    const seconds =
-      getTotalDuration(ownManifest(row, 'audio')?.readingOrder) || row.audiobook?.durationSeconds
-    return [row.audiobook ? 'audio' : 'text', seconds ?? 0]
+    const held = getTotalDuration(ownManifest(row, 'audio')?.readingOrder)
+    const listed = row.audiobook?.durationSeconds ?? 0
+    const hasMore = held > 0 && listed > held * MORE_FILES
+    return {
+      kind: row.audiobook ? 'audio' : 'text',
+      // A book that was never opened has no manifest, and the server ignores `progress` without a time
+      seconds: hasMore ? listed : held || listed,
+      share: hasMore ? held / listed : 1,
+    }
   }
   return {
     async read() {
       const record = await absGetProgress({ ...auth, itemId })
       // A position can only be applied to known tracks, which may not be stored yet when a book is first opened
       if (record) await synthesizeAbsManifest(bookUuid, false).catch(noop)
-      const place = record && absPlaceFromProgress(record, ...(await describeCopy()))
-      return place && { ...place, at: place.at - clockLeadOf(auth.baseUrl) }
+      const { kind, seconds, share } = await describeCopy()
+      const place = record && absPlaceFromProgress(record, kind, seconds)
+      if (!place) return null
+      const isHere = place.finished || place.fraction <= share
+      const fraction = isHere ? Math.min(place.fraction / share, 1) : NEAR_END
+      return { ...place, fraction, at: place.at - clockLeadOf(auth.baseUrl) }
     },
     async write({ fraction, at }) {
-      await absUpdateProgress({
-        ...auth,
-        itemId,
-        progress: absUpdateBody(fraction, ...(await describeCopy()), at + clockLeadOf(auth.baseUrl)),
-      })
+      const { kind, seconds, share } = await describeCopy()
+      const progress = absUpdateBody(fraction * share, kind, seconds, at + clockLeadOf(auth.baseUrl))
+      await absUpdateProgress({ ...auth, itemId, progress })
       return true
     },
   }

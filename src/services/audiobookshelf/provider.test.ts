@@ -281,6 +281,29 @@ test('a place written to a finished item is kept', async () => {
   await connection.read()
 })
 
+test('the end of a downloaded audiobook isn’t that of its item, which has got another file since', async () => {
+  await sync()
+  const { uuid: bookUuid } = await readBook()
+  const { downloadBook } = bookDownloadEndpoints.endpoints
+  await dispatch(downloadBook.initiate({ bookUuid, format: 'audiobook', origin: 'manual' })).unwrap()
+  const status = async () => (await readBook()).audiobook?.downloadStatus
+  await expect.poll(status, { timeout: 10_000 }).toBe('DOWNLOADED')
+  peer.put({ id: 'tale', files: [absFile('1.mp3', 60), absFile('2.mp3', 40), absFile('3.mp3', 100)] })
+  await sync()
+  const described = { bookUuid, server, serverBookUuid: 'tale', label: '', current: null, told: null }
+  const connection = (await absProgress({ ...described, book: readBook }))!
+  await connection.write({ fraction: 1, at: 1 })
+  expect(peer.progress.get('tale')).toMatchObject({ currentTime: 100, progress: 0.5, isFinished: false })
+  expect(await connection.read()).toMatchObject({ fraction: 1, finished: false })
+  for (const [currentTime, fraction] of [
+    [30, 0.3],
+    [150, 0.98],
+  ] as const) {
+    peer.progress.set('tale', { ...peer.progress.get('tale')!, currentTime, progress: currentTime / 200 })
+    expect(await connection.read()).toMatchObject({ fraction, finished: false })
+  }
+})
+
 test("an author's biography is found under another spelling of case", async () => {
   expect(await provider.authorInfo!(server, { name: ' ida marsh', serverBookKey: null })).toEqual({
     imageUrl: null,
