@@ -168,6 +168,14 @@ test('an album that was away for a while is back with its edited author', async 
   expect(await readBook()).toMatchObject({ uuid, authors: [{ name: 'I. Marsh' }] })
 })
 
+test('an album that was edited after a sync is read again, though this computer’s clock is ahead', async () => {
+  peer.fail('/library/*path', { clockAheadMs: -3_600_000 })
+  await sync()
+  peer.put({ ratingKey: 'tale', title: 'Corrected', updatedAt: Math.floor(Date.now() / 1000) - 3500 })
+  await sync()
+  expect(await readBook()).toMatchObject({ title: 'Corrected' })
+})
+
 test('choosing another library hides the books of the first, and choosing it again brings them back', async () => {
   await sync()
   const other = await choose('3')

@@ -11,6 +11,7 @@ import { completeFinishedServerBooks } from '#app/database/shelves/statuses.ts'
 import { isPruneSafe, removeUnlistedBooks } from '#app/features/sources/catalog-prune.ts'
 import type { SyncPass, SyncResult } from '#app/features/sources/source-sync.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { clockLeadOf } from '#app/lib/server-clocks.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
 import { prefetch } from '#app/platform/display/images.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -127,7 +128,8 @@ export async function syncPlexLibrary(
   }
 
   // From before the listing, so that an album that is edited during it is read again next time
-  const newStamp = Math.floor(Date.now() / 1000) - 1
+  // By the server's clock, as the times of its albums
+  const newStamp = Math.floor((Date.now() + clockLeadOf(client.baseUrl)) / 1000) - 1
   const { items: albums, isWhole } = await listAll(library, 'album')
   logger.warn(`[Plex Sync] total albums found: ${albums.length}`)
   const allTracks = await listAll(library, 'track')
