@@ -127,8 +127,7 @@ export async function syncPlexLibrary(
     return { synced: 0, changed: false }
   }
 
-  // From before the listing, so that an album that is edited during it is read again next time
-  // By the server's clock, as the times of its albums
+  // By the server's clock, and from before the listing, so that an album that is edited during it is read again next time
   const newStamp = Math.floor((Date.now() + clockLeadOf(client.baseUrl)) / 1000) - 1
   const { items: albums, isWhole } = await listAll(library, 'album')
   logger.warn(`[Plex Sync] total albums found: ${albums.length}`)
