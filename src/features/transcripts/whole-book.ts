@@ -13,6 +13,7 @@ import { files } from '#app/platform/storage/files.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { noticeUnsaved } from '#app/store/unsaved-notice.ts'
 import { bookTranscriptChunkTotal, bookTranscriptJobFor, bookTranscriptSkipReason } from './book-plan.ts'
+import { isLocalTrack } from './chunks.ts'
 import { fileTypeOfTrack, transcriptFailureError } from './failures.ts'
 import { findLinkedEbookFor } from './linked-ebook.ts'
 import {
@@ -34,7 +35,7 @@ type Outcome = { status: TranscriptStatus | null; skipped: string | null }
 /** The running transcriptions, by audiobook. */
 const runs = new Map<string, Promise<Outcome>>()
 
-/** Returns null unless the book is in the player and its files are on the device. */
+/** Returns null unless the book is in the player and its files are on the device. Of a show, some episodes suffice. */
 export const playerTranscriptJob = (
   state: RootState,
   audioBookUuid: string,
@@ -43,7 +44,9 @@ export const playerTranscriptJob = (
   bookTranscriptJobFor({
     mapPath: getAudiobookTranscriptUrl(audioBookUuid),
     audioBookUuid,
-    tracks: state.playback.tracks.filter(({ bookUuid }) => bookUuid === audioBookUuid),
+    tracks: state.playback.tracks.filter(
+      (track) => track.bookUuid === audioBookUuid && (!track.isEpisode || isLocalTrack(track)),
+    ),
     origin,
     nowMs: Date.now(),
   })
