@@ -7,7 +7,7 @@ import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import { getHomeShelfSources, getHomeShelfUuids, getWelcomeSignalCounts } from './home-shelves.ts'
-import { getHomeListShelves } from './list-shelves.ts'
+import { getAllListShelves, getHomeListShelves } from './list-shelves.ts'
 import { addBookToList, createList, reorderBooksInList, updateList } from './reading-lists.ts'
 import { getTouchedSeriesPlaces } from './series-places.ts'
 import { getSourceShelves } from './source-shelves.ts'
@@ -114,6 +114,11 @@ test('a list on Home has its first books, last joined first or in its manual ord
       uuids(shelf!.books),
     ])
   expect(await shelves()).toEqual([[list, 3, 'b a']])
+  // Widgets have all lists, and serials too
+  expect(await getAllListShelves(2)).toMatchObject({
+    [list]: { count: 4, books: [{ uuid: 'serial' }, { uuid: 'b' }] },
+    [hidden]: { count: 1 },
+  })
   await updateList(list, { manualOrder: true })
   await reorderBooksInList(list, ['c', 'a', 'b'])
   expect(await shelves()).toEqual([[list, 3, 'c a']])

@@ -14,7 +14,6 @@ import {
   ensureTbrList,
   getList,
   getListBookUuids,
-  getListMemberCounts,
   getListMembershipsForBooks,
   getLists,
   isBookInAutoGenerateList,
@@ -125,7 +124,7 @@ test('a book is on a list with all its copies', async () => {
   expect(await getListBookUuids(list, 9)).toEqual(['b', 'a'])
 
   await removeBookFromList('copy', list)
-  expect(await getListMemberCounts()).toEqual(new Map([[list, 1]]))
+  expect(await getListBookUuids(list, 9)).toEqual(['b'])
   setLinkingMode(false)
 })
 
@@ -144,7 +143,7 @@ test('a list refuses finished books first, then the 501st', async () => {
   await expect(addBookToList('read', list)).rejects.toThrow(new ListExcludesCompletedError(list))
   await updateList(list, { autoRemoveCompleted: false })
   await expect(addBookToList('read', list)).rejects.toThrow('List is full (max 500 books).')
-  expect(await getListMemberCounts()).toEqual(new Map([[list, 500]]))
+  expect(await getListBookUuids(list, 999)).toHaveLength(500)
 })
 
 test('names for menus are short', () => {

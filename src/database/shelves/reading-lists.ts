@@ -223,12 +223,3 @@ export async function getListBookUuids(listUuid: string, limit: number): Promise
     .execute()
   return books.map(({ bookUuid }) => bookUuid)
 }
-
-/** Lists without books are left out. */
-export async function getListMemberCounts(): Promise<Map<string, number>> {
-  const counts = await membersHere()
-    .select(({ fn }) => ['listUuid', fn.countAll<number>().as('count')])
-    .groupBy('listUuid')
-    .execute()
-  return new Map(counts.map(({ listUuid, count }) => [listUuid, count]))
-}

@@ -1,11 +1,10 @@
-import { type LibraryEntry, getBooksByUuids } from '#app/database/entries/library-entries.ts'
+import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
+import { getAllListShelves } from '#app/database/shelves/list-shelves.ts'
 import {
   addBookToList,
   createList,
   deleteList,
   getList,
-  getListBookUuids,
-  getListMemberCounts,
   getLists,
   LIST_MAX_BOOKS,
   ListExcludesCompletedError,
@@ -42,18 +41,10 @@ async function showRefusal(reason: string | undefined, listUuid: string): Promis
   )
 }
 
-/** Returns the first books of every list. */
+/** Returns the first books of every list, in the order of its page. */
 async function widgetLists(booksPerList: number): Promise<WidgetList[]> {
-  const [lists, counts] = await Promise.all([getLists(), getListMemberCounts()])
-  const members = await Promise.all(lists.map(({ uuid }) => getListBookUuids(uuid, booksPerList)))
-  const rows = await getBooksByUuids([...new Set(members.flat())], { reader: 'getWidgetLists' })
-  const books = new Map(rows.map((book) => [book.uuid, book]))
-  return lists.map(({ uuid, name }, at) => ({
-    uuid,
-    name,
-    count: counts.get(uuid) ?? 0,
-    books: members[at]!.flatMap((member) => books.get(member) ?? []),
-  }))
+  const [lists, shelves] = await Promise.all([getLists(), getAllListShelves(booksPerList)])
+  return lists.map(({ uuid, name }) => ({ uuid, name, ...(shelves[uuid] ?? { count: 0, books: [] }) }))
 }
 
 /** The user's own lists of books. */

@@ -6,7 +6,7 @@ import {
   type Shelf,
   type WelcomeSignalCounts,
 } from '#app/database/shelves/home-shelves.ts'
-import { getHomeListShelves, type HomeListShelves } from '#app/database/shelves/list-shelves.ts'
+import { getHomeListShelves, type ListShelves } from '#app/database/shelves/list-shelves.ts'
 import {
   getSourceShelves,
   type SourceShelfScope,
@@ -31,7 +31,7 @@ export const shelfEndpoints = localApi.injectEndpoints({
       queryFn: () => attempt(getHomeSeriesShelves),
       providesTags: ['Library'],
     }),
-    getHomeListShelves: build.query<HomeListShelves, void>({
+    getHomeListShelves: build.query<ListShelves, void>({
       queryFn: () => attempt(() => getHomeListShelves()),
       providesTags: ['Library'],
     }),

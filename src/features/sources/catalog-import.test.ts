@@ -7,7 +7,7 @@ import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { createServer, getBookSourceUrl } from '#app/database/servers/servers.ts'
-import { addBookToList, createList, getListMemberCounts } from '#app/database/shelves/reading-lists.ts'
+import { addBookToList, createList, getListBookUuids } from '#app/database/shelves/reading-lists.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
@@ -109,7 +109,7 @@ test('a book that its source lists again has all that the reader made of it', as
     .execute()
 
   await removeUnlistedBooks('loans', [uuid])
-  expect((await getListMemberCounts()).get(list)).toBeUndefined()
+  expect(await getListBookUuids(list, 9)).toEqual([])
   await runLibraryCleanup({ measureFiles: false })
   await upsertServerLibraryBooks('loans', [remote('novel')])
   expect(await getBook(uuid)).toMatchObject({

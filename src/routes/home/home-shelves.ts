@@ -1,5 +1,5 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import type { HomeListShelves } from '#app/database/shelves/list-shelves.ts'
+import type { ListShelves } from '#app/database/shelves/list-shelves.ts'
 import { HOME_SHELF_LIMIT, type HomeShelfBooks } from '#app/features/shelves/shelf-books.ts'
 import {
   HOME_SHELF_LABELS,
@@ -23,7 +23,7 @@ type Input = {
   /** The number of books on the shelves of which only the first are loaded. */
   totals: Partial<Record<string, number>>
   lists: readonly { uuid: string; name: string; showOnHome: number; sortOrder: number }[]
-  listShelves: HomeListShelves
+  listShelves: ListShelves
   shelfLayout?: string
   shelfOrder?: readonly string[]
   hidden: readonly string[]
