@@ -27,10 +27,12 @@ function canFocus(element: Element) {
 const firstControlIn = (element: Element) =>
   [element, ...element.querySelectorAll(CONTROLS)].find((one) => one.matches(CONTROLS) && canFocus(one))
 
+/** The text of an open book. The frames of fixed pages are hidden in an element, which passes the focus on to them. */
+const TEXT = 'iframe, [data-holds-frames]'
 /** Where a new page is read from: its title, or the text of an open book. */
 function startOfPage() {
   const page = dialogInFront() ?? document
-  return [...page.querySelectorAll('h1'), ...page.querySelectorAll('iframe')].find(canFocus)
+  return [...page.querySelectorAll('h1'), ...page.querySelectorAll(TEXT)].find(canFocus)
 }
 
 /** What holds controls of one kind. When one of them is deleted, the focus goes on to the next. */
@@ -74,7 +76,7 @@ function settle(waited = false) {
   const target = (near ?? startOfPage()) as HTMLElement | undefined
   // A title can come with the page's data: this is tried again whenever the page changes
   if (!target) return
-  if (target.localName === 'iframe' && !waited) return void setTimeout(settle, FRAME_KNOWN_MS, true)
+  if (target.matches(TEXT) && !waited) return void setTimeout(settle, FRAME_KNOWN_MS, true)
   wanted = undefined
   if (target.localName === 'h1') target.tabIndex = -1
   target.focus({ preventScroll: target === from || !near })

@@ -39,6 +39,8 @@ export async function openFixedPane(
       viewport: book.manifest.metadata.presentation.viewport,
     },
   })
+  pages.dataset.holdsFrames = ''
+  pages.focus = () => (requested ?? documents[0])?.doc.defaultView?.focus()
   container.append(pages)
   await pages.goTo({ index: 0 })
   if (direction === 'rtl') documents.reverse()
