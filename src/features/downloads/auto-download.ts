@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { type EntrySource, getEntryBook } from '#app/database/entries/entry-books.ts'
 import { getBooksOnList } from '#app/database/entries/entry-lists.ts'
 import { getPreferences } from '#app/database/preferences.ts'
+import { isBookCompleted } from '#app/database/shelves/completion.ts'
 import { getList, getLists } from '#app/database/shelves/reading-lists.ts'
 import { type DownloadTarget, targetKey } from '#app/database/storage/download-budget.ts'
 import { canProvide } from '#app/features/library/downloaded-formats.ts'
@@ -79,7 +80,11 @@ export async function downloadNewListMembers(
 
 export async function backfillList(dispatch: AppDispatch, listUuid: string): Promise<void> {
   if (!(await getList(listUuid))?.autoDownload || (await isDownloadLimitOn())) return
-  const books = await getBooksOnList(listUuid)
+  const { autoDelete } = await getPreferences()
+  // Where downloads of finished books are deleted, theirs would go again at the next start
+  const books = (await getBooksOnList(listUuid)).filter(
+    (book) => !autoDelete.completedBooks || !isBookCompleted(book),
+  )
   logger.info(`[List][auto-download] backfilling ${books.length} book(s) for list ${listUuid}`)
   for (const book of books) await downloadAvailableFormats(dispatch, book)
 }
