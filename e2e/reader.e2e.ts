@@ -919,6 +919,17 @@ test('pages of a fixed size fill the view, two where there is room', async () =>
   expect(await visibleText()).not.toContain('Page 2')
 })
 
+test('in a library that reads from right to left, comics do, and novels go on as their text runs', async () => {
+  for (const [name, forward] of [
+    ['fixedLayout', 'ArrowLeft'],
+    ['novel', 'ArrowRight'],
+  ] as const) {
+    await open(name, { readingProgression: 'rtl' })
+    await page.keyboard.press(forward)
+    expect((await next('onLocatorChange')).locations.position).toBeGreaterThan(1)
+  }
+})
+
 test('a book laid out ahead is shown at once, and only then tells where it is', async () => {
   await open('novel')
   await page.evaluate(() => view.close())

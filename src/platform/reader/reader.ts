@@ -58,8 +58,12 @@ export async function openReader(
   const firstPlace = first.locator && fitToBook(book, first.locator)
   let typeface = await typefaceOf(settings.fontFamily, settings.customFonts)
 
+  // The user's page order is for comics. A novel in the same library goes on as its text runs
+  const isComic = book.positions.filter((count) => count === 1).length > book.positions.length / 2
   const direction =
-    settings.readingProgression === 'auto' ? metadata.readingProgression : settings.readingProgression
+    settings.readingProgression === 'auto' || !isComic
+      ? metadata.readingProgression
+      : settings.readingProgression
   const stage = document.createElement('div')
   stage.style.cssText = 'position:absolute;inset:0;overflow:hidden'
   const viewSize = () => ({ width: root.clientWidth, height: root.clientHeight })
