@@ -1,4 +1,5 @@
 import { type Action, isAnyOf } from '@reduxjs/toolkit'
+import { deferUntilSettled } from '#app/core/idle.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
@@ -7,12 +8,14 @@ import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { isPlayingChanged, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { linkedReadalongStopped } from '#app/features/readalong/slice.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
-import { ebookDownloadFinished } from '#app/store/actions.ts'
+import { ebookDownloadFinished, migrationsComplete } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
+import { getWantedTranscripts } from './queries.ts'
 import { bookTranscriptRequested, transcriptClosed, transcriptOpened } from './slice.ts'
 
 const AUTO_QUEUE_DELAY_MS = 4000
+const RECONCILE_DELAY_MS = 5000
 
 const loadWholeBook = () => import('./whole-book.ts')
 
@@ -51,6 +54,16 @@ export function startTranscriptListeners(): void {
       if (!tracks[0] || tracks.some(({ format }) => format !== 'audiobook')) return
       await api.delay(AUTO_QUEUE_DELAY_MS)
       await (await loadWholeBook()).queueTranscript(api, tracks[0].bookUuid, speech)
+    },
+  })
+  startAppListening({
+    actionCreator: migrationsComplete,
+    effect(_, api) {
+      const reconcile = async () => {
+        if ((await getWantedTranscripts()).length)
+          await (await loadWholeBook()).reconcileWantedTranscripts(api, speech)
+      }
+      deferUntilSettled(reconcile, { minDelayMs: RECONCILE_DELAY_MS })
     },
   })
   const { linkBooks, unlinkBook, restoreLinks, setPreferredCopy } = bookLinksEndpoints.endpoints

@@ -12,6 +12,18 @@ export const getAudiobookTranscript = async (bookUuid: string): Promise<Row | nu
     .where('bookUuid', '=', bookUuid)
     .executeTakeFirst()) ?? null
 
+/** Returns the audiobooks whose transcript the user has asked for, and which wasn't complete when it was last looked at. */
+export async function getWantedTranscripts(): Promise<string[]> {
+  const wanted = await db
+    .selectFrom('audiobookTranscript')
+    .innerJoin('book', 'book.uuid', 'bookUuid')
+    .select('bookUuid')
+    .where('origin', '=', 'user')
+    .where('status', 'in', ['QUEUED', 'RUNNING'])
+    .execute()
+  return wanted.map(({ bookUuid }) => bookUuid)
+}
+
 /** Returns the language for the recognizer, which otherwise has to guess it. */
 export const getSpokenLanguage = async (audioBookUuid: string): Promise<string | null> =>
   (await db.selectFrom('book').select('language').where('uuid', '=', audioBookUuid).executeTakeFirst())

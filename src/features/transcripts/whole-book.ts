@@ -1,7 +1,10 @@
 import { getAudiobookTranscriptUrl, hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { getPodcast } from '#app/features/podcasts/queries.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { languageCode } from '#app/lib/speech/sentences.ts'
 import { appState } from '#app/platform/app-state.ts'
 import {
@@ -20,6 +23,7 @@ import {
   deleteAudiobookTranscript,
   getAudiobookTranscript,
   getSpokenLanguage,
+  getWantedTranscripts,
   recordAudiobookTranscriptProgress,
   requestAudiobookTranscript,
   type TranscriptStatus,
@@ -35,21 +39,28 @@ type Outcome = { status: TranscriptStatus | null; skipped: string | null }
 /** The running transcriptions, by audiobook. */
 const runs = new Map<string, Promise<Outcome>>()
 
-/** Returns null unless the book is in the player and its files are on the device. Of a show, some episodes suffice. */
-export const playerTranscriptJob = (
-  state: RootState,
+/** Returns null unless the files are on the device. Of a show, some episodes suffice. */
+const jobOfTracks = (
+  tracks: readonly PlayerTrack[],
   audioBookUuid: string,
   origin: BookTranscriptJob['origin'],
 ) =>
   bookTranscriptJobFor({
     mapPath: getAudiobookTranscriptUrl(audioBookUuid),
     audioBookUuid,
-    tracks: state.playback.tracks.filter(
+    tracks: tracks.filter(
       (track) => track.bookUuid === audioBookUuid && (!track.isEpisode || isLocalTrack(track)),
     ),
     origin,
     nowMs: Date.now(),
   })
+
+/** Returns null unless the book is in the player, too. */
+export const playerTranscriptJob = (
+  { playback }: RootState,
+  audioBookUuid: string,
+  origin: BookTranscriptJob['origin'],
+) => jobOfTracks(playback.tracks, audioBookUuid, origin)
 
 /** Updates the record to what the recognizer has stored, and shows it. Returns its status. */
 export async function reconcileTranscript(
@@ -78,6 +89,18 @@ export async function reconcileTranscript(
   )
   dispatch(bookTranscriptViewLoaded({ audioBookUuid, status, stored, total }))
   return status
+}
+
+/**
+ * Notes which of the wanted transcripts the recognizer has completed by itself. Their audiobooks may be deleted from then
+ * on, as finished ones are.
+ */
+export async function reconcileWantedTranscripts(store: StoreAccess, speech: SpeechRecognition) {
+  for (const audioBookUuid of await getWantedTranscripts()) {
+    const book = await getBook(audioBookUuid)
+    const tracks = book?.audiobook?.manifest ? await generateTracks(book, 'audiobook') : []
+    await reconcileTranscript(store, audioBookUuid, jobOfTracks(tracks, audioBookUuid, 'user'), speech)
+  }
 }
 
 async function transcribe(
