@@ -2,7 +2,7 @@ import { mapValues } from 'es-toolkit/object'
 import { logger } from '#app/core/logging/logger.ts'
 import { noteRestored } from '#app/features/icloud-sync/records/after-restore.ts'
 import { files } from '#app/platform/storage/files.ts'
-import type { BackupTable, TableDump } from './archive-format.ts'
+import type { TableDump } from './archive-format.ts'
 import {
   ensureBackupsFolder,
   oneOperationAtATime,
@@ -34,10 +34,7 @@ export async function writePendingRows(pending: PendingRows): Promise<void> {
 /** Adds the waiting rows to a new backup: this one replaces that from which they came. */
 export async function withPendingRows(dump: TableDump): Promise<TableDump> {
   const pending = await readPendingRows()
-  return mapValues(dump, (rows, table) => [
-    ...(rows ?? []),
-    ...(pending[table as BackupTable] ?? []).map(({ row }) => row),
-  ])
+  return mapValues(dump, (rows, table) => [...(rows ?? []), ...(pending[table] ?? []).map(({ row }) => row)])
 }
 
 export const countPendingRestoreRows = async (): Promise<number> => countDeferredRows(await readPendingRows())
