@@ -1,4 +1,4 @@
-import { chunk } from 'es-toolkit/array'
+import { chunk, partition, uniq } from 'es-toolkit/array'
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { BOOKS_DIR, idSuffix } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -6,6 +6,7 @@ import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { applyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import { transferToCopies } from '#app/database/links/transfer-to-copies.ts'
 import { isRealPosition } from '#app/database/positions/entry-positions.ts'
 import type { Database, NewTableRow } from '#app/database/schema.ts'
 import { NOTHING_SYNCED } from '#app/database/servers/servers.ts'
@@ -171,6 +172,33 @@ async function detachFromMissingServers(handle: Handle): Promise<void> {
       .execute()
 }
 
+/**
+ * Gives what was marked or listed in a missing copy to its linked copies, as when its server is removed. The other `deferred`
+ * rows go on waiting.
+ */
+async function giveToLinkedCopies(handle: Handle, deferred: PendingRows): Promise<void> {
+  const here = new Set((await handle.selectFrom('book').select('uuid').execute()).map(({ uuid }) => uuid))
+  const given = (['highlight', 'bookmark', 'bookToList'] as const).map((table) => {
+    const [absent, others] = partition(deferred[table] ?? [], ({ bookUuid }) => !here.has(bookUuid ?? ''))
+    return { table, absent, others }
+  })
+  const copies = valueList(uniq(given.flatMap(({ absent }) => textsOf(absent, 'bookUuid'))))
+  for (const { table, absent } of given)
+    await insertCheckedRows(
+      handle,
+      table,
+      absent.map(({ row }) => row),
+      orSkip,
+    )
+  await transferToCopies(handle, copies)
+  for (const { table, absent, others } of given) {
+    if (!absent.length) continue
+    const left = await handle.deleteFrom(table).where('bookUuid', 'in', copies).returning('uuid').execute()
+    const waiting = new Set<unknown>(left.map(({ uuid }) => uuid))
+    deferred[table] = [...others, ...absent.filter(({ row }) => waiting.has(row.uuid))]
+  }
+}
+
 /** A book without a server can't be downloaded, and of a show only the episodes that this device wants. */
 async function unqueueNeedlessDownloads(handle: Handle): Promise<void> {
   for (const table of BOOK_FORMATS)
@@ -265,6 +293,7 @@ export async function restoreTables(
         .where('uuid', 'not in', valueList(textsOf(dump.server, 'uuid')))
         .execute()
     await followLinkedCopies(transaction, unknownBooks, links)
+    await giveToLinkedCopies(transaction, deferred)
     await joinStatuses(transaction, dump)
     await detachFromMissingServers(transaction)
     await unqueueNeedlessDownloads(transaction)
