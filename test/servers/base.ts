@@ -120,8 +120,9 @@ async function send(response: ServerResponse, { status = 200, headers, body = ''
   if (fault.cutAfter === 0) return void response.destroy()
   const bytes = typeof body === 'string' ? Buffer.from(body) : body
   const length = headers?.['transfer-encoding'] ? {} : { 'content-length': bytes.length }
-  const date = fault.clockAheadMs && { date: new Date(Date.now() + fault.clockAheadMs).toUTCString() }
-  response.writeHead(status, { ...length, ...date, ...headers })
+  // Node's own header has the real time, also while a test sets the clock
+  const date = new Date(Date.now() + (fault.clockAheadMs ?? 0)).toUTCString()
+  response.writeHead(status, { ...length, date, ...headers })
   const sent = bytes.subarray(0, fault.cutAfter ?? fault.stallAfter)
   const step = fault.bytesPerSecond ? Math.ceil(fault.bytesPerSecond / 20) : sent.length
   response.flushHeaders()

@@ -376,6 +376,18 @@ test('a place that was saved by a clock that is ahead gives way to what is read 
   expect([await fractionHere('early'), there()]).toEqual([0.1, 0.5])
 })
 
+test('places are sent and taken by their true time, though this computer’s clock is an hour ahead', async () => {
+  const anHour = 3_600_000
+  await addBook('hasty')
+  onTestFinished(peer.fail('/api/v2/books/hasty/positions', { clockAheadMs: -anHour }))
+  await upsertBookPosition('hasty', JSON.stringify(text(0.4)), Date.now())
+  await sendUnsentPlaces()
+  expect(Date.now() - peer.positions.get('hasty')!.timestamp).toBeGreaterThan(anHour - 10_000)
+  peer.positions.set('hasty', { locator: text(0.6), timestamp: Date.now() - anHour + 120_000 })
+  await syncServerProgress('hasty')
+  expect(await fractionHere('hasty')).toBe(0.6)
+})
+
 test('a finished book that is heard again from its start goes on there on another device, but not one that was merely opened', async () => {
   const anHourAgo = Date.now() - 3_600_000
   for (const uuid of ['again here', 'again there', 'opened there']) {

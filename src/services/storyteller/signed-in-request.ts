@@ -1,16 +1,17 @@
 import { httpError } from '#app/lib/failure-code.ts'
+import { noteServerClock } from '#app/lib/server-clocks.ts'
 import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
 import { storytellerApiUrl } from './urls.ts'
 
 export type StorytellerSession = { baseUrl: string; token: string }
 
 /** Sends a request with the server's token. Unlike `serverApi`, it neither parses nor keeps the answer. */
-export const signedInRequest = (
+export async function signedInRequest(
   { baseUrl, token }: StorytellerSession,
   path: string,
   request: DeviceRequest = {},
-): Promise<Response> =>
-  deviceFetch(storytellerApiUrl(baseUrl, path), {
+): Promise<Response> {
+  const response = await deviceFetch(storytellerApiUrl(baseUrl, path), {
     ...request,
     headers: {
       Authorization: `Bearer ${token}`,
@@ -18,6 +19,9 @@ export const signedInRequest = (
       ...(request.body && { 'Content-Type': 'application/json' }),
     },
   })
+  noteServerClock(baseUrl, response)
+  return response
+}
 
 export async function readJson(session: StorytellerSession, path: string): Promise<unknown> {
   const response = await signedInRequest(session, path)
