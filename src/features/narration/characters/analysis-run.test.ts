@@ -84,6 +84,17 @@ test('a book that waited is analysed next; of a replaced ebook the changed chapt
   expect(generate).toHaveBeenCalledTimes(1)
 })
 
+test('a book that is deleted while it is analysed leaves no cast', async () => {
+  await addBook('deleted')
+  const { deleteBook } = bookDownloadEndpoints.endpoints
+  generate.mockImplementation(async () => {
+    await store.dispatch(deleteBook.initiate({ bookUuid: 'deleted', deleteRecord: true })).unwrap()
+    return { text: 'Q1 | Anna | female', refused: false }
+  })
+  await startAnalysis('deleted')
+  expect(await files.exists(castFileOf('deleted'))).toBe(false)
+})
+
 test('linked copies share a cast, which stays when the copy goes for which it was made', async () => {
   setLinkingMode(true)
   for (const uuid of ['old edition', 'new edition']) await addBook(uuid)

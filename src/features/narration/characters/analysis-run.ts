@@ -1,4 +1,5 @@
 import { isEqual } from 'es-toolkit/predicate'
+import { hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
@@ -163,6 +164,8 @@ async function analyzeBook(bookUuid: string): Promise<void> {
       forgetChapter(analysis, href)
     }
     await analyzeChapter(analysis, href, paragraphs)
+    // It may have been deleted meanwhile
+    if (!hasBookStorageInfo(bookUuid)) latest.stopRequested = true
     if (latest.stopRequested) break
     analysis.chapters.push(href)
     analysis.hashes[href] = hash
