@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { delay } from 'es-toolkit/promise'
 import { sql } from 'kysely'
-import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { serverPictureAddress } from '#app/core/server-pictures.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
@@ -429,6 +429,25 @@ describe('downloads', () => {
     )
     expect(error).toEqual({ error: 'No download URL found for this book.' })
     await dispatch(downloadBook.initiate({ bookUuid, format: 'readaloud', origin: 'manual' })).unwrap()
+    await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+  })
+
+  test('a download that waits for its catalog starts once that is read again, though no book is new there', async () => {
+    await index()
+    const { uuid: bookUuid } = (await getBookByOpdsEntryId(catalog.serverUuid, 'urn:book:Elm'))!
+    const answer = peer.fail('/get/:title', { cutAfter: 0 })
+    const { downloadBook } = bookDownloadEndpoints.endpoints
+    await dispatch(downloadBook.initiate({ bookUuid, format: 'ebook', origin: 'manual' })).unwrap()
+    await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadFailedAttempts: 1 })
+    answer()
+    await db
+      .updateTable('ebook')
+      .set({ downloadFailedAttempts: 4 })
+      .where('bookUuid', '=', bookUuid)
+      .execute()
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+    onTestFinished(() => void vi.useRealTimers())
+    await index({ full: false })
     await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
   })
 

@@ -9,7 +9,7 @@ import { enableIndexForNewOpdsServer } from './indexing/queries.ts'
 import { readOpdsCatalogsAgain } from './indexing/runs.ts'
 import { opdsSignIn } from './sign-in.ts'
 
-/** Resolves once the runs have started. Each dispatches `sourceSynced` when it has written books. */
+/** Resolves once the runs have started. Each dispatches `sourceSynced` at its end. */
 async function refreshIndexes(
   { uuid: serverUuid, baseUrl: rootUrl }: Server,
   dispatch: AppDispatch,
