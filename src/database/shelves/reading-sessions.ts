@@ -1,5 +1,6 @@
 import { orderBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
+import { sql } from 'kysely'
 import { creditedAuthors } from '#app/database/entries/counts.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
@@ -81,8 +82,8 @@ export async function getSessionAuthors(
 ): Promise<{ mostRead: SessionAuthor[]; recent: SessionAuthor[] }> {
   const read = shownSessions()
     .innerJoin('bookEntry', 'bookEntry.bookUuid', 'readingSession.bookUuid')
-    .select(({ fn, ref }) => [
-      ref(linkingEnabled() ? 'bookEntry.entryUuid' : 'bookEntry.bookUuid').as('entryUuid'),
+    .select(({ fn }) => [
+      sql.ref<string>(linkingEnabled() ? 'bookEntry.entryUuid' : 'bookEntry.bookUuid').as('entryUuid'),
       fn.sum<number>('seconds').as('seconds'),
       fn.max('endedAt').as('lastAt'),
     ])
