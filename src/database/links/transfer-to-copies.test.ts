@@ -44,6 +44,19 @@ test.each<[string, SmallBook, SmallBook, (string | number | undefined)[]]>([
   expect(await shown('other')).toEqual([undefined, undefined])
 })
 
+test('the status of a copy that leaves is still to be sent to the server of another copy', async () => {
+  await addBooks({ old: { status: 'Completed' }, copy: {} })
+  await linkBooks('old', 'copy')
+  await db.updateTable('bookToStatus').set({ dirty: 'false' }).execute()
+  await removeDepartedBooks(['old'])
+  const { dirty } = await db
+    .selectFrom('bookToStatus')
+    .select('dirty')
+    .where('bookUuid', '=', 'copy')
+    .executeTakeFirstOrThrow()
+  expect(dirty).toBe('true')
+})
+
 test('a book that was taken up again is not finished by a copy that leaves', async () => {
   await addBooks({ old: { status: 'Completed' }, copy: { status: 'Reading' } })
   await linkBooks('old', 'copy')
