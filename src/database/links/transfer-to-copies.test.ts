@@ -65,6 +65,13 @@ test('a book that was taken up again is not finished by a copy that leaves', asy
   expect((await shown('copy'))[0]).toBe('Reading')
 })
 
+test('an audiobook without an author keeps that of the copy that leaves', async () => {
+  await addBooks({ text: { authors: ['Ann Lee', 'Bo'] }, file: { authors: ['Unknown Author'] } })
+  await linkBooks('text', 'file')
+  await removeDepartedBooks(['text'])
+  expect((await getBookRow('file'))?.authors.map(({ name }) => name)).toEqual(['Ann Lee', 'Bo'])
+})
+
 test('what readers marked, set and measured in one copy stays with the book', async () => {
   const locator = '{"href":"a"}'
   await addBooks({ read: { ebook: 'NONE' }, heard: { audiobook: 'NONE' }, same: { ebook: 'NONE' } })

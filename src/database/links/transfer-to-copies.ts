@@ -1,5 +1,6 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { applyMetadataOverrides } from '#app/database/books/metadata.ts'
+import { UNKNOWN_AUTHOR } from '#app/database/books/unknown-author.ts'
 import { isRealPosition } from '#app/database/positions/entry-positions.ts'
 import type { Database } from '#app/database/schema.ts'
 import { passCastsOn } from '#app/database/storage/cast-files.ts'
@@ -58,6 +59,21 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
     select lower(hex(randomblob(16))), successor, series_uuid, featured, position
     from ${successors} join book_to_series on book_to_series.book_uuid = removed
     where successor not in (select book_uuid from book_to_series)`.execute(handle)
+
+  // Or an audiobook whose files name no author would be by nobody again
+  const unknown = sql`(select uuid from creator where name = ${UNKNOWN_AUTHOR})`
+  await sql`insert or ignore into book_to_creator (uuid, book_uuid, creator_uuid, role)
+    select lower(hex(randomblob(16))), successor, creator_uuid, role
+    from ${successors} join book_to_creator on book_to_creator.book_uuid = removed
+    where exists ${unknown} and role = 'aut' and creator_uuid not in ${unknown}
+      and successor in (select book_uuid from book_to_creator where creator_uuid in ${unknown})`.execute(
+    handle,
+  )
+  await sql`delete from book_to_creator where exists ${unknown} and creator_uuid in ${unknown}
+    and book_uuid in (select successor from ${successors})
+    and book_uuid in (select book_uuid from book_to_creator where role = 'aut' and creator_uuid not in ${unknown})`.execute(
+    handle,
+  )
 
   // A highlight in the text is useless for a copy that has only audio, and vice versa
   const canShow = (locator: RawBuilder<unknown>) =>
