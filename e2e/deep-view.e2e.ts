@@ -63,6 +63,8 @@ test(
     await seen(page, 'No matches.').waitFor()
     await field.fill(' orr ')
     await button(page, 'Orrin, 3 mentions. See every usage.').click()
+    await seen(page, 'At dusk Orrin lit the lamp.').click()
+    await soon(() => marked(page)).toEqual(['Orrin in '])
     await seen(page, 'All night Orrin watched the sea.').click()
     await soon(() => marked(page)).toEqual(['Orrin in storm'])
 

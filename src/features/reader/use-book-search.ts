@@ -79,9 +79,11 @@ export function useBookSearch(bookUuid: string, place: Pick<ReaderPlace, 'jumpTo
     setJumpTarget(target)
     place.jumpTo(target)
   }
-  /** Goes to a mention and marks it. The page before is remembered for the way back. */
+  /** Goes to a mention and marks it. The page before the first one is remembered for the way back. */
   async function visit(target: Locator, name: string) {
-    setWayBack(place.latestReported())
+    const left = place.latestReported()
+    const isFirst = !latestJump.current
+    setWayBack((spot) => (isFirst || !spot ? left : spot))
     showTarget(target)
     latestJump.current = target
     // The stored place is approximate, while a search result is exact
