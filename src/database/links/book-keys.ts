@@ -15,6 +15,9 @@ export const isNumber = (id: string): boolean => /^\d+$/.test(id)
  */
 export const isCounted = (id: string): boolean => /(^|[/:=])\d+$/.test(id)
 
+/** Some catalogs begin their ids with their own address, which changes when they move. */
+export const withoutHost = (id: string): string => id.replace(/^https?:\/\/[^/]+/i, '')
+
 type SourceIds = { serverBookUuid?: string | null; opdsEntryId?: string | null }
 /** Whether a source has given one of the copies its id. The others share what is stored under it. */
 export const hasBookKey = (book: SourceIds & { sources?: readonly SourceIds[] }): boolean =>

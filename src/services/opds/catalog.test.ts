@@ -373,6 +373,27 @@ describe('indexing', () => {
     await deleteServer(second!)
   })
 
+  test.each([false, true])(
+    'a catalog that names its books by its own address keeps them at another one (removed before: %s)',
+    async (isRemoved) => {
+      peer.route('GET /opds', ({ headers }) =>
+        xml(feedXml('Mine', bookEntry('Alder').replace('urn:book:', `http://${headers.host}/books/`))),
+      )
+      await index()
+      const books = () => db.selectFrom('book').select(['uuid', 'title']).execute()
+      const before = await books()
+      const { deleteServer: remove } = serversEndpoints.endpoints
+      if (isRemoved) await dispatch(remove.initiate({ uuid: catalog.serverUuid })).unwrap()
+      const rootUrl = `${peer.url.replace('127.0.0.1', 'localhost')}/opds`
+      const form = { provider: 'opds_manual', username: 'reader', password: 'secret' } as const
+      const serverUuid = (await addServer({ ...form, baseUrl: rootUrl }, dispatch))!
+      const [library] = await listServerLibraries(serverUuid)
+      catalog = { serverUuid, rootUrl, libraryUuid: library!.uuid }
+      await index()
+      expect(await books()).toEqual(before)
+    },
+  )
+
   test('a run that was replaced writes nothing more', async () => {
     const gate = Promise.withResolvers<void>()
     peer.fail('GET /opds/titles', {

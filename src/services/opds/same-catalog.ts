@@ -1,6 +1,7 @@
 import { once } from 'es-toolkit/function'
 import type { Credentials } from '#app/core/http-authentication.ts'
 import { db } from '#app/database/handles.ts'
+import { withoutHost } from '#app/database/links/book-keys.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { loginFor } from './addresses.ts'
@@ -48,13 +49,13 @@ export function sameCatalogTest(catalogUrl: string, basicAuth?: Credentials) {
       .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
       .select(['opdsEntryId', 'title', 'ebook.sourceUrl as ebook', 'audiobook.sourceUrl as audiobook'])
       .where('serverUuid', '=', uuid)
-      .where('opdsEntryId', 'in', valueList(files.map(({ id }) => id)))
+      .where('title', 'in', valueList(files.map(({ title }) => title)))
       .execute()
     return known.some((book) =>
       files.some(
         ({ id, title, path }) =>
           path !== null &&
-          id === book.opdsEntryId &&
+          withoutHost(id) === withoutHost(book.opdsEntryId ?? '') &&
           title === book.title &&
           [book.ebook, book.audiobook].some((url) => pathOf(url) === path),
       ),
