@@ -85,12 +85,16 @@ async function run(job: BookTranscriptJob, priority: number) {
 }
 
 let isWorking = false
-/** Recognises the kept books one after the other, at the lowest priority. Does nothing before the model is there. */
+let isPageGone = false
+/**
+ * Recognises the kept books one after the other, at the lowest priority, until the page has gone. Does nothing before the
+ * model is there.
+ */
 export async function continueBookJobs(): Promise<void> {
   if (isWorking || !hasRecognitionModel()) return
   isWorking = true
   try {
-    for (;;) {
+    while (!isPageGone) {
       const now = Date.now() / 1000
       const job = savedJobs().find(
         ({ audioBookUuid, expiresAt }) => expiresAt > now && !running.has(audioBookUuid),
@@ -121,9 +125,11 @@ export function cancelBookJob(audioBookUuid: string): void {
 
 let startTimer: NodeJS.Timeout | undefined
 onPageOpened(() => {
+  isPageGone = false
   startTimer = setTimeout(() => continueBookJobs().catch(console.error), START_DELAY_MS).unref()
 })
 onPageGone(() => {
+  isPageGone = true
   clearTimeout(startTimer)
   for (const stop of running.values()) stop.abort()
   running.clear()
