@@ -94,12 +94,12 @@ export async function continueBookJobs(): Promise<void> {
   if (isWorking || !hasRecognitionModel()) return
   isWorking = true
   try {
-    while (!isPageGone) {
+    for (;;) {
       const now = Date.now() / 1000
       const job = savedJobs().find(
         ({ audioBookUuid, expiresAt }) => expiresAt > now && !running.has(audioBookUuid),
       )
-      if (!job) return
+      if (!job || isPageGone) return
       await run(job, PRIORITY.automatic).catch(console.error)
     }
   } finally {
