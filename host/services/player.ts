@@ -1,6 +1,7 @@
 import { isUnwritable } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
+import { folders, folderUri } from '../folders.ts'
 import { get, remove, set } from '../key-values.ts'
 import { authorize, isAuthorized, streamPath } from '../network/streams.ts'
 import { read } from './secure-store.ts'
@@ -68,11 +69,15 @@ export function notePlace(place: SessionPlace, position: RecordedPosition | null
   if (position) recordPosition(position)
 }
 
+/** Replaces the address of the documents folder in stored tracks, as the user may move the data folder. */
+const DOCUMENTS = 'documents:/'
+const documents = () => folderUri(folders.documents)
 /**
  * Stores the loaded tracks for the next start of the app. They are only returned with a place, as their start would be
  * a wrong one.
  */
-export const keepTracks = (tracks: PlayerTrack[]): void => save('player.tracks', JSON.stringify(tracks))
+export const keepTracks = (tracks: PlayerTrack[]): void =>
+  save('player.tracks', JSON.stringify(tracks).replaceAll(documents(), DOCUMENTS))
 export function clearPersistedSession(): void {
   for (const name of ['player.place', 'player.tracks']) {
     unsaved.delete(name)
@@ -90,7 +95,10 @@ async function tokenFor(uri: string, serverUuid: string): Promise<string | null>
 export async function keptSession(): Promise<{ tracks: PlayerTrack[]; place: SessionPlace } | null> {
   const [tracks, place] = ['player.tracks', 'player.place'].map(saved)
   if (!tracks || !place) return null
-  const session = { tracks: JSON.parse(tracks) as PlayerTrack[], place: JSON.parse(place) as SessionPlace }
+  const session = {
+    tracks: JSON.parse(tracks.replaceAll(DOCUMENTS, documents)) as PlayerTrack[],
+    place: JSON.parse(place) as SessionPlace,
+  }
   // After a restart, no screen has sent the server's token yet
   for (const { uri, streamAuth } of session.tracks)
     if (streamAuth && !isAuthorized(uri)) {
