@@ -277,6 +277,9 @@ test('automatic episodes come only if the limit leaves them room beside the list
   await dispatch(setPodcastAutoDownload.initiate({ bookUuid: show, count: 2 }))
   await soon(() => downloads(show)).toEqual(['e2 DOWNLOADED auto'])
   expect(await request('e1')).toMatchObject({ code: 'DOWNLOAD_LIMIT_FULL' })
+  // Without the limit, the next sync would fetch it, and it would take the room of the next test's show
+  await dispatch(setPodcastAutoDownload.initiate({ bookUuid: show, count: 0 }))
+  await soon(() => isDownloadInFlight(show, 'audiobook')).toBe(false)
 })
 
 test('under a download limit, a show keeps the newest episodes that have room', async () => {
