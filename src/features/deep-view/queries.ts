@@ -55,13 +55,13 @@ export async function upsertDeepViewStatus(bookUuid: string, patch: StatusPatch,
   if (!wroteRow(result)) logSkippedWrite('upsertDeepViewStatus', 'book')
 }
 
-/** Offers to index the book again: a serial has got new text. */
-export async function outdateTextIndex(bookUuid: string): Promise<void> {
+/** Offers to index the book again, as its text or recording is another one now. */
+export async function outdateIndex(bookUuid: string, source: DeepViewSource): Promise<void> {
   await db
     .updateTable('deepViewIndex')
     .set({ engineVersion: 0 })
     .where('bookUuid', '=', bookUuid)
-    .where('source', '=', 'text')
+    .where('source', '=', source)
     .where('engineVersion', '>', 0)
     .execute()
 }

@@ -23,7 +23,7 @@ import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { moveBookFormatFiles } from '#app/database/storage/book-files.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
-import { outdateTextIndex } from '#app/features/deep-view/queries.ts'
+import { outdateIndex } from '#app/features/deep-view/queries.ts'
 import { hasItsFiles } from '#app/features/downloads/verify-files.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -94,7 +94,7 @@ async function restoreFiles(existing: string, imported: NewBook): Promise<void> 
     await reelectGroupOfBook(existing, transaction)
     return isOther
   })
-  if (isOtherFile && format !== 'audiobook') await outdateTextIndex(existing)
+  if (isOtherFile && format !== 'audiobook') await outdateIndex(existing, 'text')
   await restoreCovers(existing, imported.book)
 }
 

@@ -1,6 +1,7 @@
 import { getAudiobookTranscriptUrl, hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
+import { outdateIndex } from '#app/features/deep-view/queries.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { getPodcast } from '#app/features/podcasts/queries.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -74,6 +75,7 @@ export async function reconcileTranscript(
   if (row?.status === 'COMPLETE' && answer && answer.stored < answer.total) {
     // The transcript was made from another edition's files, or its own file is missing
     await deleteAudiobookTranscript(audioBookUuid)
+    await outdateIndex(audioBookUuid, 'audio')
     row = null
   }
   const { stored, total } = answer ?? {

@@ -2,7 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { insertFirstPosition } from '#app/database/positions/positions.ts'
-import { outdateTextIndex } from '#app/features/deep-view/queries.ts'
+import { outdateIndex } from '#app/features/deep-view/queries.ts'
 import { clearServerSyncError } from '#app/features/library/slice.ts'
 import { getOpenText } from '#app/features/playback/selectors.ts'
 import { reopenPublication } from '#app/features/serials/epub-folder.ts'
@@ -50,7 +50,7 @@ async function refreshIfStale(bookUuid: string, dispatch: AppDispatch): Promise<
     .where('downloadStatus', '=', 'DOWNLOADED')
     .executeTakeFirst()
   if (!wroteRow(result)) return
-  await outdateTextIndex(bookUuid)
+  await outdateIndex(bookUuid, 'text')
   staleWhileOpen.delete(bookUuid)
   await reconcileSerialProgress(bookUuid, positions)
   if (positions[0]) await insertFirstPosition(bookUuid, positions[0])

@@ -2,7 +2,7 @@ import { sortBy } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
-import { outdateTextIndex } from '#app/features/deep-view/queries.ts'
+import { outdateIndex } from '#app/features/deep-view/queries.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import {
   addPicturesToPackage,
@@ -168,7 +168,7 @@ export const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
         await keepPlaceInChapter(bookUuid, hrefInBook(chapter.id), before, await files.readText(file))
       await addPicturesToPackage(bookUuid, complete.pictures)
       await noteLoaded(bookUuid, chapter.id, { hasNewText: true })
-      await outdateTextIndex(bookUuid)
+      await outdateIndex(bookUuid, 'text')
       return complete.pictures
     })
     if (!written) return
