@@ -138,9 +138,8 @@ export function allAdapter(
     async save(original, draft, dispatch, covers) {
       if (isEqual(original, draft) && !covers && !hasUnsent()) return 'nothing'
       const onDevice = deviceOriginal ?? original
-      // Throws for a typing mistake before any server has received a part of the edit
-      for (const row of draft.formatIdentifiers ?? []) buildLocalUpdate(onDevice, draft, row.bookUuid)
-
+      // Before the servers: it throws for a typing mistake, and the page may be closed before they have answered
+      await local.save(onDevice, draft, dispatch, covers)
       const saved = [THIS_DEVICE]
       const failures: Failure[] = []
       /** What undoing the edit on the device returns to. */
@@ -169,7 +168,6 @@ export function allAdapter(
           failures.push(failureOf(adapter, name, error, onlyCover))
         }
       }
-      await local.save(onDevice, draft, dispatch, covers)
       for (const [copyUuid, values] of taken) await noteServerMetadata(copyUuid, values)
       if (!failures.length) return 'saved'
       const texts = failures.map(({ text }) => text).join('; ')

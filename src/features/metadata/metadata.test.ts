@@ -478,6 +478,21 @@ describe('with servers', async () => {
     expect((await getBook(uuid))!.subtitle).toBe('A Walk')
   })
 
+  test('"All" saves every copy here without waiting for a server, as another window may take over', async () => {
+    const uuid = await synced(server.uuid, teller.addBook({ title: 'Cove' }).uuid)
+    await addBooks({ 'imported cove': { ebook: 'DOWNLOADED' } })
+    await linkBooks([uuid, 'imported cove'], { origin: 'manual' })
+    setLinkingMode(true)
+    const { save } = await open(uuid, { all: true })
+    const answer = Promise.withResolvers<void>()
+    teller.fail('PUT /api/v2/books/:id', { until: answer.promise, times: 1 })
+    const saved = save({ subtitle: 'At Dusk' })
+    for (const copy of [uuid, 'imported cove'])
+      await expect.poll(async () => (await getBook(copy))!.subtitle).toBe('At Dusk')
+    answer.resolve()
+    expect(await saved).toBe('saved')
+  })
+
   test('"All" names the server that refused and still saves here; a mistake reaches no server', async () => {
     const told = { title: 'Shoal', tags: [{ name: 'Salt' }], series: [{ name: 'Road' }] }
     const uuid = await synced(server.uuid, Object.assign(teller.addBook({ title: 'Shoal' }), told).uuid)
