@@ -151,10 +151,13 @@ test('an engine that crashes fails only its job, which then goes on with the cha
   subscribe('child_process', (message) => engines.push((message as { process: ChildProcess }).process))
   await addEbook('crashed', ['<p>One.</p>', '<p>The tide went out.</p>'.repeat(12)])
   await addEbook('behind', ['<p>Good night.</p>'])
+  const progress = lecternNarration.addListener('narrationProgress', ({ chaptersDone }) => {
+    if (chaptersDone !== 1) return
+    progress.remove()
+    engines.at(-1)!.kill('SIGKILL')
+  })
   await queue('crashed')
   await queue('behind')
-  await chaptersDone('crashed').toBe(1)
-  engines.at(-1)!.kill('SIGKILL')
 
   await soon(() => trackTitles('behind')).toEqual(['Page 0'])
   expect(await getNarrationJob('crashed')).toMatchObject({
