@@ -160,8 +160,16 @@ test('the place of a wrongly linked book doesn’t come back from another comput
   await unlinkBook('tape', { veto: true })
   await linkBooks(['tape', 'right'], { origin: 'manual' })
   await sync()
+  const share = async () => (await readLastPlace('right'))?.locator.locations?.totalProgression
   expect(await syncBookProgressNow('right', store.dispatch)).toBe('up-to-date')
-  expect((await readLastPlace('right'))?.locator.locations?.totalProgression).toBe(0.1)
+  expect(await share()).toBe(0.1)
+
+  // Nor on a computer that lacks the wrong book
+  await deleteBook('wrong')
+  await db.deleteFrom('position').where('bookUuid', '=', 'tape').execute()
+  await sync()
+  expect(await syncBookProgressNow('right', store.dispatch)).toBe('up-to-date')
+  expect(await share()).toBe(0.1)
 })
 
 test('who goes to a chosen place of a closed book stays there, though another computer has read further', async () => {
@@ -472,8 +480,9 @@ describe('another computer', () => {
     const match = { providerBookId: '7', providerEditionId: null, matchedBy: 'manual', title: 'Mine' }
     for (const bookKey of ['key-mine', 'key-theirs']) await upsertBookProviderLink({ ...match, bookKey })
     await sync()
-    await changeElsewhere(group, { deletedAt: Date.now() + 1000 })
-    await sync()
+    const veto = JSON.stringify({ 'key-mine\tkey-theirs': { active: true, timestamp: Date.now() } })
+    await changeElsewhere(group, { deletedAt: Date.now() + 1000 }, veto)
+    for (let round = 0; round < 2; round++) await sync()
     expect(await linkedHere()).toEqual([])
     expect(await getBookProviderLink('key-mine')).toMatchObject({ providerBookId: '7' })
     expect(await getBookProviderLink('key-theirs')).toBeNull()

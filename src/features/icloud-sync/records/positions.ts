@@ -6,7 +6,9 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
-import { bookKeySql } from '#app/database/links/book-keys.ts'
+import { bookKeySql, linkKeySql } from '#app/database/links/book-keys.ts'
+import { vetoPairKey } from '#app/database/links/link-plans.ts'
+import { listVetoPairKeys } from '#app/database/links/link-vetoes.ts'
 import { getBookNamespaces, idOf, travellingKey } from '#app/database/links/travelling-keys.ts'
 import { getSeedTimes } from '#app/database/positions/position-seeds.ts'
 import {
@@ -56,7 +58,7 @@ const positionRecordName = (key: string) => `Position_${key}`
 type Identity = Pick<SyncedPosition, 'deviceId' | 'deviceName'>
 /**
  * `updatedAt` is when it was shared. A position from another device keeps the time at which it was read and that
- * device's id in `readBy`. One that this copy has only because a linked one was read names that by its key.
+ * device's id in `readBy`. One that this copy has only because a linked one was read has that copy's id in `carriedFrom`.
  */
 type SharedPosition = SyncedPosition & {
   met: MetPlaces
@@ -65,15 +67,17 @@ type SharedPosition = SyncedPosition & {
   carriedFrom?: string
 }
 
-type ThisDevice = { identity: Identity; shows: ReadonlySet<string> }
+type ThisDevice = { identity: Identity; shows: ReadonlySet<string>; vetoes: ReadonlySet<string> }
 async function thisDevice(): Promise<ThisDevice> {
-  const [identity, shows] = await Promise.all([
+  const [identity, shows, vetoes] = await Promise.all([
     getDeviceIdentity(),
     db.selectFrom('podcast').select('bookUuid').execute(),
+    listVetoPairKeys(),
   ])
   return {
     identity: identity ?? { deviceId: 'unknown', deviceName: 'another device' },
     shows: new Set(shows.map(({ bookUuid }) => bookUuid)),
+    vetoes,
   }
 }
 
@@ -138,10 +142,10 @@ const encodeShared = (shared: Map<string, SharedPosition>) =>
  * Returns the last position that was read on each device. One that another device has only taken over isn't new to a
  * user who has gone back from it since.
  */
-function lastReadings(shared: ReadonlyMap<string, SharedPosition>): SharedPosition[] {
+function lastReadings(shared: Iterable<SharedPosition>): SharedPosition[] {
   const last = new Map<string, SharedPosition>()
   // With equal times, the device's own entry wins
-  for (const place of sortBy([...shared.values()], ['timestamp', ({ readBy }) => (readBy ? 0 : 1)])) {
+  for (const place of sortBy([...shared], ['timestamp', ({ readBy }) => (readBy ? 0 : 1)])) {
     const deviceId = place.readBy ?? place.deviceId
     last.set(deviceId, { ...place, deviceId })
   }
@@ -177,16 +181,18 @@ const isRestored = (row: PositionRow | undefined, restored: ReadonlyMap<string, 
   !!row && restored.get(row.bookUuid) === row.timestamp
 
 function resolve(
+  key: string,
   row: PositionRow | undefined,
   record: CloudFields | null | undefined,
   device: ThisDevice,
   restored: ReadonlyMap<string, number>,
   seedTimes: SeedTimes,
-  keysHere: Pick<ReadonlySet<string>, 'has'>,
 ): PositionDecision {
   const shared = sharedPositions(record)
-  // The copy that was read brings its place itself, unless the two turned out to be different books
-  const places = lastReadings(shared).filter(({ carriedFrom }) => !keysHere.has(carriedFrom ?? ''))
+  // The place of a book with which this one was wrongly linked isn't one of this book
+  const isOfThisBook = ({ carriedFrom }: SharedPosition) =>
+    !carriedFrom || !device.vetoes.has(vetoPairKey(idOf(key), carriedFrom))
+  const places = lastReadings([...shared.values()].filter(isOfThisBook))
   const { deviceId } = device.identity
   const own = shared.get(deviceId)
   const met = own?.met ?? {}
@@ -197,35 +203,20 @@ function resolve(
       isCarried: isCarried(row, seedTimes),
     })
   // What this device shared before it lost the position counts like that of another device
-  return resolveDevicePositions(null, own ? [...places, own] : places, met, null)
+  return resolveDevicePositions(null, own && isOfThisBook(own) ? [...places, own] : places, met, null)
 }
 const openRestored = () => openNotes<number>('icloudRestoredKeys')
 
-/** Returns the key of the copy that was read, if the book was only put there because of it. */
-async function keyOfSource(row: PositionRow): Promise<string | null> {
+/** Returns the id of the copy that was read, if the book was only put at the position because of it. */
+async function sourceOf(bookUuid: string, { timestamp }: SyncedPosition): Promise<string | null> {
   const source = await db
     .selectFrom('positionSeed')
     .innerJoin('book', 'book.uuid', 'fromBookUuid')
-    .select(['serverUuid', bookKeySql.as('bookKey')])
-    .where('positionSeed.bookUuid', '=', row.bookUuid)
-    .where('settledAt', '=', row.timestamp)
+    .select(linkKeySql.as('id'))
+    .where('bookUuid', '=', bookUuid)
+    .where('settledAt', '=', timestamp)
     .executeTakeFirst()
-  return source ? travellingKey(source, await getBookNamespaces()) : null
-}
-
-/** Returns the keys of the books here from which the record's places were carried over. */
-async function sourcesHere(record: CloudFields | null): Promise<ReadonlySet<string | null>> {
-  const keys = [...sharedPositions(record).values()].flatMap(({ carriedFrom }) => carriedFrom ?? [])
-  if (!keys.length) return new Set()
-  const [books, namespaces] = await Promise.all([
-    db
-      .selectFrom('book')
-      .select(['serverUuid', bookKeySql.as('bookKey')])
-      .where(bookKeySql, 'in', keys.map(idOf))
-      .execute(),
-    getBookNamespaces(),
-  ])
-  return new Set(books.map((book) => travellingKey(book, namespaces)))
+  return source?.id ?? null
 }
 
 async function readBook(bookUuid: string) {
@@ -266,7 +257,7 @@ function prepareShare(stored: SyncedPosition, record: CloudFields | null | undef
     own?.timestamp === stored.timestamp &&
     own.locator === stored.locator &&
     own.heardPage === stored.heardPage
-  const readElsewhere = lastReadings(shared).filter((place) => place.deviceId !== deviceId)
+  const readElsewhere = lastReadings(shared.values()).filter((place) => place.deviceId !== deviceId)
   const local = inSharedReading(stored, own)
   const met = meetPlaces(local, own, readElsewhere, own?.met ?? {})
   const startedAt = beginningToShare(local, [...shared.values()], met)
@@ -313,9 +304,9 @@ const pushOwnProgress = (bookUuid: string, taken?: SyncedPosition): Promise<stri
       if (!(await isCloudSyncOn())) return null
       const { key, row, device } = await readBook(bookUuid)
       const local = localPosition(row, device)
-      if (!key || !row || !local) return null
+      if (!key || !local) return null
       const readBy = taken?.timestamp === local.timestamp ? taken.deviceId : undefined
-      const origin = { readBy, carriedFrom: await keyOfSource(row) }
+      const origin = { readBy, carriedFrom: await sourceOf(bookUuid, local) }
       await pushPosition(bookUuid, key, local, await fetchRecord(positionRecordName(key)), origin)
       return key
     } catch (error) {
@@ -359,8 +350,7 @@ export async function pullProgressForBook(bookUuid: string): Promise<PositionPul
       openRestored(),
       readSeedTimes(bookUuid),
     ])
-    const sources = await sourcesHere(record)
-    return { status: 'resolved', decision: resolve(row, record, device, restored, seedTimes, sources) }
+    return { status: 'resolved', decision: resolve(key, row, record, device, restored, seedTimes) }
   } catch (error) {
     logICloudFailure('progress', '[icloud-sync] pullProgressForBook failed', error)
     return { status: 'failed' }
@@ -425,7 +415,7 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
  * pushes those that are newer. The open book and its copies are left to `pullBookProgress`, which notifies the reader.
  */
 export async function runProgressReconcileSweep(openBookUuid: () => string | null | undefined) {
-  const [{ keyByUuid, uuidByKey }, index, device, restored] = await Promise.all([
+  const [{ keyByUuid }, index, device, restored] = await Promise.all([
     bookKeyMaps(),
     fetchRecord(POSITION_INDEX_RECORD_NAME),
     thisDevice(),
@@ -443,7 +433,7 @@ export async function runProgressReconcileSweep(openBookUuid: () => string | nul
   for (const [bookUuid, key] of books) {
     const record = records.get(positionRecordName(key))
     const row = rows.get(bookUuid)
-    const decision = resolve(row, record, device, restored, seedTimes, uuidByKey)
+    const decision = resolve(key, row, record, device, restored, seedTimes)
     const local = localPosition(row, device)
     const isOpen = async () => {
       const open = openBookUuid()
