@@ -15,7 +15,11 @@ import {
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
-import { isPlayingChanged, playerSessionRecovered } from '#app/features/playback/playback-slice.ts'
+import {
+  isPlayingChanged,
+  playerChaptersSynced,
+  playerSessionRecovered,
+} from '#app/features/playback/playback-slice.ts'
 import {
   linkedReadalongClipsAdded,
   linkedReadalongSentenceChanged,
@@ -33,6 +37,7 @@ import {
   appForegrounded,
   bookLocatorChanged,
   navItemPressed,
+  playerClipChanged,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { novel } from '../../../test/books.ts'
@@ -364,6 +369,21 @@ test('beside a recording in one piece, an ebook opens at the sentence that was h
   })
   await seedLinkedEbookBeforeOpen(dispatch, 'script')
   expect((await stored('script')).locator).toEqual(page(0.95))
+})
+
+test('the first sentence that is heard is kept with its second, as the app may close while the voice reads', async () => {
+  await addBooks({ roll: { ebook: 'DOWNLOADED' }, reel: { audiobook: 'DOWNLOADED' } })
+  const manifest = JSON.stringify({ readingOrder: [{ href: '1.mp3', duration: 1000 }] })
+  await db.updateTable('audiobook').set({ manifest }).where('bookUuid', '=', 'reel').execute()
+  await linkBooks('roll', 'reel')
+  await hearTo('reel', 0.1)
+  const track = { bookUuid: 'reel', format: 'audiobook', relativeUri: '1.mp3', uri: '1.mp3', duration: 1000 }
+  dispatch(playerChaptersSynced({ tracks: [track as PlayerTrack] }))
+  dispatch(linkedReadalongStarted({ audioBookUuid: 'reel', ebookBookUuid: 'roll' }))
+  onTestFinished(() => void dispatch(linkedReadalongStopped()))
+  const locator = { ...page(0.9), text: { highlight: 'The tide went out.' } }
+  dispatch(playerClipChanged({ clip: { relativeUrl: '1.mp3', start: 300, fragmentId: 'lr-1', locator } }))
+  await expect.poll(async () => (await stored('reel')).heardPage).toEqual({ page: locator, share: 0.3 })
 })
 
 test('an ebook that has followed the voice to its end stays there, so that it begins again', async () => {

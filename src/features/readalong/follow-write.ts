@@ -32,6 +32,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
+import { noteSpoken } from './linked-seek.ts'
 import { heardSentenceRowLocator, linkedHighlightForClip } from './sentences.ts'
 import {
   linkedReadalongSentenceChanged,
@@ -49,6 +50,16 @@ type Pair = { audio: string; ebook: string }
 const memory: { heard: (Pair & { sentence: Locator }) | null; writtenKey: string | null } = {
   heard: null,
   writtenKey: null,
+}
+
+/**
+ * Pairs the first sentence after a start or a jump with its second. A browser's page that is closed while the voice reads
+ * can't store the last one, and the ebook then opens by this pair.
+ */
+async function noteFirstHeard(store: Store, { audio, ebook: bookUuid }: Pair, clip: Clip, sentence: Locator) {
+  const pages = await readBookPositions(store.dispatch, { bookUuid, format: 'ebook' })
+  const second = { relativeUri: clip.relativeUrl, seconds: clip.start }
+  await noteSpoken(store, audio, heardSentenceRowLocator(sentence, pages), second)
 }
 
 /** Returns the session's books while its audiobook is in the player, else null. */
@@ -152,12 +163,15 @@ async function catchUp(store: Store): Promise<void> {
 export function startFollowWriteListeners(): void {
   startAppListening({
     actionCreator: playerClipChanged,
-    effect({ payload: { clip } }, store) {
+    async effect({ payload: { clip } }, store) {
       const locator = highlightFor(clip, store.getState())
       if (!locator) return
-      if (!store.getState().linkedReadalong.locator && diagnosticLogging())
+      const isFirst = !store.getState().linkedReadalong.locator
+      if (isFirst && diagnosticLogging())
         logger.debug(`[linkedReadalong] highlight ${clip.fragmentId} in ${locator.href}`)
       store.dispatch(linkedReadalongSentenceChanged({ locator }))
+      const pair = isFirst && getFollowedPair(store.getState())
+      if (pair) await noteFirstHeard(store, pair, clip, locator)
     },
   })
   startAppListening({
