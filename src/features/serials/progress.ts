@@ -2,7 +2,7 @@ import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
-import { announcePlaces } from '#app/database/positions/positions.ts'
+import { announcePlaces, getBookPosition } from '#app/database/positions/positions.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import {
@@ -22,7 +22,7 @@ export async function isSerialBook(bookUuid: string): Promise<boolean> {
   return !!book?.isRoyalRoad || !!book?.patreonPostId?.startsWith('campaign:')
 }
 
-export function locatorOrNull(stored: unknown): Locator | null {
+function locatorOrNull(stored: unknown): Locator | null {
   const locator = decodeJsonObject(stored)
   return locator?.href && typeof locator.href === 'string' ? (locator as Locator) : null
 }
@@ -30,8 +30,39 @@ export function locatorOrNull(stored: unknown): Locator | null {
 export const storedPositions = async (bookUuid: string): Promise<Locator[]> =>
   (await getPositionsForBook(bookUuid, 'ebook')) ?? []
 
+/** Changes the stored place and the earlier spots for which `move` returns another locator. */
+export async function movePlaces(
+  bookUuid: string,
+  move: (locator: Locator) => Locator | null,
+): Promise<void> {
+  const [row, spots] = await Promise.all([
+    getBookPosition(bookUuid),
+    db.selectFrom('positionHistory').select(['uuid', 'locator']).where('bookUuid', '=', bookUuid).execute(),
+  ])
+  function moved(stored: unknown): string | undefined {
+    const locator = locatorOrNull(stored)
+    const found = locator && move(locator)
+    return found ? JSON.stringify(found) : undefined
+  }
+  for (const spot of spots) {
+    const locator = moved(spot.locator)
+    if (locator)
+      await db.updateTable('positionHistory').set({ locator }).where('uuid', '=', spot.uuid).execute()
+  }
+  const [locator, settledLocator] = [moved(row?.locator), moved(row?.settledLocator)]
+  if (!row || !(locator ?? settledLocator)) return
+  await db
+    .updateTable('position')
+    .set({ ...(locator && { locator }), ...(settledLocator && { settledLocator }) })
+    .where('bookUuid', '=', bookUuid)
+    // A page that was turned since the row was read is newer
+    .where('timestamp', '=', row.timestamp)
+    .execute()
+  await announcePlaces([bookUuid])
+}
+
 /**
- * Updates the stored position after a serial has grown. `fresh` are the positions of the new version. Returns true when
+ * Updates the book's places after a serial has grown. `fresh` are the positions of the new version. Returns true when
  * a completed serial was reopened.
  */
 export async function reconcileSerialProgress(
@@ -42,7 +73,7 @@ export async function reconcileSerialProgress(
     .selectFrom('position')
     .leftJoin('bookToStatus', 'bookToStatus.bookUuid', 'position.bookUuid')
     .leftJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
-    .select(['locator', 'settledLocator', 'timestamp', 'status.name as statusName'])
+    .select(['locator', 'status.name as statusName'])
     .where('position.bookUuid', '=', bookUuid)
     .executeTakeFirst()
   const live = locatorOrNull(row?.locator)
@@ -50,23 +81,12 @@ export async function reconcileSerialProgress(
   const positions = fresh ?? (await storedPositions(bookUuid))
   const rebased = rebasedTotalProgression(live, positions)
   if (!rebased) return false
-
   const oldTotal = live.locations?.totalProgression ?? null
-  if (oldTotal === null || Math.abs(oldTotal - rebased.totalProgression) > 1e-6) {
-    const settled = locatorOrNull(row.settledLocator)
-    const settledRebased = settled && rebasedTotalProgression(settled, positions)
-    await db
-      .updateTable('position')
-      .set({
-        locator: JSON.stringify(rebaseLocator(live, rebased)),
-        ...(settledRebased && { settledLocator: JSON.stringify(rebaseLocator(settled, settledRebased)) }),
-      })
-      .where('bookUuid', '=', bookUuid)
-      // The user may have turned a page since the row was read
-      .where('timestamp', '=', row.timestamp)
-      .execute()
-    await announcePlaces([bookUuid])
-  }
+  await movePlaces(bookUuid, (locator) => {
+    const next = rebasedTotalProgression(locator, positions)
+    const before = locator.locations?.totalProgression ?? Infinity
+    return next && Math.abs(before - next.totalProgression) > 1e-6 ? rebaseLocator(locator, next) : null
+  })
 
   const inLastChapter = isInLastChapter(
     live.href,

@@ -1,12 +1,9 @@
 import { minBy } from 'es-toolkit/array'
 import { once } from 'es-toolkit/function'
-import { db } from '#app/database/handles.ts'
-import { announcePlaces, getBookPosition } from '#app/database/positions/positions.ts'
 import { readChapter } from '#app/lib/publication/chapter-text.ts'
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
 import { findWords, lettersOf } from '#app/lib/publication/text-writer.ts'
-import { locatorOrNull } from './progress.ts'
+import { movePlaces } from './progress.ts'
 
 const QUOTE_LENGTH = 60
 const QUOTES_TRIED = 20
@@ -31,34 +28,6 @@ function shareInNewText(share: number, before: string, after: string): number | 
  * words before and after.
  */
 export const isCutShort = (before: string, after: string): boolean => after.length * 2 <= before.length
-
-/** Changes the stored place and the earlier spots for which `move` returns another locator. */
-async function movePlaces(bookUuid: string, move: (locator: Locator) => Locator | null): Promise<void> {
-  const [row, spots] = await Promise.all([
-    getBookPosition(bookUuid),
-    db.selectFrom('positionHistory').select(['uuid', 'locator']).where('bookUuid', '=', bookUuid).execute(),
-  ])
-  function moved(stored: unknown): string | undefined {
-    const locator = locatorOrNull(stored)
-    const found = locator && move(locator)
-    return found ? JSON.stringify(found) : undefined
-  }
-  for (const spot of spots) {
-    const locator = moved(spot.locator)
-    if (locator)
-      await db.updateTable('positionHistory').set({ locator }).where('uuid', '=', spot.uuid).execute()
-  }
-  const [locator, settledLocator] = [moved(row?.locator), moved(row?.settledLocator)]
-  if (!row || !(locator ?? settledLocator)) return
-  await db
-    .updateTable('position')
-    .set({ ...(locator && { locator }), ...(settledLocator && { settledLocator }) })
-    .where('bookUuid', '=', bookUuid)
-    // A page that was turned since the row was read is newer
-    .where('timestamp', '=', row.timestamp)
-    .execute()
-  await announcePlaces([bookUuid])
-}
 
 /** Keeps places at the same words after the author has rewritten the chapter. `before` and `after` are its markup. */
 export function keepPlaceInChapter(
