@@ -92,9 +92,13 @@ beforeAll(async () => {
   await updatePreference('autoLinkBooks', false)
   setLinkingMode(true)
 })
-beforeEach(async () => {
-  for (const table of ['bookGroup', 'position', 'book'] as const) await db.deleteFrom(table).execute()
-})
+// At once, as the app may still be storing a position
+beforeEach(() =>
+  db.transaction().execute(async (transaction) => {
+    for (const table of ['bookGroup', 'position', 'book'] as const)
+      await transaction.deleteFrom(table).execute()
+  }),
+)
 
 const place = (totalProgression: number) =>
   JSON.stringify({ href: 'one.xhtml', type: 'text/html', locations: { totalProgression } })
