@@ -151,8 +151,8 @@ test('an engine that crashes fails only its job, which then goes on with the cha
   subscribe('child_process', (message) => engines.push((message as { process: ChildProcess }).process))
   await addEbook('crashed', ['<p>One.</p>', '<p>The tide went out.</p>'.repeat(12)])
   await addEbook('behind', ['<p>Good night.</p>'])
-  const progress = lecternNarration.addListener('narrationProgress', ({ chaptersDone }) => {
-    if (chaptersDone !== 1) return
+  const progress = lecternNarration.addListener('narrationProgress', (job) => {
+    if (job.chaptersDone !== 1) return
     progress.remove()
     engines.at(-1)!.kill('SIGKILL')
   })
