@@ -98,6 +98,7 @@ export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
  */
 export const appendTracks = operation(async (tracks: PlayerTrack[]) => {
   await trackPlayer.extend(tracks)
+  showState()
   await keepTracks(tracks)
 })
 /** While `grows` is true, playback waits at the end of the last track for the next one. */

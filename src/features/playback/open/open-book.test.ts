@@ -3,6 +3,7 @@ import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import { updateBookPreference } from '#app/database/book-preferences.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
+import { writeBookMetadata } from '#app/database/books/metadata.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
@@ -591,6 +592,20 @@ test('opening the book that plays keeps it playing, and goes to a chapter that w
   await expect.poll(place).toEqual(['a', 'one.mp3', 300])
   expect(playback().tracks).toBe(tracks)
   expect(playback().isPlaying).toBe(true)
+})
+
+test('the media controls get the title that was edited since, without a break', async () => {
+  await addAudiobook('typo')
+  await open('typo', { autoPlay: true })
+  await nativePlayer.seekTo('two b.mp3', 42)
+  await writeBookMetadata(db, 'typo', { columns: { title: 'Type' }, authors: ['Ada Abbott'] })
+  request('typo')
+  const described = async () => {
+    const { isPlaying, currentTrack } = await getPlaybackSnapshot()
+    return [isPlaying, currentTrack?.bookTitle, currentTrack?.author]
+  }
+  await expect.poll(described).toEqual([true, 'Type', 'Ada Abbott'])
+  expect((await place()).slice(0, 2)).toEqual(['typo', 'two b.mp3'])
 })
 
 test('a double tap starts the audio, but does not undo a Pause pressed right after it', async () => {

@@ -34,7 +34,8 @@ function buildChaptersForTrack(
   }))
 }
 
-const joinNames = (people: readonly { name: string }[]) => people.map(({ name }) => name).join(', ') || null
+export const joinNames = (people: readonly { name: string }[]) =>
+  people.map(({ name }) => name).join(', ') || null
 
 /** Returns the function that gives the address the player opens for a reading-order href. */
 async function trackAddresses(book: EntryBook, format: AudioFormat, stream: OpenedStream | null) {
