@@ -30,24 +30,26 @@ function locatorOrNull(stored: unknown): Locator | null {
 export const storedPositions = async (bookUuid: string): Promise<Locator[]> =>
   (await getPositionsForBook(bookUuid, 'ebook')) ?? []
 
-/** Changes the stored place and the earlier spots for which `move` returns another locator. */
+const PLACES = ['positionHistory', 'bookmark', 'highlight'] as const
+
+/** Changes the stored place, and the earlier spots, bookmarks and highlights, for which `move` returns another locator. */
 export async function movePlaces(
   bookUuid: string,
   move: (locator: Locator) => Locator | null,
+  tables: readonly (typeof PLACES)[number][] = PLACES,
 ): Promise<void> {
-  const [row, spots] = await Promise.all([
-    getBookPosition(bookUuid),
-    db.selectFrom('positionHistory').select(['uuid', 'locator']).where('bookUuid', '=', bookUuid).execute(),
-  ])
+  const row = await getBookPosition(bookUuid)
   function moved(stored: unknown): string | undefined {
     const locator = locatorOrNull(stored)
     const found = locator && move(locator)
     return found ? JSON.stringify(found) : undefined
   }
-  for (const spot of spots) {
-    const locator = moved(spot.locator)
-    if (locator)
-      await db.updateTable('positionHistory').set({ locator }).where('uuid', '=', spot.uuid).execute()
+  for (const table of tables) {
+    const places = db.selectFrom(table).select(['uuid', 'locator']).where('bookUuid', '=', bookUuid)
+    for (const place of await places.execute()) {
+      const locator = moved(place.locator)
+      if (locator) await db.updateTable(table).set({ locator }).where('uuid', '=', place.uuid).execute()
+    }
   }
   const [locator, settledLocator] = [moved(row?.locator), moved(row?.settledLocator)]
   if (!row || !(locator ?? settledLocator)) return

@@ -47,12 +47,19 @@ export function keepPlaceInChapter(
   })
 }
 
-/** Moves places in chapters that leave the book to the beginning of the others with which they are paired. */
+/**
+ * Moves places in chapters that leave the book to the beginning of the others with which they are paired. Bookmarks and
+ * highlights stay in theirs, which can come back.
+ */
 export const leaveRemovedChapters = (
   bookUuid: string,
   successors: readonly (readonly [removed: string, next: string])[],
 ): Promise<void> =>
-  movePlaces(bookUuid, ({ href, type }) => {
-    const [, next] = successors.find(([removed]) => isSameChapter(removed, href)) ?? []
-    return next ? { href: next, type, locations: { progression: 0 } } : null
-  })
+  movePlaces(
+    bookUuid,
+    ({ href, type }) => {
+      const [, next] = successors.find(([removed]) => isSameChapter(removed, href)) ?? []
+      return next ? { href: next, type, locations: { progression: 0 } } : null
+    },
+    ['positionHistory'],
+  )

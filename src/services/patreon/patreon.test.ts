@@ -19,6 +19,7 @@ import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { clearServerReauth } from '#app/features/library/slice.ts'
 import { subscribeToAuthor } from '#app/features/notifications/follows.ts'
 import { bookOpened, ebookOpenedBeside } from '#app/features/playback/playback-slice.ts'
+import { createBookmark, getEntryBookmarks } from '#app/features/reader/contents/annotations.ts'
 import { runSerialsCheck } from '#app/features/serials/check.ts'
 import { contentFile, listContentFiles } from '#app/features/serials/epub-folder.ts'
 import { storedPositions } from '#app/features/serials/progress.ts'
@@ -269,7 +270,7 @@ test('an edited book counts as changed only when the site has changed it', async
   expect(description).not.toContain('My notes')
 })
 
-test('the place stays at its words when the post is edited before them', async () => {
+test('the place and a bookmark stay at their words when the post is edited before them', async () => {
   const steps = Array.from({ length: 60 }, (_, step) => `<p>Step ${step} creaks under her foot.</p>`).join('')
   const post = campaign.publish('Stairs', { content: steps })
   const bookUuid = await download()
@@ -278,12 +279,14 @@ test('the place stays at its words when the post is edited before them', async (
     readChapter(await files.readText(contentFile(bookUuid, `post-${post.id}.xhtml`))).text
   const words = await shown()
   const progression = words.indexOf('Step 40') / words.length
-  await upsertBookPosition(bookUuid, JSON.stringify({ href, locations: { progression } }), 5)
+  const stored = JSON.stringify({ href, locations: { progression } })
+  await upsertBookPosition(bookUuid, stored, 5)
+  await createBookmark({ uuid: 'creaking', bookUuid, locator: stored })
   post.content = `<p>${'It begins otherwise now. '.repeat(30)}</p>${steps}`
   campaign.publish('Next')
   expect(await announced()).toEqual(['Next'])
-  const { locator } = (await getBookPosition(bookUuid))!
-  expect((await shown()).slice(Number(locator.locations?.character))).toMatch(/^Step 40/)
+  for (const { locator } of [(await getBookPosition(bookUuid))!, ...(await getEntryBookmarks(bookUuid))])
+    expect((await shown()).slice(Number(locator.locations?.character))).toMatch(/^Step 40/)
 })
 
 test('a reader whose post is taken off Patreon goes on with the next one, and a sold text stays', async () => {
