@@ -1,3 +1,4 @@
+import { isEqual } from 'es-toolkit/predicate'
 import { chapterTitleAt, type PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { imageAddress } from '#app/platform/display/images.ts'
@@ -79,10 +80,20 @@ export function borrowControls(metadata: MediaMetadataInit, handlers: Handlers) 
   }
 }
 
+type BookDetails = Pick<PlayerTrack, 'bookUuid' | 'bookTitle' | 'author' | 'coverUri'>
+/** What has been edited since the book was loaded, which its tracks don't know. */
+let edited: BookDetails | null = null
+export function setBookDetails(details: BookDetails | null): void {
+  if (isEqual(details, edited)) return
+  edited = details
+  shown = null
+  showState()
+}
+
 type Shown = { track: PlayerTrack; chapter: string }
 let shown: Shown | null = null
 async function describe(controls: MediaSession, now: Shown) {
-  const { bookTitle: title, author, coverUri } = now.track
+  const { bookTitle: title, author, coverUri } = edited?.bookUuid === now.track.bookUuid ? edited : now.track
   const data = { title, artist: author ?? '', album: now.chapter === title ? '' : now.chapter }
   controls.metadata = new MediaMetadata(data)
   const src = coverUri && (await imageAddress(coverUri).catch(() => null))

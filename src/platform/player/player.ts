@@ -9,7 +9,13 @@ import {
   isSpokenNow,
   startClipTracking,
 } from './clip-tracking.ts'
-import { offerControls, setIntervals, showState, startMediaControls } from './media-controls.ts'
+import {
+  offerControls,
+  setBookDetails,
+  setIntervals,
+  showState,
+  startMediaControls,
+} from './media-controls.ts'
 import { placeAfter, type Place } from './places.ts'
 import {
   forgetFutureHeardAt,
@@ -88,6 +94,7 @@ export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
   await trackPlayer.load(tracks, { index: 0, seconds: 0 })
   resetRecorder(false)
   resetClips()
+  setBookDetails(null)
   showState()
   await clearPersistedSession()
   await keepTracks(tracks)
@@ -98,13 +105,14 @@ export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
  */
 export const appendTracks = operation(async (tracks: PlayerTrack[]) => {
   await trackPlayer.extend(tracks)
-  showState()
   await keepTracks(tracks)
 })
 /** While `grows` is true, playback waits at the end of the last track for the next one. */
 export const setGrowing = operation((bookUuid: string, grows: boolean) =>
   trackPlayer.setGrowing(bookUuid, grows),
 )
+/** For the system's controls, when the loaded book was edited. */
+export const describeBook = operation(setBookDetails)
 export const appendClips = operation(addClips)
 export const forgetClips = operation(resetClips)
 export const unload = operation(() => {

@@ -19,6 +19,7 @@ import {
   readEffectiveAudio,
   skipIntervalsOf,
 } from '#app/features/playback/cached-reads.ts'
+import { getControlsDetails } from '#app/features/playback/open/tracks.ts'
 import {
   bookDeleted,
   miniPlayerWidgetSwiped,
@@ -129,13 +130,19 @@ export function startPlayerReactionListeners(): void {
     },
   })
 
-  // A streamed book leaves the library with its server. The controls disappear then, so the sound must end too
   startAppListening({
     matcher: bookRecordEndpoints.endpoints.getBook.matchFulfilled,
-    async effect({ payload, meta }, { dispatch }) {
-      if (payload) return
+    async effect({ payload: book, meta }, { dispatch }) {
       const bookUuid = meta.arg.originalArgs.uuid
-      if ((await nativePlayer.getCurrentTrack())?.bookUuid === bookUuid) {
+      const track = await nativePlayer.getCurrentTrack()
+      const isLoaded = track?.bookUuid === bookUuid
+      if (book) {
+        // It may have been edited
+        if (isLoaded) await nativePlayer.describeBook(await getControlsDetails(book, track.format))
+        return
+      }
+      // A streamed book leaves the library with its server. The controls disappear then, so the sound must end too
+      if (isLoaded) {
         logger.info('[player] the playing book left the library', { bookUuid })
         await endPlayerSession()
       }

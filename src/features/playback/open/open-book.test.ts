@@ -594,18 +594,32 @@ test('opening the book that plays keeps it playing, and goes to a chapter that w
   expect(playback().isPlaying).toBe(true)
 })
 
-test('the media controls get the title that was edited since, without a break', async () => {
-  await addAudiobook('typo')
-  await open('typo', { autoPlay: true })
-  await nativePlayer.seekTo('two b.mp3', 42)
-  await writeBookMetadata(db, 'typo', { columns: { title: 'Type' }, authors: ['Ada Abbott'] })
-  request('typo')
-  const described = async () => {
-    const { isPlaying, currentTrack } = await getPlaybackSnapshot()
-    return [isPlaying, currentTrack?.bookTitle, currentTrack?.author]
+test('the media controls show what is edited while a book is loaded', async () => {
+  const controls = {
+    setActionHandler() {},
+    setPositionState() {},
+    metadata: null as MediaMetadataInit | null,
   }
-  await expect.poll(described).toEqual([true, 'Type', 'Ada Abbott'])
-  expect((await place()).slice(0, 2)).toEqual(['typo', 'two b.mp3'])
+  vi.stubGlobal('navigator', { mediaSession: controls })
+  vi.stubGlobal(
+    'MediaMetadata',
+    class {
+      constructor(data: MediaMetadataInit) {
+        Object.assign(this, data)
+      }
+    },
+  )
+  onTestFinished(() => void vi.unstubAllGlobals())
+  await addAudiobook('typo')
+  await open('typo')
+  const shown = dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'typo' }))
+  onTestFinished(() => shown.unsubscribe())
+  await expect.poll(() => controls.metadata?.title).toBe('typo')
+  await writeBookMetadata(db, 'typo', { columns: { title: 'Type' }, authors: ['Ada Abbott'] })
+  await expect.poll(() => controls.metadata).toMatchObject({ title: 'Type', artist: 'Ada Abbott' })
+  await open('a')
+  await open('typo')
+  await expect.poll(() => controls.metadata?.title).toBe('Type')
 })
 
 test('a double tap starts the audio, but does not undo a Pause pressed right after it', async () => {

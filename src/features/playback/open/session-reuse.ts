@@ -26,7 +26,7 @@ import type { LazyStream } from './manifests.ts'
 import { type AudioOpenContext, ensurePublicationOpen, openLog } from './open-context.ts'
 import { seedVoduroFromDurablePosition } from './start-place.ts'
 import { registerAndroidStreamAuth } from './stream-auth.ts'
-import { generateTracks, joinNames } from './tracks.ts'
+import { generateTracks } from './tracks.ts'
 
 /** A place that is closer than this to the player's needs no seek. */
 const SAME_PLACE_SECONDS = 2
@@ -166,16 +166,13 @@ export async function reuseSession(
   voduroDiag('publicationReady', { branch: 'readaloud-reuse', surface })
   dispatch(publicationReady())
 
-  // The system's media controls show what the player's tracks say of the book
-  const isRenamed =
-    !stream && (nativeTrack.bookTitle !== book.title || nativeTrack.author !== joinNames(book.authors))
-  const known = hydrateTracks || isRenamed ? await rebuildQueue(open, book, stream) : open.previous.tracks
+  const known = hydrateTracks ? await rebuildQueue(open, book, stream) : open.previous.tracks
   if (!known.length)
     openLog.warn('hydrated queue empty; falling back to active native track', { bookUuid, format })
   const tracks = known.length ? known : [nativeTrack]
   // A session restored from the last run has no credentials yet
   await registerAndroidStreamAuth(tracks)
-  if ((isOutdated || isRenamed) && known.length) await nativePlayer.appendTracks(tracks)
+  if (isOutdated && known.length) await nativePlayer.appendTracks(tracks)
   const snapshot = await getPlaybackSnapshot()
   open.throwIfSuperseded()
   const track = snapshot.currentTrack ?? nativeTrack

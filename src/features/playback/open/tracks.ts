@@ -34,8 +34,7 @@ function buildChaptersForTrack(
   }))
 }
 
-export const joinNames = (people: readonly { name: string }[]) =>
-  people.map(({ name }) => name).join(', ') || null
+const joinNames = (people: readonly { name: string }[]) => people.map(({ name }) => name).join(', ') || null
 
 /** Returns the function that gives the address the player opens for a reading-order href. */
 async function trackAddresses(book: EntryBook, format: AudioFormat, stream: OpenedStream | null) {
@@ -57,6 +56,14 @@ function streamAuthFor(uri: string, { uuid, provider, baseUrl }: Server): Player
   return kind && isSameOrigin(uri, baseUrl) ? { kind, serverUuid: uuid } : undefined
 }
 
+/** What the system's media controls show of a book. */
+export const getControlsDetails = async (book: EntryBook, format: AudioFormat) => ({
+  bookUuid: book.uuid,
+  bookTitle: book.title,
+  author: joinNames(book.authors),
+  coverUri: await resolveArtwork(book, format, await findServer(book)),
+})
+
 /** The tracks of a downloaded format, or of the given stream. */
 export async function generateTracks(
   book: EntryBook,
@@ -64,8 +71,8 @@ export async function generateTracks(
   stream: OpenedStream | null = null,
 ): Promise<PlayerTrack[]> {
   const server = await findServer(book)
-  const [coverUri, addressOf] = await Promise.all([
-    resolveArtwork(book, format, server),
+  const [details, addressOf] = await Promise.all([
+    getControlsDetails(book, format),
     trackAddresses(book, format, stream),
   ])
   const manifest = stream?.manifest ?? storedAudioManifest(book, format)
@@ -89,15 +96,12 @@ export async function generateTracks(
     const uri = addressOf(href)
     const streamAuth = server && streamAuthFor(uri, server)
     return {
-      bookUuid: book.uuid,
+      ...details,
       format,
       title: title ?? book.title,
-      bookTitle: book.title,
       uri,
       duration: duration ?? 0,
-      author: joinNames(book.authors),
       narrator: joinNames(book.narrators),
-      coverUri,
       relativeUri: href,
       mimeType: type?.split(/;\s*codecs=/)[0] || 'audio/mpeg',
       ...(chapters && { chapters }),
