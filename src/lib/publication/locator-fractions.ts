@@ -167,7 +167,7 @@ export function locatorFraction(
 }
 
 type TimedTrack = Pick<PlayerTrack, 'relativeUri' | 'duration'> &
-  Partial<Pick<PlayerTrack, 'mimeType' | 'title' | 'chapters'>>
+  Partial<Pick<PlayerTrack, 'mimeType' | 'title' | 'bookTitle' | 'chapters'>>
 export function audioLocatorAtTrackTime(
   tracks: readonly TimedTrack[],
   relativeUri: string,

@@ -25,8 +25,11 @@ export type PlayerTrack = {
 /** Seconds within the track. */
 export type TrackChapter = { title: string; startTime: number; endTime: number }
 
-/** The title of the chapter at a second of the track, or the track's own title. */
-export const chapterTitleAt = (
-  { chapters, title }: Partial<Pick<PlayerTrack, 'chapters' | 'title'>>,
+/** The title of the chapter at a second of the track, or the track's own title. Empty if it only repeats the book's. */
+export function chapterTitleAt(
+  { chapters, title, bookTitle }: Partial<Pick<PlayerTrack, 'chapters' | 'title' | 'bookTitle'>>,
   seconds: number,
-): string => chapters?.findLast(({ startTime }) => startTime <= seconds)?.title || title || ''
+): string {
+  const found = chapters?.findLast(({ startTime }) => startTime <= seconds)?.title || title
+  return found === bookTitle ? '' : (found ?? '')
+}

@@ -94,7 +94,7 @@ type Shown = { track: PlayerTrack; chapter: string }
 let shown: Shown | null = null
 async function describe(controls: MediaSession, now: Shown) {
   const { bookTitle: title, author, coverUri } = edited?.bookUuid === now.track.bookUuid ? edited : now.track
-  const data = { title, artist: author ?? '', album: now.chapter === title ? '' : now.chapter }
+  const data = { title, artist: author ?? '', album: now.chapter }
   controls.metadata = new MediaMetadata(data)
   const src = coverUri && (await imageAddress(coverUri).catch(() => null))
   if (src && shown === now) controls.metadata = new MediaMetadata({ ...data, artwork: [{ src }] })
