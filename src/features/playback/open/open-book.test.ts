@@ -601,14 +601,9 @@ test('the media controls show what is edited while a book is loaded', async () =
     metadata: null as MediaMetadataInit | null,
   }
   vi.stubGlobal('navigator', { mediaSession: controls })
-  vi.stubGlobal(
-    'MediaMetadata',
-    class {
-      constructor(data: MediaMetadataInit) {
-        Object.assign(this, data)
-      }
-    },
-  )
+  vi.stubGlobal('MediaMetadata', function describe(data: MediaMetadataInit) {
+    return data
+  })
   onTestFinished(() => void vi.unstubAllGlobals())
   await addAudiobook('typo')
   await open('typo')
