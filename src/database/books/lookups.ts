@@ -3,9 +3,11 @@ import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { type LibraryEntry, libraryBookQuery, libraryBooks } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
 import { bookKeySql, linkKeySql } from '#app/database/links/book-keys.ts'
+import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { creditedNames } from './book-details.ts'
 import { type BookRow, bookQuery, withDecodedTitle } from './book-query.ts'
+import { hasPlaceholderTitle } from './placeholder-titles.ts'
 import { bookIsSerialOrShow } from './serials.ts'
 
 /* Finds the books of the library that match those of a source. */
@@ -96,12 +98,13 @@ export const getBookServerFields = (bookUuid: string) =>
     .where('uuid', '=', bookUuid)
     .executeTakeFirst()
 
-/** The fields by which a book is matched with others. */
+/** The fields by which a book is found elsewhere. A copy without a name or author has those of its entry. */
 export async function getBookMatchFields(bookUuid: string) {
   const book = await db
     .selectFrom('book')
-    .select(['uuid', 'title', 'serverUuid', 'serverBookUuid', 'opdsEntryId', 'asin', 'isbn13'])
-    .select(creditedNames('aut', false).as('authors'))
+    .select(['uuid', 'serverUuid', 'serverBookUuid', 'opdsEntryId', 'asin', 'isbn13'])
+    .select(sql<string>`iif(${hasPlaceholderTitle('book')}, ${entryDisplayTitle()}, title)`.as('title'))
+    .select(creditedNames('aut', true).as('authors'))
     .where('uuid', '=', bookUuid)
     .executeTakeFirst()
   return book ? withDecodedTitle(book) : null

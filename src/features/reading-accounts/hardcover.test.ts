@@ -144,6 +144,13 @@ test.each<[string, SmallBook, object]>([
   expect(await matchBook(await addBook(book))).toMatchObject(outcome)
 })
 
+test('a copy without a name is looked for under that of its entry', async () => {
+  const unnamed = await addBook({ title: 'Unknown', authors: ['Unknown Author'], audiobook: 'NONE' })
+  const named = await addBook({ asin: 'B00UNKNOWN', authors: ['Anna Smith'], ebook: 'NONE' })
+  await linkBooks(named, unnamed)
+  expect(await matchBook(unnamed)).toMatchObject({ link: { matchedBy: 'title' } })
+})
+
 test('a match by title ends a remembered miss, as a corrected number does', async () => {
   const book = await addBook({ asin: 'B00UNKNOWN' })
   expect(await getMatchStatus(book)).toEqual({ kind: 'not-found' })
