@@ -1,4 +1,5 @@
 import { hasFormatRow } from '#app/database/book-formats.ts'
+import { withDecodedTitle } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
 import { linkKeySql } from '#app/database/links/book-keys.ts'
 import { vetoPairKey } from '#app/database/links/link-plans.ts'
@@ -31,7 +32,7 @@ export async function listLinkedGroups() {
     .filter(([, copies]) => copies.length > 1)
     .map(([groupUuid, copies]) => {
       const members = copies.map((copy) => ({
-        ...copy,
+        ...withDecodedTitle(copy),
         hasEbook: !!copy.hasEbook,
         hasAudiobook: !!copy.hasAudiobook,
         hasReadaloud: !!copy.hasReadaloud,
@@ -65,7 +66,7 @@ export async function listIgnoredPairs() {
     ])
     .where(linkKeySql, 'in', valueList(vetoes.flatMap(({ bookKeyA, bookKeyB }) => [bookKeyA, bookKeyB])))
     .execute()
-  const holders = Map.groupBy(books, ({ bookKey }) => bookKey)
+  const holders = Map.groupBy(books.map(withDecodedTitle), ({ bookKey }) => bookKey)
   /** Two servers can number their books. Books of one server are hardly ever linked, so the pair is of two. */
   function pairOf({ bookKeyA, bookKeyB }: (typeof vetoes)[number]) {
     const [first, second] = [holders.get(bookKeyA) ?? [], holders.get(bookKeyB) ?? []]

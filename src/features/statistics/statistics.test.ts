@@ -132,9 +132,9 @@ test('time goes to those who made the book', () => {
     sleepSeconds: 0,
   })
   const books = [
-    book('a', { title: 'Same' }),
+    book('a', { title: 'Salt &amp; Iron' }),
     book('b', {
-      title: 'Same',
+      title: 'Salt &amp; Iron',
       copies: ['copy of b'],
       authors: [{ name: 'Ben' }, { name: 'Clara' }],
       narrators: [{ name: 'Lark' }],
@@ -158,7 +158,7 @@ test('time goes to those who made the book', () => {
     booksTracked: 4,
     topAuthor: { name: 'Ben', seconds: 5800 },
     topNarrator: { name: 'Lark', seconds: 5100 },
-    topBook: { name: 'Same', seconds: 5800 },
+    topBook: { name: 'Salt & Iron', seconds: 5800 },
   })
   expect(attributeSessions([], books)).toMatchObject({ topAuthor: null, topNarrator: null, topBook: null })
 })

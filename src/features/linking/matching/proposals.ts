@@ -2,6 +2,7 @@ import { uniqBy } from 'es-toolkit/array'
 import { pick } from 'es-toolkit/object'
 import { createTimeSlicer, type TimeSlicer, whenSettled } from '#app/core/idle.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { withDecodedTitle } from '#app/database/books/book-query.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { keepLatest } from '#app/lib/keep-latest.ts'
 import {
@@ -24,7 +25,7 @@ import { evaluatePair, type ScoredVerdict } from './pair-matcher.ts'
 /* Proposes links for the user to decide on. Nothing here links books. */
 
 const summarize = (candidate: MatchCandidate) => ({
-  ...pick(candidate, ['uuid', 'bookKey', 'title', 'serverName', 'provider', 'serverColor']),
+  ...pick(withDecodedTitle(candidate), ['uuid', 'bookKey', 'title', 'serverName', 'provider', 'serverColor']),
   hasEbook: !!candidate.ebook,
   hasAudiobook: !!candidate.audiobook,
   hasReadaloud: candidate.readaloud,
