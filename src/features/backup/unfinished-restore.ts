@@ -12,6 +12,7 @@ import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-ind
 import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { preferenceRecordName } from '#app/features/icloud-sync/preference-scopes.ts'
 import type { BeforeRestore } from '#app/features/icloud-sync/records/after-restore.ts'
+import { reconcileRestoredSerials } from '#app/features/serials/progress.ts'
 import { saveCredential } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -121,6 +122,9 @@ async function settleAfterRestore(note: Note): Promise<void> {
   await noteAbsentBooks(note).catch(warn("[backup] couldn't note the books that aren't here yet"))
   for (const [former, next] of renamed)
     await renameCast(former, next).catch(warn("[backup] couldn't rename the cast of a restored book"))
+  await reconcileRestoredSerials().catch(
+    warn("[backup] couldn't fit the restored places into longer serials"),
+  )
   await import('#app/features/icloud-sync/records/after-restore.ts')
     .then(({ prepareSyncAfterRestore }) => prepareSyncAfterRestore(restoredUuids, before))
     .catch(warn("[backup] couldn't prepare the next iCloud sync"))
