@@ -24,6 +24,7 @@ import {
   type NamedBook,
   nameOf,
   noteChangedIds,
+  sourceTitle,
 } from './former-books.ts'
 import type { IdColumn } from './returning-books.ts'
 
@@ -45,7 +46,7 @@ async function readHeld(serverUuid: string, column: IdColumn): Promise<Map<strin
   const books = await db
     .selectFrom('book')
     .leftJoin('bookMetadataOverride as own', 'own.bookUuid', 'book.uuid')
-    .select(['uuid', sql<string>`coalesce(base ->> '$.title', title)`.as('title')])
+    .select(['uuid', sourceTitle.as('title')])
     .select(sql.ref<string>(column).as('id'))
     .where('serverUuid', '=', serverUuid)
     .where(column, 'is not', null)

@@ -53,6 +53,9 @@ export function fileNameOf(book: Pick<NamedBook, 'authors'> & { sizes?: Sizes })
 const files = sql`(select 'ebook' as format, file_size_bytes as size from ebook where book_uuid = book.uuid
   union all select 'audiobook', file_size_bytes from audiobook where book_uuid = book.uuid
   union all select 'readaloud', file_size_bytes from readaloud where book_uuid = book.uuid)`
+/** The title that the book's server gave it, which the user may have edited. Join `book_metadata_override` for it. */
+export const sourceTitle = sql<string>`coalesce(base ->> '$.title', title)`
+
 /** Returns the books with the names that their server gave them. */
 export async function describeBooks(handle: Handle, bookUuids: RawBuilder<string>) {
   const { rows } = await sql<{

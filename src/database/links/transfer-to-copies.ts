@@ -4,7 +4,7 @@ import { UNKNOWN_AUTHOR } from '#app/database/books/unknown-author.ts'
 import { isRealPosition } from '#app/database/positions/entry-positions.ts'
 import type { Database } from '#app/database/schema.ts'
 import { passCastsOn } from '#app/database/storage/cast-files.ts'
-import { ownKeySql } from './book-keys.ts'
+import { linkKeySql, ownKeySql } from './book-keys.ts'
 import { linkingEnabled } from './linking-mode.ts'
 
 /* Moves the user's data of a deleted book, such as highlights and lists, to its linked copies. */
@@ -29,16 +29,28 @@ export async function transferToCopies(
   await transferUserData(handle, successors)
 }
 
-/** Moves the data to one other book, linked or not. Used when two books turn out to be the same. */
-export const transferToBook = (
+/**
+ * Moves the data to one other book, linked or not. Used when two books turn out to be the same, so it also takes the place
+ * among the linked copies, unless it has one already.
+ */
+export async function transferToBook(
   handle: Kysely<Database>,
   bookUuids: RawBuilder<string>,
   successorUuid: string,
-): Promise<void> =>
-  transferUserData(
+): Promise<void> {
+  await transferUserData(
     handle,
     sql`(select uuid as removed, ${successorUuid} as successor from book where uuid in ${bookUuids})`,
   )
+  await sql`update or ignore book_link
+    set book_uuid = ${successorUuid}, book_key = (select ${linkKeySql} from book where uuid = ${successorUuid})
+    where book_uuid in ${bookUuids}`.execute(handle)
+  await handle
+    .updateTable('bookGroup')
+    .set({ pinnedPrimaryBookUuid: successorUuid })
+    .where('pinnedPrimaryBookUuid', 'in', bookUuids)
+    .execute()
+}
 
 /** `successors` selects pairs of a removed book and one that takes over its data. */
 async function transferUserData(handle: Kysely<Database>, successors: RawBuilder<unknown>): Promise<void> {

@@ -14,7 +14,7 @@ import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts
 import { createHighlight } from '#app/features/reader/contents/annotations.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { addBooks } from '../../../test/small-library.ts'
+import { addBooks, linkBooks } from '../../../test/small-library.ts'
 import { type RemoteBook, upsertServerLibraryBooks } from './catalog-import.ts'
 import { dedupeServerBooks, removeUnlistedBooks, trimServerLibraryBooks } from './catalog-prune.ts'
 
@@ -141,4 +141,20 @@ test('of two rows for one book, the downloaded one takes over what was made of t
   expect(await getBook('younger')).toMatchObject({
     position: { locator: { locations: { totalProgression: 0.5 } } },
   })
+})
+
+test('a book that was added to its server again, before the old one was deleted there, keeps its edits and its linked copies', async () => {
+  await addCatalog('shelf')
+  const file = { formats: [{ kind: 'ebook', sizeBytes: 5000 }] } as const
+  await upsertServerLibraryBooks('shelf', [remote('first', { title: 'Tide', ...file })])
+  const { uuid } = (await getBookByOpdsEntryId('shelf', 'first'))!
+  await addBooks({ imported: { title: 'Ebb', audiobook: 'DOWNLOADED' } })
+  await linkBooks(uuid, 'imported')
+  await saveMetadataOverride(uuid, { columns: { title: 'My tide' } }, { columns: { title: 'Tide' } })
+  await upsertServerLibraryBooks('shelf', [remote('second', { title: 'Tide', ...file })])
+  await removeUnlistedBooks('shelf', [uuid])
+  const again = (await getBookByOpdsEntryId('shelf', 'second'))!
+  expect(again.title).toBe('My tide')
+  const links = await db.selectFrom('bookLink').select('bookUuid').execute()
+  expect(links.map(({ bookUuid }) => bookUuid)).toEqual([again.uuid, 'imported'])
 })

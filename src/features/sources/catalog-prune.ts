@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
-import { describeBooks, type NamedBook, nameOf } from '#app/database/books/former-books.ts'
+import { describeBooks, type NamedBook, nameOf, sourceTitle } from '#app/database/books/former-books.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import { markRemovedFromServer } from '#app/database/servers/detach-books.ts'
@@ -48,9 +48,11 @@ async function findSuccessors(
   leaving: readonly string[],
 ): Promise<ReadonlyMap<string, string>> {
   const uuids = valueList(leaving)
-  const sameTitle = sql<string>`(select uuid from book where server_uuid = ${serverUuid} and uuid not in ${uuids}
-    and title in (select title from book where uuid in ${uuids}))`
-  const [books, others] = await Promise.all([describeBooks(db, uuids), describeBooks(db, sameTitle)])
+  const books = await describeBooks(db, uuids)
+  const sameTitle = sql<string>`(select uuid from book left join book_metadata_override own on own.book_uuid = uuid
+    where server_uuid = ${serverUuid} and uuid not in ${uuids}
+      and ${sourceTitle} in ${valueList(books.map(({ title }) => title))})`
+  const others = await describeBooks(db, sameTitle)
   return new Map(
     books.flatMap((book) => {
       const [successor, another] = others.filter(

@@ -347,6 +347,10 @@ describe('indexing', () => {
 
   test('a catalog that is added again by another host name stays one server, unlike one with other books', async () => {
     await index()
+    for (const title of ['Damson', 'Elm']) {
+      const { uuid } = (await getBookByOpdsEntryId(catalog.serverUuid, `urn:book:${title}`))!
+      await saveMetadataOverride(uuid, { columns: { title: `My ${title}` } }, { columns: { title } })
+    }
     const add = (url: string) =>
       addServer({ provider: 'opds_manual', baseUrl: url, username: 'reader', password: 'secret' }, dispatch)
     const elsewhere = peer.url.replace('127.0.0.1', 'localhost')
@@ -359,7 +363,7 @@ describe('indexing', () => {
       .selectFrom('book')
       .select('uuid')
       .where('serverUuid', '=', catalog.serverUuid)
-      .where('title', '=', 'Elm')
+      .where('title', '=', 'Alder')
       .executeTakeFirstOrThrow()
     await db.updateTable('book').set({ opdsEntryId: 'urn:book:Fir' }).where('uuid', '=', uuid).execute()
     await db

@@ -1,5 +1,6 @@
 import { once } from 'es-toolkit/function'
 import type { Credentials } from '#app/core/http-authentication.ts'
+import { sourceTitle } from '#app/database/books/former-books.ts'
 import { db } from '#app/database/handles.ts'
 import { withoutHost } from '#app/database/links/book-keys.ts'
 import type { Server } from '#app/database/servers/servers.ts'
@@ -47,9 +48,15 @@ export function sameCatalogTest(catalogUrl: string, basicAuth?: Credentials) {
       .selectFrom('book')
       .leftJoin('ebook', 'ebook.bookUuid', 'book.uuid')
       .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
-      .select(['opdsEntryId', 'title', 'ebook.sourceUrl as ebook', 'audiobook.sourceUrl as audiobook'])
+      .leftJoin('bookMetadataOverride as own', 'own.bookUuid', 'book.uuid')
+      .select([
+        'opdsEntryId',
+        sourceTitle.as('title'),
+        'ebook.sourceUrl as ebook',
+        'audiobook.sourceUrl as audiobook',
+      ])
       .where('serverUuid', '=', uuid)
-      .where('title', 'in', valueList(files.map(({ title }) => title)))
+      .where(sourceTitle, 'in', valueList(files.map(({ title }) => title)))
       .execute()
     return known.some((book) =>
       files.some(
