@@ -1,3 +1,4 @@
+import { compact } from 'es-toolkit/array'
 import { bookOrbitCoverUrl, COVER_WIDTH_MAX, getCoverUrl, isWebAddress } from '#app/core/cover-addresses.ts'
 import {
   getLocalAudioBookCoverUrl,
@@ -22,9 +23,13 @@ const inDataDirectory = (path: string) => (path.startsWith('file:') ? path : dat
 
 async function findCover(book: EntryBook, serverCoverUrl: string | null): Promise<string | null> {
   const shown = entryCoverBooks(book).audio.audiobookCoverLocalPath ?? book.audiobookCoverLocalPath
-  const held = shown ? [inDataDirectory(shown)] : []
-  for (const uri of [...held, getLocalAudioBookCoverUrl(book.uuid), getLocalBookCoverUrl(book.uuid)])
-    if (await files.exists(uri).catch(() => false)) return uri
+  const held = [
+    shown && inDataDirectory(shown),
+    getLocalAudioBookCoverUrl(book.uuid),
+    book.ebookCoverLocalPath && inDataDirectory(book.ebookCoverLocalPath),
+    getLocalBookCoverUrl(book.uuid),
+  ]
+  for (const uri of compact(held)) if (await files.exists(uri).catch(() => false)) return uri
   const stored = book.audiobookCoverLocalPath ?? book.audiobookCoverUrl
   if (stored && !isWebAddress(stored)) return inDataDirectory(stored)
   // With the same address as on the screens, because an old server refuses the display size
