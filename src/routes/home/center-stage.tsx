@@ -12,6 +12,7 @@ import {
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
+import { entryCoverBooks } from '#app/features/covers/entry-formats.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { useMiniPlayerHeight } from '#app/features/player/mini/mini-player-height.tsx'
 import { progressPosition } from '#app/features/shelves/book-progress.ts'
@@ -115,6 +116,7 @@ function Stage({ books }: { books: readonly EntryBook[] }) {
   const book = books[clamp(active, 0, books.length - 1)]
   if (!book) return null
 
+  const coverKind = homeBookKindForBook(book) === 'audio' ? 'audio' : 'ebook'
   const spare = miniPlayer ? 0 : height - bottomInset - 16 - (stageTop + belowCover + centerHeight)
   const blurbLines = Math.min(4, Math.floor((spare - 20) / (20 * Math.max(fontScale, 1))))
   const reserve = miniPlayer ? miniPlayerReserve(miniPlayerHeight, MINI_PLAYER_RESERVED_HEIGHT) : 16
@@ -140,8 +142,8 @@ function Stage({ books }: { books: readonly EntryBook[] }) {
       >
         <View className="absolute -inset-24 opacity-50 dark:opacity-60">
           <BookCover
-            book={book}
-            kind={homeBookKindForBook(book) === 'audio' ? 'audio' : 'ebook'}
+            book={entryCoverBooks(book)[coverKind]}
+            kind={coverKind}
             displayWidth={60}
             blurRadius={70}
           />

@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import { View } from 'react-native'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
+import { entryCoverBooks } from '#app/features/covers/entry-formats.ts'
 import { BookMenuCell } from '#app/features/shelves/book-menu-cell.tsx'
 import { getAuthorNames } from '#app/features/shelves/book-text.ts'
 import { homeBookKindForBook, shelfBoxOf } from '#app/features/shelves/layouts.ts'
@@ -40,7 +41,7 @@ export const HomeSpineShelf = memo(function HomeSpineShelf({ label, href, books,
   const square = shelfBoxOf([leadKind, ...kinds]) === 'square'
   const height = Math.round((square ? SPINE.flatWidth : SPINE.standHeight) * z)
   const width = square ? height : coverWidthForHeight(height)
-  const isAudio = leadKind === 'audio'
+  const coverKind = leadKind === 'audio' ? 'audio' : 'ebook'
 
   return (
     <View style={{ gap: metrics.headingToCardGap }}>
@@ -55,10 +56,10 @@ export const HomeSpineShelf = memo(function HomeSpineShelf({ label, href, books,
         <View className="grow pb-2">
           <View className="flex-row items-end" style={{ gap: SPINE.gap * z }}>
             {/* A square cover in the tall box would float above the plank */}
-            <BookMenuCell book={lead} style={{ width, height: isAudio ? width : height }}>
+            <BookMenuCell book={lead} style={{ width, height: coverKind === 'audio' ? width : height }}>
               <BookCover
-                book={lead}
-                kind={isAudio ? 'audio' : 'ebook'}
+                book={entryCoverBooks(lead)[coverKind]}
+                kind={coverKind}
                 displayWidth={width}
                 fitWhole
                 radius={4}
