@@ -392,6 +392,29 @@ test('what was marked in a copy whose server was removed since is in its linked 
   expect(await marked()).toEqual(before)
 })
 
+test('two people on one server each keep their place after a restore without logins, whoever was added first', async () => {
+  const add = async (username: string, progress?: number) => {
+    const on = `${username}'s, ${progress ? 'before' : 'now'}`
+    await addServer(on, 'audiobookshelf_manual', { username, baseUrl: 'http://shared' })
+    await addBooks({ [`book on ${on}`]: { on, serverBookUuid: 'li_1', ebook: 'NONE', progress } })
+  }
+  await add('anna', 0.2)
+  await add('ben', 0.7)
+  const { name } = await createBackup(['progress', 'books'])
+  await emptyLibrary()
+  await add('ben')
+  await add('anna')
+  await restoreBackup(name)
+  const books = await db
+    .selectFrom('book')
+    .innerJoin('position', 'bookUuid', 'book.uuid')
+    .select(['serverUuid', 'locator'])
+    .execute()
+  expect(
+    Object.fromEntries(books.map((book) => [book.serverUuid, book.locator.locations?.totalProgression])),
+  ).toEqual({ "anna's, now": 0.2, "ben's, now": 0.7 })
+})
+
 test('a book that its server lacked when the backup was made stays, with its download', async () => {
   const cedar = { on: 'home', serverBookUuid: 'C', status: 'Reading', progress: 0.2 } as const
   await addBooks({ cedar: { ...cedar, ebook: 'NONE' } })

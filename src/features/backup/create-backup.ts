@@ -79,7 +79,7 @@ export const createBackup = (
     await files.writeText(staging + BACKUP_MANIFEST_ENTRY, JSON.stringify(manifest, null, 2))
     await writeTablesFile(staging + BACKUP_TABLES_ENTRY, dump)
     await files.writeText(staging + BACKUP_BOOK_KEYS_ENTRY, JSON.stringify(await dumpBookKeys()))
-    const numbered = [...(await readNumberedBooks())].map(([key, uuid]) => [uuid, key])
+    const numbered = [...(await readNumberedBooks({ forBackup: true }))].map(([key, uuid]) => [uuid, key])
     await files.writeText(staging + BACKUP_NUMBERED_KEYS_ENTRY, JSON.stringify(Object.fromEntries(numbered)))
     const former = [...(await bookKeyMaps()).departed].map(([key, uuid]) => [uuid, key])
     await files.writeText(staging + BACKUP_FORMER_KEYS_ENTRY, JSON.stringify(Object.fromEntries(former)))

@@ -1,10 +1,18 @@
 import { type Kysely, sql } from 'kysely'
 import pLimit from 'p-limit'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
+import { getBookKeyRows } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { linkKeySql } from '#app/database/links/book-keys.ts'
-import { idOf } from '#app/database/links/travelling-keys.ts'
+import {
+  getBookNamespaces,
+  idOf,
+  isMarked,
+  markedWith,
+  travellingKey,
+} from '#app/database/links/travelling-keys.ts'
 import type { Database } from '#app/database/schema.ts'
+import { getServerIdentities } from '#app/database/servers/server-identity.ts'
 import { NOTHING_SYNCED } from '#app/database/servers/servers.ts'
 import { isSyncablePreference } from '#app/features/icloud-sync/preference-scopes.ts'
 import { bookKeyMaps } from '#app/features/icloud-sync/records/pass-helpers.ts'
@@ -121,12 +129,34 @@ export const dumpBookKeys = async () =>
   Object.fromEntries([...(await localBookIndex()).uuids].filter(([, key]) => key))
 
 /**
- * Returns the uuids of the books that their source numbers, by that number with the source. Don't call it within a
- * transaction.
+ * Returns the uuids of the books by keys that name the account, of each server or only of those that several people use.
+ * Which of them has keys without the account differs between devices.
  */
-export async function readNumberedBooks(): Promise<Map<string, string>> {
+async function readPersonalBooks({ onlyShared }: { onlyShared: boolean }): Promise<[string, string][]> {
+  const [namespaces, identities] = await Promise.all([getBookNamespaces(), getServerIdentities()])
+  const serverIn = (namespace: string) => namespace.split('~')[0]
+  const shared = new Set([...namespaces.values()].filter(isMarked).map(serverIn))
+  const personal = new Map(
+    [...namespaces].flatMap(([uuid, namespace]) => {
+      const account = identities.get(uuid)?.account
+      const isMeant = account && (!onlyShared || shared.has(serverIn(namespace)))
+      return isMeant ? [[uuid, markedWith(namespace, account)] as const] : []
+    }),
+  )
+  return (await getBookKeyRows()).flatMap((book) => {
+    const key = personal.has(book.serverUuid ?? '') && travellingKey(book, personal)
+    return key ? [[key, book.uuid]] : []
+  })
+}
+
+/**
+ * Returns the uuids of the books that their source numbers, by that number with the source, and those of people who share
+ * a server. Don't call it within a transaction.
+ */
+export async function readNumberedBooks({ forBackup = false } = {}): Promise<Map<string, string>> {
   const { uuidByKey } = await bookKeyMaps()
-  return new Map([...uuidByKey].filter(([key]) => idOf(key) !== key))
+  const numbered = [...uuidByKey].filter(([key]) => idOf(key) !== key)
+  return new Map([...numbered, ...(await readPersonalBooks({ onlyShared: forBackup }))])
 }
 export const withNumberedBooks = (
   { byKey, uuids }: LocalBookIndex,
