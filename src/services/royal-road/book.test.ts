@@ -7,7 +7,7 @@ import { listPositionHistory, recordSpot } from '#app/database/positions/positio
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
-import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
+import { forgetImportedFormat, removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
 import { getDeepViewStatus, upsertDeepViewStatus } from '#app/features/deep-view/queries.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { speakRequested, speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
@@ -93,10 +93,15 @@ test(
     await unfollowStory('42')
     expect(await read('rr-2.xhtml')).toContain('Follow it again')
     expect(await read('rr-4.xhtml')).toContain('A &amp; B')
+    // As when finished books are deleted, and this one has a bookmark
+    await forgetImportedFormat(bookUuid, 'ebook')
     site.settings.cover = '/covers/second.png'
     await followRoyalRoadFiction('42', await fetchFeed('42'))
     expect(await openRoyalRoadChapter('42', '4')).toMatchObject({ bookUuid })
-    expect((await getBookRow(bookUuid))?.ebookCoverUrl).toBe(`${site.url}/covers/second.png`)
+    expect(await getBookRow(bookUuid)).toMatchObject({
+      ebookCoverUrl: `${site.url}/covers/second.png`,
+      ebook: { downloadStatus: 'DOWNLOADED' },
+    })
     expect(await read('rr-2.xhtml')).toContain("This chapter hasn't loaded yet")
 
     const chapters = async () =>

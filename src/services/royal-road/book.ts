@@ -66,6 +66,9 @@ async function ensureBook({
       .where('uuid', '=', book.uuid)
       .where('localContentKey', 'is', null)
       .execute()
+    // While the story wasn't followed, its text was removed like that of an import
+    if (!book.ebook)
+      await db.insertInto('ebook').values({ uuid: randomUUID(), bookUuid: book.uuid }).execute()
     return book.uuid
   }
   const uuid = randomUUID()
