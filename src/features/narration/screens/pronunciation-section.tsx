@@ -33,13 +33,13 @@ export function PronunciationSection({
   onPlay,
 }: {
   swaps: SoundsLikeSwap[]
-  onChange: (swaps: SoundsLikeSwap[]) => void
+  onChange: (change: (latest: SoundsLikeSwap[]) => SoundsLikeSwap[]) => void
   /** Undefined when the voice can't be played. */
   onPlay?: (text: string) => void
 }) {
   async function edit(entry?: SoundsLikeSwap) {
     const swap = await askForSwap(entry)
-    if (swap) onChange(upsertSwap(entry ? removeSwap(swaps, entry.word) : swaps, swap))
+    if (swap) onChange((latest) => upsertSwap(entry ? removeSwap(latest, entry.word) : latest, swap))
   }
   async function openMenu(entry: SoundsLikeSwap) {
     const answer = await showActionSheet(`${entry.word} sounds like ${entry.sayAs}`, [
@@ -50,7 +50,7 @@ export function PronunciationSection({
     ])
     if (answer === 'Play') onPlay?.(entry.sayAs)
     if (answer === 'Edit') await edit(entry)
-    if (answer === 'Delete') onChange(removeSwap(swaps, entry.word))
+    if (answer === 'Delete') onChange((latest) => removeSwap(latest, entry.word))
   }
   return (
     <CardSection

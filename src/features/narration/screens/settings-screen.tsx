@@ -97,7 +97,7 @@ export function NarrationSettings() {
       <CharacterVoicesSection prefs={prefs} voices={voices} narrator={voice ?? voices[0]} onChange={save} />
       <PronunciationSection
         swaps={prefs.soundsLike}
-        onChange={(soundsLike) => save({ soundsLike })}
+        onChange={(change) => save(({ soundsLike }) => ({ soundsLike: change(soundsLike) }))}
         onPlay={canSample ? playSample : undefined}
       />
       {showAdvanced && (
