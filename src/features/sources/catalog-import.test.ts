@@ -143,18 +143,25 @@ test('of two rows for one book, the downloaded one takes over what was made of t
   })
 })
 
-test('a book that was added to its server again, before the old one was deleted there, keeps its edits and its linked copies', async () => {
-  await addCatalog('shelf')
-  const file = { formats: [{ kind: 'ebook', sizeBytes: 5000 }] } as const
-  await upsertServerLibraryBooks('shelf', [remote('first', { title: 'Tide', ...file })])
-  const { uuid } = (await getBookByOpdsEntryId('shelf', 'first'))!
-  await addBooks({ imported: { title: 'Ebb', audiobook: 'DOWNLOADED' } })
-  await linkBooks(uuid, 'imported')
-  await saveMetadataOverride(uuid, { columns: { title: 'My tide' } }, { columns: { title: 'Tide' } })
-  await upsertServerLibraryBooks('shelf', [remote('second', { title: 'Tide', ...file })])
-  await removeUnlistedBooks('shelf', [uuid])
-  const again = (await getBookByOpdsEntryId('shelf', 'second'))!
-  expect(again.title).toBe('My tide')
-  const links = await db.selectFrom('bookLink').select('bookUuid').execute()
-  expect(links.map(({ bookUuid }) => bookUuid)).toEqual([again.uuid, 'imported'])
-})
+test.each(['NONE', 'DOWNLOADED'] as const)(
+  'a book that was added to its server again, before the old one was deleted there, keeps its edits and its linked copies (%s)',
+  async (downloadStatus) => {
+    const [shelf, imported] = [`shelf ${downloadStatus}`, `imported ${downloadStatus}`]
+    await addCatalog(shelf)
+    const file = { formats: [{ kind: 'ebook', sizeBytes: 5000 }] } as const
+    await upsertServerLibraryBooks(shelf, [remote('first', { title: 'Tide', ...file })])
+    const { uuid } = (await getBookByOpdsEntryId(shelf, 'first'))!
+    await db.updateTable('ebook').set({ downloadStatus }).where('bookUuid', '=', uuid).execute()
+    await addBooks({ [imported]: { title: 'Ebb', audiobook: 'DOWNLOADED' } })
+    await linkBooks(uuid, imported)
+    await saveMetadataOverride(uuid, { columns: { title: 'My tide' } }, { columns: { title: 'Tide' } })
+    await upsertServerLibraryBooks(shelf, [remote('second', { title: 'Tide', ...file })])
+    await removeUnlistedBooks(shelf, [uuid])
+    const again = (await getBookByOpdsEntryId(shelf, 'second'))!
+    const kept = downloadStatus === 'NONE' ? again.uuid : uuid
+    expect((await getBook(kept))?.title).toBe('My tide')
+    const links = db.selectFrom('bookLink').select('bookUuid').where('groupUuid', '=', `group of ${uuid}`)
+    const linked = (await links.execute()).map(({ bookUuid }) => bookUuid)
+    expect(new Set(linked)).toEqual(new Set([kept, again.uuid, imported]))
+  },
+)
