@@ -8,6 +8,7 @@ import { entryMemberUuids, leastOfCopies } from '#app/database/links/entry-membe
 import { sortKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { OPENING_MARKS } from '#app/lib/comparable-text.ts'
+import { isReplaced } from './copies.ts'
 import { type LibraryFilter, libraryFilteredQuery, relationSeriesUuids } from './library-filter.ts'
 
 /** An entry in its place. The letter is where an alphabetical list finds it: see `letterForName`. */
@@ -52,11 +53,12 @@ const lettered = (rows: readonly { uuid: string; initial: number | null }[]): Li
   rows.map(({ uuid, initial }) => ({ uuid, letter: letterOf(initial) }))
 const byTitle = sortKeyOf(sql`title`)
 
-/** The first known author of all copies. */
+/** The first known author of all copies that the entry shows. */
 const entryAuthor = () => {
   const known = leastOfCopies<string | null>(
     (bookUuid) =>
-      sql`(select nullif(copy.first_author, ${UNKNOWN_AUTHOR}) from book copy where copy.uuid = ${bookUuid})`,
+      sql`(select nullif(copy.first_author, ${UNKNOWN_AUTHOR}) from book copy
+        where copy.uuid = ${bookUuid} and not ${isReplaced('copy.uuid', 'authors')})`,
     sql`book.first_author`,
   )
   return sql<string | null>`coalesce(${known}, book.first_author)`

@@ -368,7 +368,7 @@ describe('with servers', async () => {
   test.each(['an imported book', 'a server’s book'])(
     'what was corrected in %s names its entry, also if another copy is linked later',
     async (kind) => {
-      const theirs: SmallBook = { title: 'Cliff', authors: ['B. Moor'], tags: ['Ebook'] }
+      const theirs: SmallBook = { title: 'Cliff', authors: ['A. Moor'], tags: ['Ebook'] }
       const [mine, late] = [kind, `${kind}, again`]
       await addBooks({
         [late]: { ...theirs, readaloud: 'NONE', on: server.uuid },
@@ -396,9 +396,11 @@ describe('with servers', async () => {
       expect(listed).not.toContain(mine)
       const summary = (await getAuthorSummaries()).find(({ name }) => name === former!.name)
       expect(summary?.bookCount ?? 0).toBe(listed.length)
+      const byAuthor = await getLibraryBookIndex({ sortBy: 'author' })
+      expect(byAuthor).toContainEqual({ uuid: (await shown()).uuid, letter: 'B' })
 
       await unlinkBook(late, { veto: true })
-      expect(await getEntryBook(late)).toMatchObject({ title: 'Cliff', authors: [{ name: 'B. Moor' }] })
+      expect(await getEntryBook(late)).toMatchObject({ title: 'Cliff', authors: [{ name: 'A. Moor' }] })
     },
   )
 
