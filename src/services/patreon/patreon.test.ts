@@ -421,6 +421,12 @@ test('a check reports the new posts of followed creators only', async () => {
   campaign.publish('Two')
   expect(await runSerialsCheck('manual', dispatch)).toEqual([])
   await subscribeToAuthor('ida marsh')
+  // Patreon's name for her counts, too
+  await saveMetadataOverride(
+    bookUuid,
+    { columns: {}, authors: ['I. Marsh-Lund'] },
+    { columns: {}, authors: ['Ida Marsh'] },
+  )
   for (const title of ['Three', 'Four']) campaign.publish(title)
   expect(await runSerialsCheck('manual', dispatch)).toEqual([
     { title: 'Ida Marsh', chapterTitles: ['Four', 'Three'], route: `/book/${bookUuid}` },

@@ -1,3 +1,5 @@
+import { uniq } from 'es-toolkit/array'
+import { getSourceMetadata } from '#app/database/books/metadata.ts'
 import { bookIsHiddenFreePatreon } from '#app/database/books/serials.ts'
 import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
@@ -11,13 +13,6 @@ const campaignIdOf = (key: string | null | undefined): string | null =>
   (key?.startsWith(CAMPAIGN_PREFIX) && key.slice(CAMPAIGN_PREFIX.length)) || null
 
 const campaignBooks = () => db.selectFrom('book').where('book.patreonPostId', 'like', campaignKey('%'))
-const campaignCreators = () =>
-  campaignBooks()
-    .innerJoin('bookToCreator', 'bookToCreator.bookUuid', 'book.uuid')
-    .innerJoin('creator', 'creator.uuid', 'bookToCreator.creatorUuid')
-    .select('creator.name')
-    .distinct()
-    .orderBy('creator.name')
 
 export async function getPatreonCampaignIdsWithBooks(serverUuid: string): Promise<string[]> {
   const books = await campaignBooks().select('patreonPostId').where('serverUuid', '=', serverUuid).execute()
@@ -44,15 +39,33 @@ export async function booksToKeepUpToDate(serverUuid: string) {
   })
 }
 
-export const getCampaignCreatorNames = async (bookUuid: string): Promise<string[]> =>
-  (await campaignCreators().where('book.uuid', '=', bookUuid).execute()).map(({ name }) => name)
-
-export async function listPatreonCreatorNames(): Promise<string[]> {
-  const creators = await campaignCreators()
-    .innerJoin('server', 'server.uuid', 'book.serverUuid')
-    .where('server.provider', '=', 'patreon_manual')
+async function authorsOf(bookUuid: string): Promise<string[]> {
+  const creators = await db
+    .selectFrom('bookToCreator')
+    .innerJoin('creator', 'creator.uuid', 'bookToCreator.creatorUuid')
+    .select('creator.name')
+    .where('bookUuid', '=', bookUuid)
     .execute()
   return creators.map(({ name }) => name)
+}
+
+/** The campaign's creators, also under the names that the user has given them. Either can be followed. */
+export const getCampaignCreatorNames = async (bookUuid: string): Promise<string[]> => [
+  ...((await getSourceMetadata(bookUuid)).authors ?? []),
+  ...(await authorsOf(bookUuid)),
+]
+
+/** As Patreon names them. */
+export async function listPatreonCreatorNames(): Promise<string[]> {
+  const books = await campaignBooks()
+    .innerJoin('server', 'server.uuid', 'book.serverUuid')
+    .select('book.uuid')
+    .where('server.provider', '=', 'patreon_manual')
+    .execute()
+  const names = await Promise.all(
+    books.map(async ({ uuid }) => (await getSourceMetadata(uuid)).authors ?? (await authorsOf(uuid))),
+  )
+  return uniq(names.flat()).toSorted()
 }
 
 async function getPatreonMemberships(serverUuid: string): Promise<Map<string, boolean>> {
