@@ -66,7 +66,7 @@ async function findSuccessors(
 }
 
 /** Deletes the books but keeps their positions and links, in case the source lists them again. */
-async function deleteUnlistedBooks(serverUuid: string, bookUuids: readonly string[]): Promise<void> {
+export async function deleteUnlistedBooks(serverUuid: string, bookUuids: readonly string[]): Promise<void> {
   if (!bookUuids.length) return
   const pending = await collectPendingDownloads(bookUuids)
   const successors = await findSuccessors(serverUuid, bookUuids)

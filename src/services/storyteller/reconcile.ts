@@ -22,7 +22,7 @@ import {
 } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { endDownloadsFor } from '#app/features/downloads/unfinished.ts'
-import { isPruneSafe } from '#app/features/sources/catalog-prune.ts'
+import { deleteUnlistedBooks, isPruneSafe } from '#app/features/sources/catalog-prune.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { prefetch } from '#app/platform/display/images.ts'
 import { statusesArrived } from '#app/store/actions.ts'
@@ -110,7 +110,7 @@ async function removeBooks(server: Server, bookUuids: string[]): Promise<number>
     logger.debug(`Deleting ${rest.length} that have been deleted from server`)
     logger.warn('[BookSync] Deleting books:', rest)
     logger.warn('[BookSync] FK checks disabled for safe book deletion, positions preserved as orphans')
-    await endDownloadsFor(valueList(rest), () => removeDepartedBooks(rest))
+    await deleteUnlistedBooks(server.uuid, rest)
   }
   await detachBooksFromServer(server, downloaded)
   await markRemovedFromServer(downloaded, getServerDisplayName(server))

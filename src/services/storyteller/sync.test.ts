@@ -386,17 +386,20 @@ test('a book that was merged into another on the server leaves it its place and 
   expect(await getListBookUuids(list, 9)).toEqual([read])
 })
 
-test.each([true, false])(
-  'a book that was uploaded again keeps its status, which the server then has, too (missing meanwhile: %s)',
-  async (isMissing) => {
-    const record = peer.addBook({ title: 'Salt' })
+test.each(['before it was deleted', 'at the same time', 'after it was missing'])(
+  'a book that was uploaded again keeps its status, which the server then has, too: %s',
+  async (when) => {
+    const salt = { title: 'Salt', ebook: novel() }
+    const record = peer.addBook(salt)
     peer.addBook({ title: 'Stays' })
     await sync()
     await upsertBookStatus((await local(record)).uuid, (await getStatusByName('Completed')).uuid)
     await sync()
+    const early = when === 'before it was deleted' && peer.addBook(salt)
+    if (early) await sync()
     peer.books.delete(record.uuid)
-    if (isMissing) await sync()
-    const again = peer.addBook({ title: 'Salt' })
+    if (when === 'after it was missing') await sync()
+    const again = early || peer.addBook(salt)
     await sync()
     expect(again.status).toMatchObject({ name: 'Read' })
     expect(await local(again)).toMatchObject({ status: { name: 'Completed' } })
