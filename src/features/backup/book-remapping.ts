@@ -101,7 +101,7 @@ export function remapLinkRows(
     return rows.map((row) => ({
       ...row,
       primaryBookUuid: localBook(row.primaryBookUuid) ?? null,
-      pinnedPrimaryBookUuid: localBook(row.pinnedPrimaryBookUuid) ?? null,
+      pinnedPrimaryBookUuid: localBook(row.pinnedPrimaryBookUuid) ?? row.pinnedPrimaryBookUuid,
     }))
   return rows
 }
