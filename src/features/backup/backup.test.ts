@@ -394,13 +394,13 @@ test('what was marked in a copy whose server was removed since is in its linked 
 })
 
 test('the copy that was chosen to stand for a book does so again once its server is back after a restore', async () => {
-  await linkBooks('mine', 'alder')
-  await setPinnedPrimary('group of mine', 'alder')
+  await linkBooks('mine', 'birch')
+  await setPinnedPrimary('group of mine', 'birch')
   const { name } = await createBackup(['progress', 'books'])
-  await deleteServer('home')
+  await deleteServerWithDownloads('home')
   await restoreBackup(name)
   const { pinnedPrimaryBookUuid } = await db.selectFrom('bookGroup').selectAll().executeTakeFirstOrThrow()
-  expect(pinnedPrimaryBookUuid).toBe('alder')
+  expect(pinnedPrimaryBookUuid).toBe('birch')
 })
 
 test('two people on one server each keep their place after a restore without logins, whoever was added first', async () => {
