@@ -1,5 +1,6 @@
 import { sumBy } from 'es-toolkit/math'
 import { logger } from '#app/core/logging/logger.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getServers, type Server } from '#app/database/servers/servers.ts'
 import { getSubscribedAuthorNames } from '#app/features/notifications/follows.ts'
@@ -53,15 +54,18 @@ export function serialsNotice(updates: readonly SerialUpdate[]): NewChapterNotic
 
 async function checkRoyalRoad(check: Check): Promise<SerialUpdate[]> {
   const updates: SerialUpdate[] = []
-  for (const { fictionId, checkedAt, chapters, notify } of await listRoyalRoadFollows()) {
+  for (const { fictionId, bookUuid, checkedAt, chapters, notify } of await listRoyalRoadFollows()) {
     if (check.isOverBudget()) break
     const postTimes = chapters.map(({ publishedAt }) => publishedAt ?? 0)
     if (!check.isDue(checkedAt, postTimes)) continue
     try {
       const feed = await fetchFeed(fictionId)
       const chapterTitles = (await recordRoyalRoadFeed(fictionId, feed)).map(({ title }) => title)
-      if (notify)
-        updates.push({ title: feed.title, chapterTitles, route: `/home/royal-road-fiction/${fictionId}` })
+      if (notify) {
+        // Under the title that the user has given it
+        const title = (bookUuid && (await getBookRow(bookUuid))?.title) || feed.title
+        updates.push({ title, chapterTitles, route: `/home/royal-road-fiction/${fictionId}` })
+      }
     } catch (error) {
       const message = syncErrorMessage(error)
       logger.warn(`[serials] Royal Road ${fictionId}: ${message}`)
