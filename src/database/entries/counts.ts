@@ -125,5 +125,6 @@ export async function getSeriesMembershipsForBooks(
     .innerJoin('series', 'series.uuid', 'link.seriesUuid')
     .select(['member.bookUuid', 'series.uuid as seriesUuid', 'series.name as seriesName', 'link.position'])
     .where('member.bookUuid', 'in', valueList(entryUuids))
+    .where(sql<boolean>`not ${isReplaced('link.bookUuid', 'series')}`)
     .execute()
 }

@@ -116,7 +116,7 @@ function isRelated(relation: LibraryRelation): RawBuilder<SqlBool> {
   if (kind === 'list') return hasMemberIn(sql`(select book_uuid from book_to_list where list_uuid = ${uuid})`)
   if (kind === 'series')
     return hasMemberIn(sql`(select book_uuid from book_to_series
-      where series_uuid in ${valueList(relationSeriesUuids(relation))})`)
+      where series_uuid in ${valueList(relationSeriesUuids(relation))} and not ${isReplaced('bookUuid', 'series')})`)
   // Each source has a row of its own for the same person
   return hasMemberIn(sql`(select credit.book_uuid from book_to_creator credit
     where credit.role = ${kind === 'author' ? 'aut' : 'nrt'} and not ${isReplaced('credit.bookUuid', `${kind}s`)}

@@ -96,7 +96,7 @@ export async function getLibraryBookIndex(filter: LibraryFilter = {}): Promise<L
     const series = valueList(relationSeriesUuids(relation))
     const position = leastOfCopies<number | null>(
       (bookUuid) => sql`(select min(position) from book_to_series
-        where book_uuid = ${bookUuid} and series_uuid in ${series})`,
+        where book_uuid = ${bookUuid} and series_uuid in ${series} and not ${isReplaced('bookUuid', 'series')})`,
     )
     const inOrder = await entries
       .select(position.as('seriesPosition'))

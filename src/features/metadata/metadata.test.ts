@@ -368,7 +368,7 @@ describe('with servers', async () => {
   test.each(['an imported book', 'a server’s book'])(
     'what was corrected in %s names its entry, also if another copy is linked later',
     async (kind) => {
-      const theirs: SmallBook = { title: 'Cliff', authors: ['A. Moor'], tags: ['Ebook'] }
+      const theirs: SmallBook = { title: 'Cliff', authors: ['A. Moor'], tags: ['Ebook'], series: { Cost: 1 } }
       const [mine, late] = [kind, `${kind}, again`]
       await addBooks({
         [late]: { ...theirs, readaloud: 'NONE', on: server.uuid },
@@ -376,7 +376,8 @@ describe('with servers', async () => {
       })
       setLinkingMode(true)
       const { save, saveCover } = await open(mine, { onDevice: true })
-      await save({ title: 'Cliffs', authors: 'Bea Moor', tags: 'Sea' })
+      const series = [{ name: 'Coast', position: 1 }]
+      await save({ title: 'Cliffs', authors: 'Bea Moor', tags: 'Sea', series })
       await saveCover({ ebook: await coverFromUrl(`${web.url}/picture.jpg`) })
       expect((await open(mine, { onDevice: true })).loaded.hasDeviceChanges).toBe(kind !== 'an imported book')
 
@@ -394,6 +395,9 @@ describe('with servers', async () => {
       const relation = { kind: 'author', uuid: former!.uuid } as const
       const listed = (await getLibraryBookIndex({ relation })).map(({ uuid }) => uuid)
       expect(listed).not.toContain(mine)
+      const [formerSeries] = (await getBook(late))!.series
+      const inFormer = { relation: { kind: 'series', uuid: formerSeries!.uuid } } as const
+      expect((await getLibraryBookIndex(inFormer)).map(({ uuid }) => uuid)).not.toContain(mine)
       const summary = (await getAuthorSummaries()).find(({ name }) => name === former!.name)
       expect(summary?.bookCount ?? 0).toBe(listed.length)
       const byAuthor = await getLibraryBookIndex({ sortBy: 'author' })

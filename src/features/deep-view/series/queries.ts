@@ -1,6 +1,7 @@
 import { clamp } from 'es-toolkit/math'
 import { sql } from 'kysely'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
+import { isReplaced } from '#app/database/entries/copies.ts'
 import { libraryEntries } from '#app/database/entries/library-entries.ts'
 import { hasStatus } from '#app/database/entries/library-filter.ts'
 import { db } from '#app/database/handles.ts'
@@ -36,6 +37,7 @@ export async function listSeriesEntryFacts(seriesUuids: readonly string[]): Prom
       join.on(sql<boolean>`in_series.book_uuid in ${entryMemberUuids()}`),
     )
     .where('inSeries.seriesUuid', 'in', valueList(seriesUuids))
+    .where(sql<boolean>`not ${isReplaced('inSeries.bookUuid', 'series')}`)
     .select([
       'book.uuid',
       'book.title',
