@@ -1,7 +1,7 @@
 import { type SqlBool, sql } from 'kysely'
 import { bookIsSerialOrShow } from '#app/database/books/serials.ts'
 import { decodeHtmlEntities, seriesKey } from '#app/database/books/text.ts'
-import { ofEntry, seriesDonor } from '#app/database/entries/copies.ts'
+import { isReplaced, ofEntry, seriesDonor } from '#app/database/entries/copies.ts'
 import { libraryEntries } from '#app/database/entries/library-entries.ts'
 import { hasStatus } from '#app/database/entries/library-filter.ts'
 import { db } from '#app/database/handles.ts'
@@ -60,6 +60,7 @@ export async function getTouchedSeriesPlaces(): Promise<SeriesPlace[]> {
     .innerJoin('bookToSeries as member', (join) => join.on(ofEntry('member.bookUuid')))
     .leftJoin('position as place', 'place.bookUuid', 'book.uuid')
     .where(sql<SqlBool>`not ${bookIsSerialOrShow()} and ${hasMemberIn(members)}`)
+    .where(sql<SqlBool>`not ${isReplaced('member.bookUuid', 'series')}`)
     .select([
       'book.uuid',
       'book.title',

@@ -11,6 +11,7 @@ import { db } from '#app/database/handles.ts'
 import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'
+import { getTouchedSeriesPlaces } from '#app/database/shelves/series-places.ts'
 import { getLibraryStatsSource } from '#app/database/shelves/statistics-source.ts'
 import { entryCoverBooks } from '#app/features/covers/entry-formats.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -372,7 +373,12 @@ describe('with servers', async () => {
       const [mine, late] = [kind, `${kind}, again`]
       await addBooks({
         [late]: { ...theirs, readaloud: 'NONE', on: server.uuid },
-        [mine]: { ...theirs, ebook: 'DOWNLOADED', on: kind === 'an imported book' ? undefined : server.uuid },
+        [mine]: {
+          ...theirs,
+          progress: 0.4,
+          ebook: 'DOWNLOADED',
+          on: kind === 'an imported book' ? undefined : server.uuid,
+        },
       })
       setLinkingMode(true)
       const { save, saveCover } = await open(mine, { onDevice: true })
@@ -398,6 +404,8 @@ describe('with servers', async () => {
       const [formerSeries] = (await getBook(late))!.series
       const inFormer = { relation: { kind: 'series', uuid: formerSeries!.uuid } } as const
       expect((await getLibraryBookIndex(inFormer)).map(({ uuid }) => uuid)).not.toContain(mine)
+      const places = (await getTouchedSeriesPlaces()).filter(({ uuid }) => uuid === mine)
+      expect(places).toMatchObject([{ seriesName: 'Coast' }])
       const summary = (await getAuthorSummaries()).find(({ name }) => name === former!.name)
       expect(summary?.bookCount ?? 0).toBe(listed.length)
       const byAuthor = await getLibraryBookIndex({ sortBy: 'author' })
