@@ -1,8 +1,9 @@
 import { Redirect, useLocalSearchParams, useNavigation, useRouter } from 'expo-router'
-import { useEffect, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import { isShareableServer } from '#app/database/servers/provider-facts.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
+import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
 
 /** Opens a page from outside the tabs inside the home tab, which gives it a tab bar and a way back. */
 function HomeTabForward({ route }: { route: string }) {
@@ -10,6 +11,12 @@ function HomeTabForward({ route }: { route: string }) {
   const navigation = useNavigation()
   const router = useRouter()
   const forwarded = useRef(false)
+  const focused = useIsFocused()
+  // Back leads here if a page with unsaved changes, which is below this one, has kept both open
+  const returned = useEffectEvent(() => forwarded.current && navigation.goBack())
+  useEffect(() => {
+    if (focused) returned()
+  }, [focused])
   useEffect(() => {
     if (!params.uuid || forwarded.current) return
     forwarded.current = true

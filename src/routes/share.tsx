@@ -25,9 +25,14 @@ async function findShared({ title, author, sbu, oid }: Params): Promise<LibraryE
   }
 }
 
-/** Opens a shared book if it is in the library. */
+/** Another link can arrive while the books of the first one are still shown. */
 export function ShareRoute() {
   const params = useLocalSearchParams<Params>()
+  return <SharedBook key={JSON.stringify(params)} params={params} />
+}
+
+/** Opens a shared book if it is in the library. */
+function SharedBook({ params }: { params: Params }) {
   const router = useRouter()
   const [books, setBooks] = useState<LibraryEntry[]>()
   const asked = useRef(false)

@@ -215,7 +215,7 @@ export function Epub({
       {menusUp && search.wayBack && (
         <WayBackButton spot={search.wayBack} top={frame.headerBottom + 8} onPress={search.goBack} />
       )}
-      {focused && search.sheet && <SearchSheet {...search.sheet} />}
+      {search.sheet && <SearchSheet {...search.sheet} />}
       <FootnoteSheet ref={footnoteSheet} html={footnote?.content ?? null} pictures={footnote?.pictures} />
       {selected && (
         <SelectionMenu

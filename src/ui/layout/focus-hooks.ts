@@ -1,5 +1,5 @@
-import { useFocusEffect } from 'expo-router'
-import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
+import { IsFocusedContext } from 'expo-router/build/react-navigation/core/useIsFocused'
+import { use, useEffect, useState, useSyncExternalStore } from 'react'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import { createBackgroundGrace } from './background-grace.ts'
@@ -8,17 +8,8 @@ import { createBackgroundGrace } from './background-grace.ts'
 const foregroundPollInterval = (intervalMs: number, focused: boolean, active: boolean) =>
   focused && active ? intervalMs : 0
 
-/** Returns whether the screen is in front. True for its first render. */
-export function useIsFocused() {
-  const [focused, setFocused] = useState(true)
-  useFocusEffect(
-    useCallback(() => {
-      setFocused(true)
-      return () => setFocused(false)
-    }, []),
-  )
-  return focused
-}
+/** Returns whether the screen is in front. True outside of any screen. */
+export const useIsFocused = () => use(IsFocusedContext) ?? true
 
 const isActive = () => appState() === 'active'
 const isNotBackground = () => appState() !== 'background'

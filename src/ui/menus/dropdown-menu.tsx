@@ -15,6 +15,7 @@ import { useColorTheme } from '#app/ui/color-theme.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
+import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
 import { Backdrop } from '#app/ui/sheets/backdrop.tsx'
 import { useFocusReturn } from '#app/ui/sheets/focus-return.ts'
 import { MATERIAL_SYMBOL_MAP } from '#app/ui/symbols.ts'
@@ -108,10 +109,12 @@ function Panel({ control, byKey, children }: Opened & { children: ReactNode }) {
     // With touch, no item is highlighted as focused
     ;((byKey && first) || panel.current!).focus({ preventScroll: true })
   }, [control, byKey])
+  const covered = !useIsFocused()
   useEffect(() => {
+    if (covered) close()
     window.addEventListener('resize', close)
     return () => window.removeEventListener('resize', close)
-  }, [close])
+  }, [close, covered])
   return (
     <View
       ref={panel as never}

@@ -3,21 +3,25 @@ import { dialogInFront } from './dialog-in-front.ts'
 
 /**
  * Lets the user press and focus the page behind a dialog. React Native's `Modal` always prevents both, and moving the
- * sheet out of it would reset its content.
+ * sheet out of it would reset its content. For the same reason, a sheet whose screen is covered by another one is only
+ * hidden: it may contain text that isn't saved.
  */
-export function usePageBehind(dialog: RefObject<HTMLElement | null>, reachable: boolean) {
+export function usePageBehind(dialog: RefObject<HTMLElement | null>, reachable: boolean, covered: boolean) {
   useLayoutEffect(() => {
     const element = dialog.current
-    if (!element || !reachable) return
+    if (!element || !(reachable || covered)) return
     const layers = [element.firstElementChild as HTMLElement]
     for (let layer = element; layer !== document.body; layer = layer.parentElement!) layers.push(layer)
     for (const layer of layers) layer.style.pointerEvents = 'none'
+    const whole = layers.at(-1)!
+    if (covered) whole.style.display = 'none'
     element.setAttribute('aria-modal', 'false')
     return () => {
+      whole.style.display = ''
       for (const layer of layers) layer.style.pointerEvents = ''
       element.setAttribute('aria-modal', 'true')
     }
-  }, [dialog, reachable])
+  }, [dialog, reachable, covered])
 }
 
 /**

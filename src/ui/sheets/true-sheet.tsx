@@ -13,6 +13,7 @@ import {
 import { Modal, Pressable, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useColorTheme } from '#app/ui/color-theme.ts'
+import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
 import { scrollerOf, scrollToShow } from '#app/ui/lists/scroller.ts'
 import { TextClassContext } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -181,9 +182,10 @@ function OpenSheet({
   })
   const glides = entered && dragged === null
 
-  usePageBehind(dialog, index < dimmedDetentIndex)
+  const covered = !useIsFocused()
+  usePageBehind(dialog, index < dimmedDetentIndex, covered)
   const close = () => onIndex(CLOSING)
-  useEscapeBeforePage(close, index !== CLOSING && index < dimmedDetentIndex)
+  useEscapeBeforePage(close, !covered && index !== CLOSING && index < dimmedDetentIndex)
   const last = heights.length - 1
   const pressGrabber = () => {
     if (last > 0) onIndex(index === last ? 0 : index + 1)
@@ -215,7 +217,7 @@ function OpenSheet({
       visible
       transparent
       animationType="none"
-      onRequestClose={close}
+      onRequestClose={covered ? undefined : close}
       aria-label={label || undefined}
     >
       <TextClassContext value="">

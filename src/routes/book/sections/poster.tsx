@@ -13,6 +13,7 @@ import { scheduleOnRN } from 'react-native-worklets'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { BookThumbnailImage, type CoverShape } from '#app/features/shelves/book-thumbnail.tsx'
+import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
 import { SNAPPY } from '#app/ui/motion.ts'
 import { fullScreenPosterWidth, posterBackdropOpacity, posterReleaseCloses } from './poster-geometry.ts'
 
@@ -33,6 +34,7 @@ export function FullScreenPoster({
 }) {
   const { width: windowWidth, height: travel } = useWindowDimensions()
   const insets = useSafeAreaInsets()
+  const inFront = useIsFocused()
   const fanned = shape === 'cover' && entryFormats(book).hasBothCovers
   const width = fullScreenPosterWidth({ windowWidth, windowHeight: travel, insets, shape, fanned })
 
@@ -68,7 +70,7 @@ export function FullScreenPoster({
       transparent
       statusBarTranslucent
       animationType="fade"
-      visible={visible}
+      visible={visible && inFront}
       onRequestClose={onClose}
       supportedOrientations={[
         'portrait',
