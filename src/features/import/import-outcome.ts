@@ -36,9 +36,10 @@ export async function showImportedBook(
   if (source !== 'seed' && source !== 'store') {
     await readBook(dispatch, uuid, { refetch: true })
     const href = `/home/book/${uuid}`
-    // Its page asks for a missing file, and may have opened the book since that arrived
-    const isOpen = location.pathname.endsWith(`/${uuid}`)
-    if (!isOpen && (source !== 'linking' || !openInTabTree(href))) router.push(href, { withAnchor: true })
+    // Its page asks for a missing file, and may have opened the book since that arrived. Or the user reads another one
+    const { pathname } = location
+    const stays = pathname.endsWith(`/${uuid}`) || pathname.startsWith('/media/')
+    if (!stays && (source !== 'linking' || !openInTabTree(href))) router.push(href, { withAnchor: true })
   }
 }
 
@@ -77,9 +78,9 @@ export async function showImportFailure(
   leaveImportScreen(source)
 }
 
-/** Closes the import screen, on which a file that was opened from outside waits. */
+/** Closes the import screen, on which a file that was opened from outside waits, unless the user has left it. */
 export function leaveImportScreen(source: ImportSource | undefined): void {
-  if (source !== 'linking') return
+  if (source !== 'linking' || location.pathname !== '/import-file') return
   if (router.canGoBack()) router.back()
   else router.replace('/')
 }
