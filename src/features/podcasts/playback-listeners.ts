@@ -21,7 +21,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { absSyncEndpoints } from '#app/services/audiobookshelf/sync-endpoints.ts'
-import { playbackEnded } from '#app/store/actions.ts'
+import { nextTrackPressed, playbackEnded, prevTrackPressed } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { requestEpisodeDownloads, type StoreAccess } from './endpoints.ts'
@@ -50,6 +50,8 @@ import { getPodcast } from './queries.ts'
 /* What happens only while a podcast show plays. Failures are only logged, so that they can't disturb playback. */
 
 const EPISODE_LIST_TTL_MS = 5 * 60_000
+/** The player moves to another track within this time. */
+const STEP_MS = 1000
 
 const showAnswers = new Map<string, boolean>()
 /** Returns whether the book is a podcast show. Asks the database once per book. */
@@ -147,7 +149,7 @@ export function startEpisodeProgressListeners(): void {
     await writeEpisodeProgress(bookUuid, episode.episodeId, stored, next)
   }
 
-  /** Continues a partly played episode when the one before it ends. The player would start it over. */
+  /** Continues a partly played episode to which the player moves. It would start it over. */
   async function resumeNext(track: PlayerTrack) {
     const { bookUuid, relativeUri } = track
     const episode = (await isShow(bookUuid)) && (await findEpisode(track, Date.now()))
@@ -189,6 +191,14 @@ export function startEpisodeProgressListeners(): void {
       const wentOn = isPlaying && positionAnchor.seconds < 1 && left > last.duration - LAST_REPORT_SECONDS
       if (wentOn && mayBeEpisode(track) && track.bookUuid === last.bookUuid)
         queueProgressWork('continuing the next episode', () => resumeNext(track))
+    },
+  })
+  startAppListening({
+    matcher: isAnyOf(nextTrackPressed, prevTrackPressed),
+    async effect(_action, store) {
+      const [moved] = (await store.take(audioTrackChanged.match, STEP_MS)) ?? []
+      if (mayBeEpisode(moved?.payload.track))
+        queueProgressWork('continuing the chosen episode', () => resumeNext(moved.payload.track))
     },
   })
   startAppListening({

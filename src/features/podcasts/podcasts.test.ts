@@ -23,6 +23,7 @@ import {
   bookOpened,
   isPlayingChanged,
   miniPlayerWidgetSwiped,
+  playbackIssueRaised,
   playerQueued,
   sleepTimerSet,
 } from '#app/features/playback/playback-slice.ts'
@@ -42,7 +43,7 @@ import { addBooks } from '../../../test/small-library.ts'
 import { autoDownloadCount, planAutoDownloads } from './auto-download-rules.ts'
 import { wereDownloadsRefused } from './auto-download.ts'
 import { podcastEndpoints, requestEpisodeDownloads } from './endpoints.ts'
-import { removeHeardEpisodes } from './episode-files.ts'
+import { removeEpisodeFiles, removeHeardEpisodes } from './episode-files.ts'
 import { getPodcastEpisodes, listShownEpisodes, setEpisodeDownloadStatus } from './episode-queries.ts'
 import { rememberedSleepTimer, sleepTimerToArm } from './playback-rules.ts'
 import { getPodcast } from './queries.ts'
@@ -400,6 +401,27 @@ test('an episode goes on as a stream when its file is removed while it plays', a
   await soon(() => opened.mock.calls).toHaveLength(1)
   const seekToHref = `${track!.relativeUri}#t=30`
   expect(opened.mock.lastCall?.[0].payload).toMatchObject({ bookUuid: show, seekToHref })
+})
+
+test('an episode whose file was removed since its show was loaded plays as a stream', async () => {
+  await setPodcasts(true)
+  const show = await publish('pushed out', 1)
+  await download(show, 'e1')
+  await soon(() => downloads(show)).toEqual(['e1 DOWNLOADED manual'])
+  const [track] = await generateTracks((await getBook(show))!, 'audiobook')
+  // As when newer ones take its place
+  await removeEpisodeFiles(show, ['e1'])
+  dispatch(miniPlayerWidgetSwiped())
+  dispatch(audioTrackChanged({ track: track!, index: 0, position: 0 }))
+  const opened = vi.fn()
+  const stop = startAppListening({ actionCreator: bookOpened, effect: opened })
+  onTestFinished(() => stop())
+  dispatch(
+    playbackIssueRaised({ bookUuid: show, message: 'Missing', cause: 'player-missing', serverUuid: null }),
+  )
+  await soon(() => opened.mock.calls).toHaveLength(1)
+  const seekToHref = `${track!.relativeUri}#t=0`
+  expect(opened.mock.lastCall?.[0].payload).toMatchObject({ bookUuid: show, autoPlay: true, seekToHref })
 })
 
 test('the last copy of an episode that its server has deleted is known as such, and leaves the show with its file', async () => {

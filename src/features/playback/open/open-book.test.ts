@@ -321,6 +321,16 @@ test('a podcast begins with its first unplayed episode, and goes on with another
   await expect.poll(place).toEqual(['show', 'new-600.mp3', 0])
 })
 
+test('Next and Previous lead to where an episode was left', async () => {
+  await addShow('half heard')
+  await open('half heard', { autoPlay: true, seekToHref: 'one.mp3#t=100' })
+  await expect.poll(place).toEqual(['half heard', 'one.mp3', 100])
+  dispatch(nextTrackPressed())
+  await expect.poll(place).toEqual(['half heard', 'two b.mp3', 200])
+  dispatch(prevTrackPressed())
+  await expect.poll(place).toEqual(['half heard', 'one.mp3', 100])
+})
+
 test('the last episode of a long podcast is resumed, though hardly any share of the show is left', async () => {
   const episodes = Array.from({ length: 400 }, (_, at) => ({
     ...readingOrder[0]!,

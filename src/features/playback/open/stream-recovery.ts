@@ -128,6 +128,13 @@ export function startStreamRecoveryListeners(): void {
   startAppListening({
     actionCreator: playbackIssueRaised,
     async effect({ payload: { bookUuid, cause } }, store) {
+      const { currentTrack } = store.getState().playback
+      // Since the show was loaded, newer episodes have replaced this one on the device
+      if (cause === 'player-missing' && currentTrack?.isEpisode && !isStreamed(currentTrack)) {
+        const book = await readBook(store.dispatch, bookUuid, { refetch: true })
+        if (book) reopen(store, book, currentTrack, true)
+        return
+      }
       const track = streamedTrack(store, bookUuid)
       // An issue raised by a failed open must not start another
       if (!track || !cause.startsWith('player-')) return
