@@ -35,18 +35,17 @@ function search(server: Server, dispatch: AppDispatch): Promise<void> {
   return ended
 }
 
-/** Returns by what the server is asked for the book, as one text. */
-async function readRemoteKeys(bookUuid: string): Promise<string> {
-  const keys = await db
+/** Returns by what the server is asked for this book, as one text. Its ids may have changed since it was read. */
+async function remoteKeysOf({ uuid, serverBookUuid, opdsEntryId }: EntryBook): Promise<string> {
+  const addresses = await db
     .selectFrom('book')
     .leftJoin('ebook', 'ebook.bookUuid', 'book.uuid')
     .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
     .leftJoin('podcast', 'podcast.bookUuid', 'book.uuid')
-    .select(['serverBookUuid', 'opdsEntryId', 'episodesStamp'])
-    .select(['ebook.sourceUrl as ebookUrl', 'audiobook.sourceUrl as audioUrl'])
-    .where('book.uuid', '=', bookUuid)
+    .select(['ebook.sourceUrl as ebookUrl', 'audiobook.sourceUrl as audioUrl', 'episodesStamp'])
+    .where('book.uuid', '=', uuid)
     .executeTakeFirst()
-  return JSON.stringify(keys)
+  return JSON.stringify([serverBookUuid, opdsEntryId, addresses])
 }
 
 /** A server also refuses what is in a library that the account may no longer use. */
@@ -74,16 +73,15 @@ export async function askForBook<Answer>(
   ask: (book: EntryBook) => Promise<Answer>,
   dispatch: AppDispatch,
 ): Promise<Answer> {
-  const known = await readRemoteKeys(book.uuid)
+  const known = await remoteKeysOf(book)
   try {
     return await ask(book)
   } catch (error) {
     if (!isOutOfReach(error)) throw error
     const stopped = new Promise((resolve) => signal.addEventListener('abort', resolve, { once: true }))
     if (!signal.aborted) await Promise.race([search(server, dispatch), stopped])
-    const isMoved = !signal.aborted && (await readRemoteKeys(book.uuid)) !== known
-    const found = isMoved && (await getBook(book.uuid))
-    if (!found) throw lostBookError(server, error)
+    const found = !signal.aborted && (await getBook(book.uuid))
+    if (!found || (await remoteKeysOf(found)) === known) throw lostBookError(server, error)
     return ask(found)
   }
 }
