@@ -84,14 +84,19 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): (actionK
     const action = isOwn && !replacesRecording ? ownDownloadAction(format) : asked
     if (action === 'download') return inputs.onDownload(holder, format)
     if (action === 'cancel') return inputs.onCancelDownload(holder, format)
+    // The menu then offers to remove that one, as if nothing had happened
+    const hasOther = book.sources.some(
+      (copy) => copy.bookUuid !== holder && copy[`${format}DownloadStatus`] === 'DOWNLOADED',
+    )
+    const question = withRecordingWarning(
+      isOwn
+        ? `Are you sure you want to remove the ${format} from "${book.title}"?`
+        : `Remove the ${format} of "${book.title}" from this device? It stays on its server.`,
+      removalLosesRecording(book, holder, format),
+    )
     const texts = deletionConfirmation(book, holder, format) ?? {
       title: `Remove ${getFormatLabel(format)}`,
-      message: withRecordingWarning(
-        isOwn
-          ? `Are you sure you want to remove the ${format} from "${book.title}"?`
-          : `Remove the ${format} of "${book.title}" from this device? It stays on its server.`,
-        removalLosesRecording(book, holder, format),
-      ),
+      message: hasOther ? `${question} The other ${format} stays on this device.` : question,
     }
     void showDestructiveConfirmation('removeDownload', () => inputs.onDeleteDownload(holder, format), texts)
   }

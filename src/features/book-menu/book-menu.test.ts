@@ -163,6 +163,14 @@ test.each<[SmallBook[], 'files' | 'format' | 'copy', string]>([
   [[linked, { ebook: 'DOWNLOADED', audiobook: 'DOWNLOADED' }], 'format', "the ebook's files"],
   [[linked, { ebook: 'DOWNLOADED', audiobook: 'NONE' }], 'copy', 'this version and its files'],
   [[linked, { on: 'Tales', ebook: 'DOWNLOADED', audiobook: 'DOWNLOADED' }], 'files', 'stays on its server'],
+  [
+    [
+      { ...linked, ebook: 'DOWNLOADED' },
+      { on: 'Tales', ebook: 'DOWNLOADED' },
+    ],
+    'files',
+    'The other ebook stays on this device.',
+  ],
   [[{ ebook: 'DOWNLOADED', audiobook: 'DOWNLOADED' }], 'copy', 'removes the book and its files'],
 ])('removing the last ebook of %j deletes its %s', async (copies, removal, question) => {
   const book = await addEntry(...copies)
