@@ -59,14 +59,17 @@ export function useTypographyControls(bookUuid?: string | null) {
   }
 }
 
+/** The names of the page's themes. One that no longer exists, as after a restore, is null: the page follows the app. */
+function pageThemeNames({ colorThemes, voduro }: GlobalPreferences) {
+  const nameFor = (dark: boolean) => resolveVoduroPageTheme(colorThemes, voduro, dark)?.name ?? null
+  return { pageLightTheme: nameFor(false), pageDarkTheme: nameFor(true) }
+}
+
 export function usePageThemeControls(bookUuid: string) {
-  const { global, own } = useReadingPreferences(bookUuid)
+  const { preferences, global, own } = useReadingPreferences(bookUuid)
   const [updateBook] = useUpdateBookPreferenceMutation()
-  const base = {
-    pageLightTheme: global.voduro.pageLightTheme ?? null,
-    pageDarkTheme: global.voduro.pageDarkTheme ?? null,
-  }
-  const page = { ...base, ...own?.voduro }
+  const base = pageThemeNames(global)
+  const page = { ...own?.voduro, ...pageThemeNames(preferences) }
   return {
     page,
     themesFor: (dark: boolean) => pageThemeChoices(global.colorThemes, dark),
