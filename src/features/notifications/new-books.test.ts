@@ -87,10 +87,17 @@ test('a book that arrives on two servers at once is announced once', async () =>
     await subscribeToServer(server.uuid, name)
     servers.push(server)
   }
-  const createdAt = new Date().toISOString().slice(0, 19).replace('T', ' ')
-  for (const peer of [north, south]) peer.addBook({ title: 'Day Ferry', authors: ['Ida Lund'], createdAt })
-  const notices = await Promise.all(servers.map(sync))
-  expect(notices.flat()).toEqual([expect.stringContaining('Day Ferry')])
+  // The second while the app was closed for days
+  for (const [title, days] of [
+    ['Day Ferry', 0],
+    ['Salt Road', 3],
+  ] as const) {
+    const added = new Date(Date.now() - days * 86_400_000)
+    const createdAt = added.toISOString().slice(0, 19).replace('T', ' ')
+    for (const peer of [north, south]) peer.addBook({ title, authors: ['Ida Lund'], createdAt })
+    const notices = await Promise.all(servers.map(sync))
+    expect(notices.flat()).toEqual([expect.stringContaining(title)])
+  }
 })
 
 test('a new book of a server that is off is announced once the server is on', async () => {

@@ -58,15 +58,16 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
 }
 
 /**
- * Checks which copies are new: those that were added within the last day to a server with a baseline, and haven't been
- * seen.
+ * Checks which copies are new: those on a server with a baseline that haven't been seen, and were added at most a day
+ * before the candidate. How long ago that was doesn't matter, as the app may have been closed since.
  */
 async function readMemberVerdicts(candidates: readonly NewBookCandidate[]): Promise<MemberVerdict[]> {
-  const isNew = sql<number>`(${isUnseen} and datetime(book.created_at) >= datetime('now', '-1 day')
+  const isNew = sql<number>`(${isUnseen} and datetime(book.created_at) >= datetime(candidate.created_at, '-1 day')
     and exists (select 1 from notification_state where server_uuid = book.server_uuid))`
   const members = await db
     .selectFrom('bookEntryMember as entry')
     .innerJoin('book', 'book.uuid', 'entry.memberUuid')
+    .innerJoin('book as candidate', 'candidate.uuid', 'entry.bookUuid')
     .select(['entry.bookUuid as candidateUuid', 'entry.memberUuid', isNew.as('isNew')])
     .where('entry.bookUuid', 'in', valueList(candidates.map(({ bookUuid }) => bookUuid)))
     .execute()
