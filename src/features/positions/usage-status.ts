@@ -1,4 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import {
@@ -21,6 +23,7 @@ import { playbackEnded, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { isAtEnd } from './place-rules.ts'
+import { projectSpotInto } from './project-spot.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 
 /* Moves a book between "Unread", "Reading" and "Completed" by its place. */
@@ -31,6 +34,9 @@ const readLivePlace = (bookUuid: string) =>
     () => null,
   )
 const isSerial = (bookUuid: string) => isSerialBook(bookUuid).catch(() => false)
+
+const endOfBookLocator = (place: Locator | null | undefined): Locator | null =>
+  place?.href ? withTotalProgression(place, 1) : null
 
 async function setStatus(
   dispatch: AppDispatch,
@@ -43,6 +49,26 @@ async function setStatus(
   return dispatch(
     bookRecordEndpoints.endpoints.updateStatus.initiate({ bookUuid, statusUuid, place }, { track: false }),
   )
+}
+
+/** Whether a linked serial goes on where this edition of it ends. Then neither is finished. */
+async function endsWithinSerial(bookUuid: string, end: Locator | null): Promise<boolean> {
+  if (!end) return false
+  const [, ...copies] = await entryMemberUuidsOf(bookUuid)
+  for (const uuid of copies) {
+    const target = (await isSerial(uuid)) && (await getBookRow(uuid))
+    if (!target) continue
+    const spot = {
+      sourceBookUuid: bookUuid,
+      sourceLocator: end,
+      target,
+      kind: 'text',
+      format: 'ebook',
+    } as const
+    const there = await projectSpotInto(spot)
+    if (there && !isAtEnd(there)) return true
+  }
+  return false
 }
 
 /** Updates the status to the progress. A missing fraction or locator is read from the book's row; null stays null. */
@@ -69,7 +95,8 @@ export async function reconcileStatusWithUsage(
     // More episodes or chapters will follow
     if (
       book.podcast ||
-      ((await isSerial(bookUuid)) && !serialMayComplete(locator?.href, fraction ?? 0, hrefs))
+      ((await isSerial(bookUuid)) && !serialMayComplete(locator?.href, fraction ?? 0, hrefs)) ||
+      (await endsWithinSerial(bookUuid, endOfBookLocator(locator)))
     )
       wanted = 'Reading'
   }
@@ -78,9 +105,6 @@ export async function reconcileStatusWithUsage(
     logger.info('[StatusRule] demoting Completed → Reading on replay', { bookUuid, fraction })
   await setStatus(dispatch, bookUuid, wanted)
 }
-
-const endOfBookLocator = (place: Locator | null | undefined): Locator | null =>
-  place?.href ? withTotalProgression(place, 1) : null
 
 /** Marks a book whose audio was played to its end. */
 export async function finishPlayedBook(
@@ -95,6 +119,7 @@ export async function finishPlayedBook(
   const end = (await isSerial(uuid))
     ? null
     : endOfBookLocator((await readLivePlace(uuid)) ?? book.position?.locator)
+  if (await endsWithinSerial(uuid, end)) return
   const completed = book.status?.name !== 'Completed'
   if (completed) {
     const { error } = await setStatus(dispatch, uuid, 'Completed', end)
