@@ -35,6 +35,7 @@ import type { RootState } from '#app/store/types.ts'
 import { noteSpoken } from './linked-seek.ts'
 import { heardSentenceRowLocator, linkedHighlightForClip } from './sentences.ts'
 import {
+  linkedReadalongClipsAdded,
   linkedReadalongSentenceChanged,
   linkedReadalongSentenceCleared,
   linkedReadalongStopped,
@@ -160,7 +161,25 @@ async function catchUp(store: Store): Promise<void> {
   logger.info('[linkedFollowWrite] caught up on return', { via })
 }
 
+/** Shows the sentence to which the listener has moved the paused player, once it is recognised. */
+async function showSought(store: Store): Promise<void> {
+  const { linkedReadalong, playback } = store.getState()
+  const pair = getFollowedPair(store.getState())
+  if (!pair || linkedReadalong.locator || playback.isPlaying) return
+  const [clip, soughtAt, text] = await Promise.all([
+    nativePlayer.getCurrentClip(),
+    nativePlayer.getHeardAt(),
+    getBookPosition(pair.ebook),
+  ])
+  // A page that was turned since is newer
+  if (clip && soughtAt > (text?.timestamp ?? 0)) store.dispatch(playerClipChanged({ clip }))
+}
+
 export function startFollowWriteListeners(): void {
+  startAppListening({
+    actionCreator: linkedReadalongClipsAdded,
+    effect: (_action, store) => showSought(store),
+  })
   startAppListening({
     actionCreator: playerClipChanged,
     async effect({ payload: { clip } }, store) {

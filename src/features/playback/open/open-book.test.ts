@@ -40,6 +40,7 @@ import { flushRecordedPositions } from '#app/features/positions/recorded-positio
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
 import {
+  linkedReadalongClipsAdded,
   linkedReadalongSentenceChanged,
   linkedReadalongStarted,
   linkedReadalongStopped,
@@ -662,6 +663,33 @@ test('a double tap in a linked ebook does not undo a Pause pressed while its sen
   await nativePlayer.pause()
   await expect.poll(place).toEqual(['a', 'two b.mp3', 300])
   expect(await nativePlayer.getIsPlaying()).toBe(false)
+})
+
+test('a linked text follows a jump of the paused player once its words are recognised, unless a page was turned since', async () => {
+  await addAudiobook('jumped')
+  await addBooks({ beside: { ebook: 'DOWNLOADED' } })
+  await open('jumped')
+  dispatch(linkedReadalongStarted({ audioBookUuid: 'jumped', ebookBookUuid: 'beside' }))
+  onTestFinished(() => void dispatch(linkedReadalongStopped()))
+  const locator = { href: '2.xhtml', type: 'text/html', text: { highlight: 'So it went.' } }
+  async function recognise(relativeUrl: string) {
+    const times = { start: 0, end: 9, duration: 9 }
+    await nativePlayer.appendClips([{ relativeUrl, fragmentId: 'lr-7', ...times, locator }])
+    dispatch(linkedReadalongClipsAdded({ count: 1 }))
+  }
+  const lit = () => store.getState().linkedReadalong.locator
+  dispatch(nextTrackPressed())
+  await expect.poll(place).toEqual(['jumped', 'two b.mp3', 0])
+  await recognise('two b.mp3')
+  await expect.poll(lit).toEqual(locator)
+
+  dispatch(prevTrackPressed())
+  await expect.poll(lit).toBeNull()
+  const turnedTo = { href: '1.xhtml', type: 'text/html' }
+  await setEntryPosition([{ bookUuid: 'beside', locator: turnedTo }], Date.now())
+  await recognise('one.mp3')
+  await getStoredPosition('beside')
+  expect(lit()).toBeNull()
 })
 
 test('of opens in quick succession the last one gets the player, and retires the sleep timer', async () => {
