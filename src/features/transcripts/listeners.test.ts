@@ -33,6 +33,7 @@ import {
   transcriptClosed,
   transcriptOpened,
 } from './slice.ts'
+import { forgetTranscript } from './whole-book.ts'
 
 const speech = await vi.hoisted(async () =>
   (await import('../../../test/scripted-recognizer.ts')).installScriptedRecognizer(),
@@ -162,6 +163,22 @@ describe('the panel', () => {
     open('patchy')
     await status().toBe('ready')
     expect(minutesShown()).toEqual([2])
+  })
+
+  test('shows no words of a transcript that was deleted, such as one in a wrong language', async () => {
+    await load('misheard')
+    open('misheard')
+    await status().toBe('ready')
+    store.dispatch(transcriptClosed())
+    await forgetTranscript(store, 'misheard', speech)
+    const { ensureTranscript } = speech
+    vi.spyOn(speech, 'ensureTranscript').mockImplementation(async (request) => ({
+      ...(await ensureTranscript(request)),
+      words: [{ t: 'Ebbe', s: 2.5, e: 3 }],
+    }))
+    open('misheard')
+    await status().toBe('ready')
+    expect(state().transcript.words).toEqual({ 'misheard.mp3': [{ t: 'Ebbe', s: 2.5, e: 3 }] })
   })
 
   test('pages through a finished transcript without recognition, until the download goes', async () => {

@@ -64,6 +64,10 @@ export const transcriptSlice = createSlice({
       state.reason = payload.reason
     },
   },
+  extraReducers: (builder) =>
+    builder.addCase(bookTranscriptForgotten, (state, { payload }) => {
+      if (payload.audioBookUuid === state.audioBookUuid) state.words = {}
+    }),
 })
 export const {
   transcriptOpened,

@@ -75,6 +75,7 @@ export async function reconcileTranscript(
   if (row?.status === 'COMPLETE' && answer && answer.stored < answer.total) {
     // The transcript was made from another edition's files, or its own file is missing
     await deleteAudiobookTranscript(audioBookUuid)
+    dispatch(bookTranscriptForgotten({ audioBookUuid }))
     await outdateIndex(audioBookUuid, 'audio')
     row = null
   }
