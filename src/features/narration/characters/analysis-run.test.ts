@@ -1,12 +1,14 @@
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { castFileOf } from '#app/database/storage/cast-files.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { lecternNarration } from '#app/platform/speech/narration.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
+import { interceptDeviceCalls } from '../../../../test/connect-device.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addBooks, linkBooks } from '../../../../test/small-library.ts'
 import { analysisRun, analyzedBefore, startAnalysis } from './analysis-run.ts'
@@ -82,6 +84,23 @@ test('a book that waited is analysed next; of a replaced ebook the changed chapt
     expect(found.speakers[0]).toMatchObject({ name: 'Anna', voiceIds })
   }
   expect(generate).toHaveBeenCalledTimes(1)
+})
+
+test('what a full disk kept from being saved is analysed again once there is room', async () => {
+  await addBook('crowded')
+  generate.mockResolvedValue({ text: 'Q1 | Anna | female', refused: false })
+  const cast = castFileOf('crowded')
+  let saved = 0
+  onTestFinished(() => interceptDeviceCalls())
+  interceptDeviceCalls((call, [uri]) => {
+    if (call === 'narration.writeText' && uri === cast && ++saved === chapters.length)
+      throw new Error('ENOSPC: no space left on device')
+  })
+  await startAnalysis('crowded')
+  expect(analysisRun('crowded')).toMatchObject({ status: 'failed', error: DISK_FULL_MESSAGE })
+  await startAnalysis('crowded')
+  expect(analysisRun('crowded')).toMatchObject({ status: 'done' })
+  expect(JSON.parse(await files.readText(cast))).toMatchObject({ chapters })
 })
 
 test('a book that is deleted while it is analysed leaves no cast', async () => {

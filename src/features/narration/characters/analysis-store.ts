@@ -58,9 +58,17 @@ export async function loadAnalysis(bookUuid: string): Promise<SpeakerAnalysis | 
 
 /** Saves an analysis. The object is also cached, so don't change it afterwards. */
 export async function saveAnalysis(analysis: SpeakerAnalysis): Promise<void> {
-  analyses.set(analysis.bookUuid, analysis)
-  await lecternNarration.writeText(castFileOf(analysis.bookUuid), JSON.stringify(analysis))
-  notify(analysis.bookUuid)
+  const { bookUuid } = analysis
+  const former = analyses.get(bookUuid) ?? null
+  analyses.set(bookUuid, analysis)
+  try {
+    await lecternNarration.writeText(castFileOf(bookUuid), JSON.stringify(analysis))
+  } catch (error) {
+    // Otherwise it would count as saved until the app closes
+    if (analyses.get(bookUuid) === analysis) analyses.set(bookUuid, former)
+    throw error
+  }
+  notify(bookUuid)
 }
 
 /** Removes those of all copies. */
