@@ -11,9 +11,11 @@ beforeAll(async () => {
 })
 const encode = (value: unknown) => `v1.${Buffer.from(JSON.stringify(value)).toString('base64url')}`
 
-test('a shared book comes back as it went, whatever it is called', () => {
+test('a shared book comes back as it went, whatever it is called, with the id of a linked copy', () => {
   const book = { title: 'Les Misérables 悲惨世界 🎩', authors: [{ name: 'Victor Hugo' }] }
-  const link = shares.buildBookShareLink({ ...book, serverBookUuid: null, opdsEntryId: 'urn:1' })
+  const imported = { serverBookUuid: null, opdsEntryId: null }
+  const sources = [imported, { ...imported, opdsEntryId: 'urn:1' }]
+  const link = shares.buildBookShareLink({ ...book, ...imported, sources })
   expect(link).toMatch(/\/s\/book#v1\.[\w-]+$/)
   expect(shares.decodeSharePayload(link.split('#')[1]!)).toEqual({
     k: 'b',

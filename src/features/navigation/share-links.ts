@@ -70,19 +70,20 @@ export const buildBookShareUrl = (payload: BookPayload): string =>
 export const buildServerShareUrl = (payload: ServerPayload): string =>
   `${SHARE_ORIGIN}${SHARE_SERVER_PATH}#${encodeSharePayload(payload)}`
 
-export const buildBookShareLink = (book: {
-  title: string
-  authors: { name: string }[]
-  serverBookUuid: string | null
-  opdsEntryId: string | null
-}): string =>
-  buildBookShareUrl({
+type SourceIds = { serverBookUuid: string | null; opdsEntryId: string | null }
+/** Of linked copies, the one that represents them may be imported, and have no id. */
+export function buildBookShareLink(
+  book: SourceIds & { title: string; authors: { name: string }[]; sources: SourceIds[] },
+): string {
+  const copy = [book, ...book.sources].find((each) => each.serverBookUuid ?? each.opdsEntryId)
+  return buildBookShareUrl({
     k: 'b',
     t: book.title,
     a: book.authors[0]?.name,
-    s: book.serverBookUuid ?? undefined,
-    o: book.opdsEntryId ?? undefined,
+    s: copy?.serverBookUuid ?? undefined,
+    o: copy?.opdsEntryId ?? undefined,
   })
+}
 
 /** Whoever gets the link enters a personal key or a login of their own. */
 export const buildServerShareLink = (server: {
