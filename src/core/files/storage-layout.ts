@@ -31,8 +31,10 @@ export const getBooksDirectoryUrl = (): string => `${dataDirectory}${BOOKS_DIR}/
 export const getMetadataDirectoryUrl = (): string => `${dataDirectory}database/`
 
 type Named = { uuid: string; title: string; serverUuid: string | null; serverName: string | null }
-/** The folder for a new book, relative to the data folder. */
+/** The folder for a new book, relative to the data folder. A book that comes back keeps the one it had. */
 export function computeBookStorageDir({ uuid, title, serverUuid, serverName }: Named): string {
+  const former = folders().get(uuid)
+  if (former) return former
   const source = serverUuid
     ? sanitizeForFilename(serverName, 'Server') + idSuffix(serverUuid)
     : sideloadFolder()

@@ -11,6 +11,7 @@ import {
   renameServer,
 } from '#app/database/servers/server-identity.ts'
 import { findServer } from '#app/database/servers/servers.ts'
+import { findFormerFolders } from '#app/database/storage/book-files.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { replaceNotes } from './former-books.ts'
 
@@ -136,6 +137,7 @@ export async function takeFormerBooks(
     await sql`update or ignore book set server_uuid = ${serverUuid}, ${sql.ref(column)} = value ->> 'id',
         server_updated_at = null, removed_from_server_at = null, removed_from_server_name = null
       from json_each(${JSON.stringify(stayed)}) where book.uuid = value ->> 'uuid'`.execute(db)
+  if (former.size) await findFormerFolders(former.values())
   // What was read meanwhile, here or in a linked copy, still has to reach the server
   const returning = [...former.values(), ...stayed.map(({ uuid }) => uuid)]
   await notePlacesMissing(returning)

@@ -1,5 +1,6 @@
 import { parentOf, pathSizeBytes } from '#app/core/files/file-operations.ts'
 import {
+  BOOKS_DIR,
   earlierArchiveUrl,
   getAudiobookTranscriptUrl,
   getBookDirUrl,
@@ -16,6 +17,7 @@ import {
   hasBookStorageInfo,
   isChosenCover,
   removeBookStorageDir,
+  setBookStorageDir,
   storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -194,6 +196,17 @@ export async function deleteDepartedFiles(bookUuids: readonly string[]): Promise
     const names = new Set(await files.list(dataDirectory + parent).catch(() => []))
     for (const uuid of uuids) if (names.has(pathOf(uuid).at(-1)!)) await deleteDownloadedFiles(uuid)
   }
+}
+
+/** Finds what `deleteDownloadedFiles` left for books that come back. Their source may have another name and id now. */
+export async function findFormerFolders(bookUuids: Iterable<string>): Promise<void> {
+  const wanted = new Set(bookUuids)
+  const namesIn = (dir: string) => files.list(dataDirectory + dir).catch(() => [])
+  for (const source of await namesIn(BOOKS_DIR))
+    for (const name of await namesIn(`${BOOKS_DIR}/${source}`)) {
+      const uuid = /[[(]([^[(]+)[\])]$/.exec(name)?.[1]
+      if (uuid && wanted.has(uuid)) setBookStorageDir(uuid, `${BOOKS_DIR}/${source}/${name}`)
+    }
 }
 
 /** Moves a format to another copy of the book. Returns true when there was something to move. */
