@@ -154,7 +154,9 @@ test('an engine that crashes fails only its job, which then goes on with the cha
   const progress = lecternNarration.addListener('narrationProgress', (job) => {
     if (job.chaptersDone !== 1) return
     progress.remove()
-    engines.at(-1)!.kill('SIGKILL')
+    const engine = engines.at(-1)!
+    // Between two requests, its end would harm no job
+    vi.spyOn(engine, 'send').mockImplementation(() => engine.kill('SIGKILL'))
   })
   await queue('crashed')
   await queue('behind')
