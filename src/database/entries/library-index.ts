@@ -2,7 +2,6 @@ import { memoize } from 'es-toolkit/function'
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { letterForName } from '#app/database/books/text.ts'
-import { UNKNOWN_AUTHOR } from '#app/database/books/unknown-author.ts'
 import { db } from '#app/database/handles.ts'
 import { entryMemberUuids, leastOfCopies } from '#app/database/links/entry-members.ts'
 import { sortKeyOf } from '#app/database/sort-key.ts'
@@ -53,16 +52,13 @@ const lettered = (rows: readonly { uuid: string; initial: number | null }[]): Li
   rows.map(({ uuid, initial }) => ({ uuid, letter: letterOf(initial) }))
 const byTitle = sortKeyOf(sql`title`)
 
-/** The first known author of all copies that the entry shows. */
-const entryAuthor = () => {
-  const known = leastOfCopies<string | null>(
-    (bookUuid) =>
-      sql`(select nullif(copy.first_author, ${UNKNOWN_AUTHOR}) from book copy
-        where copy.uuid = ${bookUuid} and not ${isReplaced('copy.uuid', 'authors')})`,
+/** The first author of all copies, without those whose authors the entry doesn't show. */
+const entryAuthor = () =>
+  leastOfCopies<string | null>(
+    (bookUuid) => sql`(select copy.first_author from book copy
+      where copy.uuid = ${bookUuid} and not ${isReplaced('copy.uuid', 'authors')})`,
     sql`book.first_author`,
   )
-  return sql<string | null>`coalesce(${known}, book.first_author)`
-}
 
 function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: 'asc' | 'desc') {
   // With an offset, the database looks up each name once, not for the letter and again for the order
