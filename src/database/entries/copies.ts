@@ -67,26 +67,26 @@ export const ofEntry = (column: string): RawBuilder<SqlBool> =>
 
 type CopiedList = 'authors' | 'narrators' | 'tags' | 'series'
 /** The copies without a known author whose entry has one from another copy. */
-const namedByOthers = sql`(select link.book_uuid
+const namedByOthers = sql`select link.book_uuid
   from book_to_creator credit
     join book_link link on link.book_uuid = credit.book_uuid
     join book_link own on own.group_uuid = link.group_uuid
     join book copy on copy.uuid = own.book_uuid
   where exists (select 1 from creator where name = ${UNKNOWN_AUTHOR})
     and credit.creator_uuid in (select uuid from creator where name = ${UNKNOWN_AUTHOR})
-    and copy.first_author <> ${UNKNOWN_AUTHOR} and ${isUsable('copy')})`
+    and copy.first_author <> ${UNKNOWN_AUTHOR} and ${isUsable('copy')}`
 /**
- * Whether another copy's people, tags or series replace those of a copy: because the user has corrected them, or because this copy
- * has no known author.
+ * Whether another copy's people, tags or series replace those of a copy: because the user has corrected them, or because
+ * this copy has no known author.
  */
 export function isReplaced(column: string, list: CopiedList): RawBuilder<SqlBool> {
   if (!linkingEnabled()) return sql`false`
   const corrected = sql`(select uuid from book copy join book_metadata_override on book_uuid = copy.uuid
     where fields -> ${sql.lit(`$.${list}`)} is not null and ${isUsable('copy')})`
-  return sql`(${sql.ref(column)} in (select link.book_uuid from book_link own
-        join book_link link on link.group_uuid = own.group_uuid
-        where own.book_uuid in ${corrected} and link.book_uuid not in ${corrected})
-      ${list === 'authors' ? sql`or ${sql.ref(column)} in ${namedByOthers}` : sql``})`
+  return sql`${sql.ref(column)} in (select link.book_uuid from book_link own
+      join book_link link on link.group_uuid = own.group_uuid
+      where own.book_uuid in ${corrected} and link.book_uuid not in ${corrected}
+    ${list === 'authors' ? sql`union all ${namedByOthers}` : sql``})`
 }
 /** The same as `ofEntry` for people or tags. */
 export const ofEntryList = (column: string, list: CopiedList): RawBuilder<SqlBool> =>
