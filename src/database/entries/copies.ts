@@ -66,23 +66,27 @@ export const ofEntry = (column: string): RawBuilder<SqlBool> =>
     : sql`${sql.ref(column)} = book.uuid`
 
 type CopiedList = 'authors' | 'narrators' | 'tags' | 'series'
+// Bound to a parameter, it would make SQLite prepare the whole statement anew at each run
+const unknownAuthor = sql.lit(UNKNOWN_AUTHOR)
 /** The copies without a known author whose entry has one from another copy. */
 const namedByOthers = sql`select link.book_uuid
   from book_to_creator credit
     join book_link link on link.book_uuid = credit.book_uuid
     join book_link own on own.group_uuid = link.group_uuid
     join book copy on copy.uuid = own.book_uuid
-  where exists (select 1 from creator where name = ${UNKNOWN_AUTHOR})
-    and credit.creator_uuid in (select uuid from creator where name = ${UNKNOWN_AUTHOR})
-    and copy.first_author <> ${UNKNOWN_AUTHOR} and ${isUsable('copy')}`
+  where exists (select 1 from creator where name = ${unknownAuthor})
+    and credit.creator_uuid in (select uuid from creator where name = ${unknownAuthor})
+    and copy.first_author <> ${unknownAuthor} and ${isUsable('copy')}`
 /**
  * Whether another copy's people, tags or series replace those of a copy: because the user has corrected them, or because
  * this copy has no known author.
  */
 export function isReplaced(column: string, list: CopiedList): RawBuilder<SqlBool> {
   if (!linkingEnabled()) return sql`false`
-  const corrected = sql`(select uuid from book copy join book_metadata_override on book_uuid = copy.uuid
-    where fields -> ${sql.lit(`$.${list}`)} is not null and ${isUsable('copy')})`
+  // A plain join would go through all books, and few of them are edited
+  const corrected = sql`(select copy.uuid
+    from book_metadata_override edit cross join book copy on copy.uuid = edit.book_uuid
+    where edit.fields -> ${sql.lit(`$.${list}`)} is not null and ${isUsable('copy')})`
   return sql`${sql.ref(column)} in (select link.book_uuid from book_link own
       join book_link link on link.group_uuid = own.group_uuid
       where own.book_uuid in ${corrected} and link.book_uuid not in ${corrected}
