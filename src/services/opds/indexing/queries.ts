@@ -2,10 +2,14 @@ import { sql } from 'kysely'
 import { insertIfParentsExist, logSkippedWrite } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import type { TableRow, TableRowChange } from '#app/database/schema.ts'
-import { listServerLibraries, type ServerLibrary } from '#app/database/servers/libraries.ts'
+import {
+  ensureDefaultServerLibraries,
+  listServerLibraries,
+  type ServerLibrary,
+} from '#app/database/servers/libraries.ts'
 import { findServer, getServers } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { fromEveryFormat } from '#app/features/downloads/queries.ts'
+import { requestedBooks } from '#app/features/downloads/queries.ts'
 
 export type OpdsLibraryIndex = TableRow<'opdsLibraryIndex'>
 export type OpdsIndexChange = TableRowChange<'opdsLibraryIndex'>
@@ -69,15 +73,12 @@ export async function ensureOpdsLibraryIndex({
  */
 export async function withoutTakenBooks(bookUuids: readonly string[]): Promise<string[]> {
   if (!bookUuids.length) return []
-  const downloads = fromEveryFormat(
-    (format) => sql`select book_uuid from ${sql.table(format)} where download_status <> 'NONE'`,
-  )
   const books = await db
     .selectFrom('book')
     .select('uuid')
     .where('uuid', 'in', valueList(bookUuids))
     // Only books from an index have a stamp
-    .where(sql<boolean>`(server_updated_at is not null or uuid not in (${downloads}))`)
+    .where(sql<boolean>`(server_updated_at is not null or uuid not in (${requestedBooks}))`)
     .execute()
   return books.map(({ uuid }) => uuid)
 }
@@ -128,8 +129,9 @@ export async function enableIndexForNewOpdsServer({
 export async function enableIndexForUnsetOpdsCatalogs(): Promise<string[]> {
   const enabled: string[] = []
   for (const { uuid: serverUuid, baseUrl: rootUrl, provider } of await getServers()) {
-    const libraryUuid =
-      provider === 'opds_manual' && (await enableIndexForNewOpdsServer({ serverUuid, rootUrl }))
+    if (provider !== 'opds_manual') continue
+    await ensureDefaultServerLibraries({ serverUuid, provider })
+    const libraryUuid = await enableIndexForNewOpdsServer({ serverUuid, rootUrl })
     if (libraryUuid) enabled.push(libraryUuid)
   }
   return enabled
