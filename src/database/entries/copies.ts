@@ -74,8 +74,7 @@ const namedByOthers = sql`select link.book_uuid
     join book_link link on link.book_uuid = credit.book_uuid
     join book_link own on own.group_uuid = link.group_uuid
     join book copy on copy.uuid = own.book_uuid
-  where exists (select 1 from creator where name = ${unknownAuthor})
-    and credit.creator_uuid in (select uuid from creator where name = ${unknownAuthor})
+  where credit.creator_uuid in (select uuid from creator where name = ${unknownAuthor})
     and copy.first_author <> ${unknownAuthor} and ${isUsable('copy')}`
 /**
  * Whether another copy's people, tags or series replace those of a copy: because the user has corrected them, or because

@@ -90,7 +90,7 @@ export async function getRecentlyEngagedBooks(limit = 20): Promise<LibraryEntry[
     .select('book.uuid')
     .where(entryHasPosition())
     .orderBy(entryPositionTimestamp(), 'desc')
-    .limit(limit)
+    .limit(sql.lit(limit))
   const rows = await libraryEntryQuery('getRecentlyEngagedBooks')
     .where('book.uuid', 'in', latest)
     .orderBy(entryPositionTimestamp(), 'desc')

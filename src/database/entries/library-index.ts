@@ -32,10 +32,7 @@ export async function getLibraryBookCount(
 
 /** When the entry's first copy was added. */
 export const entryAddedAt = (): RawBuilder<string> =>
-  leastOfCopies(
-    (bookUuid) => sql`(select copy.created_at from book copy where copy.uuid = ${bookUuid})`,
-    sql`book.created_at`,
-  )
+  leastOfCopies((book) => sql.ref<string>(`${book}.createdAt`))
 
 /**
  * The text's first character, as a number: that way 10,000 rows are made and sent a tenth faster. Most begin with a plain
@@ -55,8 +52,7 @@ const byTitle = sortKeyOf(sql`title`)
 /** The first author of all copies, without those whose authors the entry doesn't show. */
 const entryAuthor = () =>
   leastOfCopies<string | null>(
-    (bookUuid) => sql`(select copy.first_author from book copy
-      where copy.uuid = ${bookUuid} and not ${isReplaced('copy.uuid', 'authors')})`,
+    () => sql`iif(${isReplaced('copy.uuid', 'authors')}, null, copy.first_author)`,
     sql`book.first_author`,
   )
 
@@ -64,8 +60,8 @@ function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: '
   // With an offset, the database looks up each name once, not for the letter and again for the order
   const named = entries
     .select(['book.uuid', 'book.title', entryAuthor().as('author')])
-    .limit(-1)
-    .offset(0)
+    .limit(sql.lit(-1))
+    .offset(sql.lit(0))
   return db
     .selectFrom(named.as('entry'))
     .select(['uuid', initialOf(sql`author`)])
@@ -91,8 +87,8 @@ export async function getLibraryBookIndex(filter: LibraryFilter = {}): Promise<L
   if (relation?.kind === 'series' && !sortBy) {
     const series = valueList(relationSeriesUuids(relation))
     const position = leastOfCopies<number | null>(
-      (bookUuid) => sql`(select min(position) from book_to_series
-        where book_uuid = ${bookUuid} and series_uuid in ${series} and not ${isReplaced('bookUuid', 'series')})`,
+      (book) => sql`(select min(position) from book_to_series
+        where book_uuid = ${sql.ref(`${book}.uuid`)} and series_uuid in ${series} and not ${isReplaced('bookUuid', 'series')})`,
     )
     const inOrder = await entries
       .select(position.as('seriesPosition'))

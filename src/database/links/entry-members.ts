@@ -27,15 +27,14 @@ export const entryMemberUuids = (): RawBuilder<string> =>
  * The least value among the query's `book` and those linked with it, whether or not linking is on. Most books have no
  * link, so for a read of all entries this is much faster than a look at `everyCopy` for each.
  */
-export function leastOfCopies<T>(
-  valueOf: (bookUuid: RawBuilder<unknown>) => RawBuilder<T>,
-  own = valueOf(sql`book.uuid`),
-): RawBuilder<T> {
-  const copies = sql`book_link own join book_link link on link.group_uuid = own.group_uuid
-    where own.book_uuid = book.uuid`
-  return sql`iif(${isLinked},
-    (select min(${valueOf(sql`link.book_uuid`)}) from ${copies}), ${own})`
-}
+export const leastOfCopies = <T>(
+  valueOf: (book: 'book' | 'copy') => RawBuilder<T>,
+  own = valueOf('book'),
+): RawBuilder<T> =>
+  sql`iif(${isLinked}, (select min(${valueOf('copy')})
+    from book_link own join book_link link on link.group_uuid = own.group_uuid
+      join book copy on copy.uuid = link.book_uuid
+    where own.book_uuid = book.uuid), ${own})`
 
 /**
  * Whether one of these copies is among the books of a subquery. That is answered once for the whole query, so a read of

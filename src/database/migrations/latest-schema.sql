@@ -9,6 +9,9 @@ CREATE UNIQUE INDEX book_link_veto_pair_idx on book_link_veto (book_key_a, book_
 CREATE INDEX book_local_content_key_idx on book (local_content_key);
 CREATE INDEX book_provider_link_provider_idx on book_provider_link (provider, provider_book_id);
 CREATE UNIQUE INDEX book_server_uuid_server_book_uuid_idx on book (server_uuid, server_book_uuid);
+CREATE INDEX book_to_creator_creator_idx on book_to_creator (creator_uuid, role, book_uuid);
+CREATE INDEX book_to_series_series_idx on book_to_series (series_uuid, book_uuid);
+CREATE INDEX book_to_tag_tag_idx on book_to_tag (tag_uuid, book_uuid);
 CREATE INDEX bookorbit_annotation_book on bookorbit_annotation (book_uuid);
 CREATE INDEX ebook_file_size_idx on ebook (file_size_bytes);
 CREATE INDEX entity_book_canonical_idx on entity (book_uuid, canonical);

@@ -168,6 +168,7 @@ import { matchesByTitleUp } from './steps/1864600000000_matches_by_title.ts'
 import { lostReadaloudsUp } from './steps/1864700000000_lost_readalouds.ts'
 import { outdatedCoversDown, outdatedCoversUp } from './steps/1864800000000_outdated_covers.ts'
 import { heardPageDown, heardPageUp } from './steps/1864900000000_heard_page.ts'
+import { booksByNameDown, booksByNameUp } from './steps/1865000000000_books_by_name.ts'
 
 // Migrations that no longer do anything, but are recorded by name in existing libraries
 const nothing: Migration = { up: async () => {}, down: async () => {} }
@@ -333,5 +334,6 @@ export const migrations: Record<MigrationName, Migration> = {
   '1864700000000_lost_readalouds': { up: lostReadaloudsUp },
   '1864800000000_outdated_covers': { up: outdatedCoversUp, down: outdatedCoversDown },
   '1864900000000_heard_page': { up: heardPageUp, down: heardPageDown },
+  '1865000000000_books_by_name': { up: booksByNameUp, down: booksByNameDown },
   '1757893743063_init': init,
 }

@@ -136,5 +136,6 @@ export const migrationNames = [
   '1864700000000_lost_readalouds',
   '1864800000000_outdated_covers',
   '1864900000000_heard_page',
+  '1865000000000_books_by_name',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]
