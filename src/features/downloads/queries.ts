@@ -19,6 +19,11 @@ import { classifyDownloadError, type DownloadFailureKind, type QueuedDownload } 
 export const fromEveryFormat = (select: (format: BookFormat) => RawBuilder<unknown>): RawBuilder<unknown> =>
   sql.join(BOOK_FORMATS.map(select), sql` union all `)
 
+/** Selects the books of which a download was requested. */
+export const requestedBooks = fromEveryFormat(
+  (format) => sql`select book_uuid from ${sql.table(format)} where download_status <> 'NONE'`,
+)
+
 /** Returns the queue in order, without books whose source is switched off. */
 export async function getQueuedDownloads(): Promise<QueuedDownload[]> {
   const { rows } = await sql<QueuedDownload>`${fromEveryFormat(

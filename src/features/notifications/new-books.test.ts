@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { setPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
 import { switchServer } from '#app/database/servers/servers.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
+import { insertCreateJob } from '#app/features/readalouds/create-jobs.ts'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { checkForNewBooks } from '#app/startup/background-tasks.ts'
 import { store } from '#app/startup/store.ts'
@@ -11,9 +12,11 @@ import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
+import { addBooks, addServer } from '../../../test/small-library.ts'
 import { subscribeToAuthor, subscribeToServer } from './follows.ts'
 import { whenNewBooksEvaluated } from './listeners.ts'
 import { pickNewEntries, selectMatchingBooks } from './new-book-rules.ts'
+import { evaluateNewBookNotifications } from './new-books.ts'
 
 const shown = installNotifications()
 const [home, work, early] = await Promise.all([startStoryteller(), startStoryteller(), startStoryteller()])
@@ -133,6 +136,27 @@ test('a new show is not announced as a book while podcasts are hidden, nor later
   expect(await syncDen()).toEqual([])
   peer.put({ id: 'talk', title: 'Talk', episodes: [] })
   expect(await syncDen()).toEqual([expect.stringContaining('Talk was added to Den')])
+})
+
+test('a book that the user has borrowed, or uploads for a readaloud, is not announced', async () => {
+  await addServer('Quay', 'storyteller_manual')
+  await addBooks({ Known: { on: 'Quay', serverBookUuid: 'known' } })
+  await subscribeToServer('Quay', 'Quay')
+  await insertCreateJob({
+    entryBookUuid: 'Known',
+    serverUuid: 'Quay',
+    alignAfter: true,
+    targetServerBookUuid: 'sent',
+    ebookHolderUuid: 'Known',
+    audiobookHolderUuid: 'Known',
+  })
+  await addBooks({
+    Borrowed: { on: 'Quay', opdsEntryId: 'loan', ebook: 'DOWNLOADED' },
+    Uploaded: { on: 'Quay', serverBookUuid: 'sent' },
+    Arrived: { on: 'Quay', opdsEntryId: 'arrived' },
+  })
+  await evaluateNewBookNotifications('Quay')
+  expect(shown.splice(0)).toEqual(['New book added: Arrived was added to Quay.'])
 })
 
 test('copies that arrive together are one line, which a follow of either format selects', () => {

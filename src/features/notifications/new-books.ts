@@ -11,6 +11,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { requestedBooks } from '#app/features/downloads/queries.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { addToNotificationBatch, isNotificationBatchActive } from './batch.ts'
@@ -26,6 +27,10 @@ import { postAggregatedNewBooksNotification } from './posting.ts'
 
 const isUnseen = sql<boolean>`(${ownKeySql} is not null
   and not exists (select 1 from notification_state where book_key = ${ownKeySql}))`
+/** The user has borrowed or downloaded it from a catalog's page, or is having a readaloud made of it on the server. */
+const isFromUser = sql`(book.uuid in (${requestedBooks})
+  or ifnull(book.server_book_uuid, '') in (select target_server_book_uuid from readaloud_create_job))`
+
 async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
   const books = await db
     .selectFrom('book')
@@ -109,6 +114,7 @@ async function evaluate(serverUuid: string): Promise<void> {
   const shown = await libraryBooks()
     .select('book.uuid')
     .where('book.uuid', 'in', valueList(matching.map(({ bookUuid }) => bookUuid)))
+    .where(sql<boolean>`not ${isFromUser}`)
     .execute()
   const books = matching.filter(
     ({ bookKey, bookUuid }) => claimed.has(bookKey) && shown.some(({ uuid }) => uuid === bookUuid),
