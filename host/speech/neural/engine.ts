@@ -39,7 +39,7 @@ export async function loadNeuralEngine(folder: string, voices: VoicePackage): Pr
     throw new Error(
       isMemoryShort()
         ? 'There is not enough free memory for this voice.'
-        : 'This voice is damaged. Delete it in Settings → Narration, then download it again.',
+        : 'This voice is damaged. Delete it in Settings → Reading & Listening → Narration, then download it again.',
       { cause },
     )
   })

@@ -12,7 +12,7 @@ import { copyBackupToCloud } from './cloud/copy-backup.ts'
 import { createBackup } from './create-backup.ts'
 import { categoriesForBackup, normalizeBackupCategories } from './labels.ts'
 
-const SEE_PAGE = 'See Settings → Backup & Restore.'
+const SEE_PAGE = 'See Settings → Sync & Notifications → Backup & Restore.'
 const BACKUP_INTERVAL_MS = new Map([
   ['daily', 86_400_000],
   ['weekly', 604_800_000],

@@ -63,7 +63,7 @@ async function offerToCombineVersions(dispatch: AppDispatch) {
   await updatePreference('combineVersionsPrompted', true)
   const confirmed = await showConfirmation(
     'Combine versions of the same book?',
-    "You now have more than one source. Lectern can show one entry for a book held by several servers, with each server's color on its cover badges. You can change this any time in Settings › Linked Books.",
+    "You now have more than one source. Lectern can show one entry for a book held by several servers, with each server's color on its cover badges. You can change this any time in Settings › Books, Lists & Downloads › Linked Books.",
     'Combine',
     { cancel: 'Not Now' },
   )

@@ -53,7 +53,7 @@ async function resolveNarrationVoice(
     if (recordable.length) {
       void showAlert(
         'No voice for this book',
-        'No voice on this device can record in this book’s language. Settings → Narration has voices for more languages.',
+        'No voice on this device can record in this book’s language. Settings → Reading & Listening → Narration has voices for more languages.',
       )
       return null
     }
@@ -61,12 +61,12 @@ async function resolveNarrationVoice(
   if (engine === 'apple')
     void showAlert(
       'No voice available',
-      'No narration voice is available on this device. Choose one in Settings → Narration.',
+      'No narration voice is available on this device. Choose one in Settings → Reading & Listening → Narration.',
     )
   else
     void showAlert(
       'Download the neural voice',
-      'This neural voice isn’t downloaded yet. Open Settings → Narration to download it, or switch to System Voices.',
+      'This neural voice isn’t downloaded yet. Open Settings → Reading & Listening → Narration to download it, or switch to System Voices.',
     )
   return null
 }

@@ -127,7 +127,7 @@ export function PodcastSettingsScreen() {
       {book?.podcast ? (
         <ListSection
           header={book.title}
-          footer="Applies only to this show; until set here it follows Settings > Podcasts. Keeps the newest automatically downloaded episodes; manually downloaded, in-progress, and currently playing episodes are kept. Off stops automatic downloads and keeps what is on the device."
+          footer="Applies only to this show; until set here it follows Settings > Reading & Listening > Podcasts. Keeps the newest automatically downloaded episodes; manually downloaded, in-progress, and currently playing episodes are kept. Off stops automatic downloads and keeps what is on the device."
         >
           <AutoDownloadRow
             title="Auto-Download"

@@ -17,7 +17,7 @@ const FINAL_STOPS = {
   [NOT_PLAYING]: 'Play the audiobook to transcribe it.',
   LR_STREAM_UNFETCHABLE: "This audiobook can't be transcribed as it streams. Download it to transcribe it.",
   LR_STREAM_NETWORK:
-    'A streamed audiobook is transcribed on Wi-Fi. Connect to Wi-Fi, allow streaming on cellular in Settings, Sync & Network, or download the audiobook.',
+    'A streamed audiobook is transcribed on Wi-Fi. Connect to Wi-Fi, allow streaming on cellular in Settings, Sync & Notifications, Sync & Network, or download the audiobook.',
 }
 const FAILURES: Record<Exclude<RecognitionCode, keyof typeof FINAL_STOPS>, string> = {
   LR_AUDIO_MISSING: 'Download the audiobook again to transcribe it.',

@@ -31,7 +31,7 @@ export type SynthesizedChapter = { audioRelPath: string; durationSeconds: number
 
 export const NARRATION_PLAN_VERSION = 1
 export const NO_VOICE_FOR_LANGUAGE =
-  'No voice on this device speaks this book’s language. Settings → Narration has more.'
+  'No voice on this device speaks this book’s language. Settings → Reading & Listening → Narration has more.'
 
 export const narrationStagingPaths = (stagingDir: string) => ({
   planDir: `${stagingDir}plan/`,

@@ -123,7 +123,7 @@ function PreviewSections({
           )}
         </Notes>
       </ListSection>
-      <ListSection footer="Nothing is downloaded. This only updates reading statuses and your To Be Read list. A backup is saved first, so you can restore it from Settings → Backup & Restore → All Backups.">
+      <ListSection footer="Nothing is downloaded. This only updates reading statuses and your To Be Read list. A backup is saved first, so you can restore it from Settings → Sync & Notifications → Backup & Restore → All Backups.">
         <ListRow
           title={`Import read history for ${books(matches.length)}`}
           icon="checkmark.circle"
@@ -183,7 +183,8 @@ export function PrologueImportScreen() {
             <Notes>
               <Counts {...state.counts} />
               <Note>
-                A backup was saved right before importing. To undo, go to Settings → Backup & Restore.
+                A backup was saved right before importing. To undo, go to Settings → Sync & Notifications →
+                Backup & Restore.
               </Note>
             </Notes>
           </ListSection>
@@ -211,7 +212,8 @@ export function PrologueImportScreen() {
           <Notes>
             <Counts {...lastImport} />
             <Text variant="muted" className="text-xs">
-              {new Date(lastImport.at).toLocaleString()} · undo from Settings → Backup & Restore
+              {new Date(lastImport.at).toLocaleString()} · undo from Settings → Sync & Notifications → Backup
+              & Restore
             </Text>
           </Notes>
         </ListSection>

@@ -137,7 +137,7 @@ function DeveloperTools() {
       <LinkingSection />
       <ListSection
         header="Integration mockups"
-        footer="Surface demo-only UI. The Bookstore toggle and Royal Road and Patreon now live in Settings → Lectern Labs."
+        footer="Surface demo-only UI. The Bookstore toggle and Royal Road and Patreon now live in Settings → Dev and QA builds only → Lectern Labs."
       >
         <SwitchRow
           title="Show Patreon Mockup"

@@ -161,7 +161,8 @@ export function CharacterVoicesScreen() {
       <Stack.Screen options={{ title: 'Character Voices', headerRight: () => <DoneButton /> }} />
       {!prefs.characterVoices?.enabled && (
         <SettingsDescription>
-          Turn on Character Voices in Settings, Narration, to hear dialogue in these voices.
+          Turn on Character Voices in Settings, Reading & Listening, Narration, to hear dialogue in these
+          voices.
         </SettingsDescription>
       )}
       <SpeakersSection bookUuid={uuid} analysis={analysis} />

@@ -157,7 +157,7 @@ async function mayStream({ bookUuid, format }: OpenContext): Promise<boolean> {
     openLog.warn('blocked streaming by cellular policy', { bookUuid, format })
     void showAlert(
       'Streaming over cellular is off',
-      'Connect to Wi-Fi, download the book, or allow cellular streaming in Settings → Sync & Network.',
+      'Connect to Wi-Fi, download the book, or allow cellular streaming in Settings → Sync & Notifications → Sync & Network.',
     )
     return false
   }

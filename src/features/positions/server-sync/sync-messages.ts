@@ -9,7 +9,7 @@ const CLOUD_MESSAGES: Record<CloudSyncStatus, string | null> = {
   moved: null,
   'up-to-date': 'Progress is up to date in iCloud',
   'no-identity': NOT_FROM_SERVER,
-  off: 'Turn on Sync across my devices in Settings › Sync & Network',
+  off: 'Turn on Sync across my devices in Settings › Sync & Notifications › Sync & Network',
   failed: "Couldn't reach iCloud. Try again in a moment.",
 }
 const syncBookNowMessage = (status: CloudSyncStatus): string | null => CLOUD_MESSAGES[status]
@@ -25,7 +25,7 @@ export function syncNowMessage(cloud: CloudSyncStatus | null, servers: SyncNowRe
   if (!servers || servers.status === 'none' || servers.status === 'off') {
     if (cloud) return syncBookNowMessage(cloud)
     return servers?.status === 'off'
-      ? 'Turn on Sync progress with servers in Settings › Sync & Network'
+      ? 'Turn on Sync progress with servers in Settings › Sync & Notifications › Sync & Network'
       : null
   }
   const { status, labels, signedOutLabels: signedOut, failedLabels, keptLabel } = servers

@@ -117,7 +117,12 @@ function SyncProgressSection({ bookUuid, onRequestClose }: Closable & { bookUuid
     // The outcome is a toast, which the sheet would cover
     await onRequestClose()
     if (available) await syncNow()
-    else dispatch(prepareNoticeToast('Turn on Sync across my devices in Settings › Sync & Network'))
+    else
+      dispatch(
+        prepareNoticeToast(
+          'Turn on Sync across my devices in Settings › Sync & Notifications › Sync & Network',
+        ),
+      )
   }
   return (
     <SettingsSection label="Progress">
@@ -125,7 +130,9 @@ function SyncProgressSection({ bookUuid, onRequestClose }: Closable & { bookUuid
         <VoduroSyncRow hint={hint} onPress={() => void sync()} />
       </SheetCard>
       <SheetCardFootnote>
-        {available ? footnote : 'Sync across my devices is off in Settings › Sync & Network.'}
+        {available
+          ? footnote
+          : 'Sync across my devices is off in Settings › Sync & Notifications › Sync & Network.'}
       </SheetCardFootnote>
     </SettingsSection>
   )

@@ -75,7 +75,7 @@ const SECTIONS = [
   {
     header: 'Good to know',
     footer:
-      'Your reading progress is kept on this device. It leaves it only through the sync options in Settings → Sync & Network, your backups, and a reading tracker that you connect.',
+      'Your reading progress is kept on this device. It leaves it only through the sync options in Settings → Sync & Notifications → Sync & Network, your backups, and a reading tracker that you connect.',
     rows: [
       {
         icon: 'hand.tap',
