@@ -23,7 +23,7 @@ import {
   getVoduroSeedLocator,
 } from '#app/features/playback/selectors.ts'
 import { SENTENCE_SEEK_NUDGE } from '#app/features/readalong/linked-seek-rules.ts'
-import { keepSpotBeforeMove } from '#app/features/readalong/linked-seek.ts'
+import { keepSpotBeforeMove, noticeUnrecorded } from '#app/features/readalong/linked-seek.ts'
 import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
@@ -45,7 +45,6 @@ import {
   miniPlayerSliderChapterPositionChanged,
   navItemPressed,
   playerClipChanged,
-  serverPositionUpdated,
   voduroEndOfBookReached,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
@@ -68,7 +67,6 @@ const isMove = isAnyOf(
   bookLocatorChanged,
   navItemPressed,
   bookmarkPressed,
-  serverPositionUpdated,
 )
 type Move = {
   type: string
@@ -157,8 +155,14 @@ async function anchorAudio(
   if (!format || format === 'ebook') return
   // The ebook beside an audiobook moves the audio by the rules of `readalong`
   if (format === 'audiobook' && !isAudioLocator(locator) && sourceKindOf(book, locator) === 'text') return
-  // The player stays where it is, because any recorded sentence would be a wrong place
-  if (format === 'readaloud' && lacksNarration(book.readaloud?.audioManifest, locator.href)) return
+  // The player stays where it is, because any recorded sentence would be a wrong place. Its text would follow it there
+  if (format === 'readaloud' && lacksNarration(book.readaloud?.audioManifest, locator.href)) {
+    if (!wasPlaying) return
+    await nativePlayer.notePlaceLeft(true)
+    await nativePlayer.pause()
+    await nativePlayer.notePlaceLeft(false)
+    return void store.dispatch(noticeUnrecorded())
+  }
 
   if (initial) {
     const [track, seconds, row] = await Promise.all([
