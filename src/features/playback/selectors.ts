@@ -150,6 +150,17 @@ const getLastChapterState = lruMemoize(getChapterState)
 export const getCurrentChapterStateShared = (state: RootState) =>
   getLastChapterState(getCurrentBookChapters(state).chapters, getCurrentProgression(state))
 
+/** Returns -1 for a file that the player doesn't have. */
+export function getChapterIndexAt(
+  state: RootState,
+  { relativeUri, seconds }: { relativeUri: string; seconds: number },
+): number {
+  const { chapters, cumulativeTrackOffsets, totalDurationSeconds: total } = getCurrentBookChapters(state)
+  const start =
+    cumulativeTrackOffsets[getTracks(state).findIndex((track) => track.relativeUri === relativeUri)]
+  return start === undefined ? -1 : getChapterState(chapters, (start + seconds) / total).currentChapterIndex
+}
+
 /** Seconds of listening left on the sleep timer. */
 export function getSleepTimerRemainingSeconds(state: RootState): number | null {
   const timer = getSleepTimer(state)

@@ -15,7 +15,9 @@ import {
 import {
   getCurrentChapterStateShared,
   getCurrentTrack,
+  getChapterIndexAt,
   getHeldBook,
+  getPosition,
   getSleepTimer,
 } from '#app/features/playback/selectors.ts'
 import { shouldRetireSleepTimerOnOpen, sleepTimerRemainingMs } from '#app/features/playback/sleep-timer.ts'
@@ -86,32 +88,32 @@ export function startSleepTimerListeners(): void {
     },
   })
 
-  /** The chapter in which the countdown last stood, and its audio: that of another copy or format can have others. */
-  let chapterMark: { index: number; audio: string; secondsLeft: number } | null = null
+  /** Where the countdown last stood. Its chapter has another number once earlier ones are recorded. */
+  let lastPlace: { relativeUri: string; seconds: number; secondsLeft: number } | null = null
   startAppListening({
     matcher: isAnyOf(audioPositionChanged, sleepTimerChapterSet),
     async effect(action, listener) {
-      if (getSleepTimer(listener.getState())?.type !== 'chapter') {
-        chapterMark = null
+      const state = listener.getState()
+      if (getSleepTimer(state)?.type !== 'chapter') {
+        lastPlace = null
         return
       }
-      const chapter = getCurrentChapterStateShared(listener.getState())
-      const track = getCurrentTrack(listener.getState())
+      const chapter = getCurrentChapterStateShared(state)
+      const track = getCurrentTrack(state)
       const index = chapter.currentChapterIndex
       if (index < 0 || !track) return
       const { elapsedSeconds, durationSeconds } = audioChapterTiming(chapter)
-      const before = sleepTimerChapterSet.match(action) ? null : chapterMark
-      chapterMark = {
-        index,
-        audio: `${track.format} of ${track.bookUuid}`,
+      const before = sleepTimerChapterSet.match(action) ? null : lastPlace
+      lastPlace = {
+        relativeUri: track.relativeUri,
+        seconds: getPosition(),
         secondsLeft: durationSeconds - elapsedSeconds,
       }
       // An episode of a show that the listener picks begins the count anew
       const isPicked =
-        !!before &&
-        before.secondsLeft > LAST_REPORT_SECONDS &&
-        !!getHeldBook(listener.getState(), track.bookUuid)?.podcast
-      const passed = before?.audio === chapterMark.audio && !isPicked ? index - before.index : 0
+        !!before && before.secondsLeft > LAST_REPORT_SECONDS && !!getHeldBook(state, track.bookUuid)?.podcast
+      const from = before && !isPicked ? getChapterIndexAt(state, before) : -1
+      const passed = from < 0 ? 0 : index - from
       for (let count = 0; count < passed; count++) listener.dispatch(sleepTimerChapterDecrement())
       const timer = getSleepTimer(listener.getState())
       if (timer?.type === 'chapter' && timer.chaptersRemaining <= 0) await pauseForSleep(listener.dispatch)

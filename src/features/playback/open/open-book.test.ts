@@ -29,6 +29,7 @@ import {
   isPlayingChanged,
   OPEN_FAILED_MISSING_DOWNLOAD,
   playbackIssueCleared,
+  playerChaptersSynced,
   sleepTimerChapterSet,
   sleepTimerSet,
   sleepTimerUntilSet,
@@ -536,6 +537,15 @@ test('Play says so when the chapter that was read isn’t recorded yet, unless t
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(() => playback().isPlaying).toBe(true)
   expect(await place()).toEqual(['growing', 'one.mp3', 42])
+
+  // The text would follow the voice back from a chapter that is chosen while it plays
+  dispatch(navItemPressed({ bookUuid: 'growing', locator: read, timestamp: Date.now() }))
+  await expect.poll(() => playback().isPlaying).toBe(false)
+  await expect
+    .poll(() => store.getState().undoToast.current?.message)
+    .toBe("This passage isn't in the recording.")
+  await flushRecordedPositions('pause')
+  expect((await getStoredPosition('growing'))?.locator.href).toBe(read.href)
 })
 
 test('Play that is pressed while a book still loads is heard at its place', async () => {
@@ -824,6 +834,19 @@ test('"End of chapter" counts an episode that is heard to its end, not one that 
   expect(playback()).toMatchObject({ isPlaying: true, sleepTimer: { chaptersRemaining: 1 } })
   dispatch(playerTrackChanged({ relativeUri: 'one.mp3', position: 599 }))
   await expect.poll(playback, { timeout: 5000 }).toMatchObject({ isPlaying: false, sleepTimer: null })
+})
+
+test('"End of chapter" doesn’t count an earlier chapter that is recorded meanwhile', async () => {
+  await addAudiobook('grows')
+  await storeAudioManifest('grows', 'audiobook', { readingOrder })
+  await open('grows', { autoPlay: true })
+  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(0)
+  dispatch(sleepTimerChapterSet({ chaptersRemaining: 1 }))
+  const { tracks } = playback()
+  dispatch(playerChaptersSynced({ tracks: [{ ...tracks[0]!, relativeUri: 'preface.mp3' }, ...tracks] }))
+  const at = await nativePlayer.getPosition()
+  await expect.poll(() => nativePlayer.getPosition(), { timeout: 5000 }).toBeGreaterThan(at + 1)
+  expect(playback()).toMatchObject({ isPlaying: true, sleepTimer: { chaptersRemaining: 1 } })
 })
 
 test('the end of the book also ends a sleep timer for the end of the chapter', async () => {
