@@ -120,27 +120,20 @@ export async function getPreference<Name extends keyof GlobalPreferences>(
 /** What the app notes for itself, at times with every place that is read. */
 const isNote = (name: string) => name.startsWith('icloud') || name === 'formerServers'
 
-async function store(
-  transaction: Kysely<Database>,
-  name: string,
-  given: unknown,
-  isShown = false,
-): Promise<void> {
-  const value = JSON.stringify(given ?? null)
-  const ending = sql.raw(isShown || isNote(name) ? UNSEEN : '')
-  // Several rows can carry one name
-  const { numUpdatedRows } = await transaction
-    .updateTable('preferences')
-    .set({ value })
-    .where('name', '=', name)
-    .modifyEnd(ending)
-    .executeTakeFirstOrThrow()
-  if (!numUpdatedRows)
-    await transaction
-      .insertInto('preferences')
-      .values({ uuid: randomUUID(), name, value })
-      .modifyEnd(ending)
-      .execute()
+/** A single statement, so that all of it is stored even if the page closes at once. Several rows can carry one name. */
+async function store(handle: Kysely<Database>, values: object, isShown = false): Promise<void> {
+  const rows = Object.entries(values).map(([name, value]) => [
+    randomUUID(),
+    name,
+    JSON.stringify(value ?? null),
+  ])
+  const isUnseen = isShown || Object.keys(values).every(isNote)
+  await sql`insert into preferences (uuid, name, value)
+    select coalesce(stored.uuid, given.value ->> 0), given.value ->> 1, given.value ->> 2
+    from json_each(${JSON.stringify(rows)}) given left join preferences stored on stored.name = given.value ->> 1
+    where true on conflict (uuid) do update set value = excluded.value ${sql.raw(isUnseen ? UNSEEN : '')}`.execute(
+    handle,
+  )
 }
 
 function writing<T>(write: Promise<T>): Promise<T> {
@@ -166,7 +159,7 @@ export const transactWithPreferences = <T>(
           .select(['name', 'value'])
           .where('name', '=', name)
           .execute()
-        await store(transaction, name, change(mergeStoredPreferences(rows)[name]))
+        await store(transaction, { [name]: change(mergeStoredPreferences(rows)[name]) })
       }),
     ),
   )
@@ -184,12 +177,7 @@ export const changePreference = <Name extends keyof GlobalPreferences>(
 export const updatePreferences = (
   values: Partial<GlobalPreferences>,
   { isShown = false } = {},
-): Promise<void> =>
-  writing(
-    db.transaction().execute(async (transaction) => {
-      for (const [name, value] of Object.entries(values)) await store(transaction, name, value, isShown)
-    }),
-  )
+): Promise<void> => writing(store(db, values, isShown))
 export const updatePreference = <Name extends keyof GlobalPreferences>(
   name: Name,
   value: GlobalPreferences[Name],
