@@ -1,5 +1,5 @@
 import { sql } from 'kysely'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { store } from '#app/startup/store.ts'
@@ -15,7 +15,7 @@ const finished = () => home().data!.completed.map((book) => `${book.uuid} ${book
 
 /** Returns the finished shelf as it was first changed, and whether it had been read again by then. */
 async function finish(bookUuid: string) {
-  await vi.waitFor(() => expect(home().status).toBe('fulfilled'))
+  await expect.poll(() => home().status).toBe('fulfilled')
   const { data, fulfilledTimeStamp } = home()
   // The store tells its subscribers of several changes at once, but listeners of each
   const shown = new Promise((done) =>
@@ -46,5 +46,5 @@ test('a status that could not be stored is taken back', async () => {
   await sql`create trigger refuse before insert on book_to_status when new.book_uuid = 'fern'
     begin select raise(abort, 'refused'); end`.execute(db)
   await finish('fern')
-  await vi.waitFor(() => expect(finished()).not.toContain('fern Completed'))
+  await expect.poll(finished).not.toContain('fern Completed')
 })

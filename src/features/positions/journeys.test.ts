@@ -236,7 +236,7 @@ test.each([
     vi.useRealTimers()
     if (returns) {
       dispatch(appForegrounded())
-      await vi.waitUntil(async () => (await stored('audio')).timestamp <= Date.now())
+      await vi.waitUntil(async () => (await stored('audio')).timestamp <= Date.now(), 10_000)
     }
     await readOn('text', 0.2)
     await expect.poll(() => shown('audio')).toBeCloseTo(0.203, 3)

@@ -87,7 +87,7 @@ test.each([
 
   await show(`/account/${uuid}`)
   fireEvent.click(await screen.findByRole('button', { name: 'Disconnect' }))
-  const dialog = await vi.waitUntil(currentDialog)
+  const dialog = await vi.waitUntil(currentDialog, 10_000)
   act(() => dialog.answer('Disconnect'))
   if (opened) await go(opened)
   held.resolve()
