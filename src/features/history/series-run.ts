@@ -99,7 +99,7 @@ export function runSummaryLine({ total, state, leftOff, finishedCount }: SeriesR
   if (!total) return 'No books on this device'
   if (state === 'finished') return total === 1 ? 'Finished' : `All ${total} finished`
   // Where earlier books aren't owned, the book's own number is the better known one
-  const isCounted = !leftOff?.position || leftOff.position === leftOff.order
+  const isCounted = leftOff?.position == null || leftOff.position === leftOff.order
   const place =
     leftOff && (isCounted ? `Book ${leftOff.order} of ${total}` : bookOrdinalLabel(leftOff.position))
   return [place, finishedCount && `${finishedCount} finished`].filter(Boolean).join(' · ')
