@@ -21,7 +21,7 @@ import { png } from '../../../test/media.ts'
 import { addBookOrbitServer } from '../../../test/servers/add-bookorbit.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
-import { startTestServer } from '../../../test/servers/base.ts'
+import { json, startTestServer } from '../../../test/servers/base.ts'
 import { startBookOrbit } from '../../../test/servers/bookorbit.ts'
 import { PLEX_MACHINE, plexTrack, startPlex } from '../../../test/servers/plex.ts'
 import { startRelay } from '../../../test/servers/relay.ts'
@@ -332,21 +332,30 @@ test.for(Object.keys(kinds) as (keyof typeof kinds)[])(
   },
 )
 
-test('an edit made during a sync is fetched after it', async () => {
-  const { uuid } = await addBook(kinds.Audiobookshelf)
+test.for([
+  ['Storyteller', 'GET /api/v2/books'],
+  ['Audiobookshelf', 'GET /api/libraries/books/items'],
+  ['BookOrbit', 'POST /api/v1/libraries/:id/books'],
+] as const)('an edit made during a sync of %s is there after it', async ([name, listing]) => {
+  const kind = kinds[name]
+  const { uuid } = await addBook(kind)
   const { save } = await open(uuid)
-  const listing = 'GET /api/libraries/books/items'
-  const asked = abs.received(listing).length
-  const stale = await (await fetch(`${abs.url}/api/libraries/books/items?token=${abs.tokens.issue()}`)).text()
+  const { method, path, query, headers, body } = kind.peer.received(listing).at(-1)!
+  const { authorization = '', 'content-type': type = '' } = headers
+  const stale = await fetch(`${kind.peer.url}${path}?${query}`, {
+    method,
+    headers: { authorization, 'content-type': type },
+    ...(body.length && { body: body.toString() }),
+  })
+  const asked = kind.peer.received(listing).length
   const held = Promise.withResolvers<void>()
-  abs.fail(listing, { times: 1, until: held.promise, reply: { body: stale } })
-  const syncing = sync(kinds.Audiobookshelf)
-  await vi.waitUntil(() => abs.received(listing).length > asked + 1, 20_000)
+  kind.peer.fail(listing, { times: 1, until: held.promise, reply: json(await stale.json()) })
+  const syncing = sync(kind)
+  await vi.waitUntil(() => kind.peer.received(listing).length > asked, 20_000)
   await save({ title: 'Late' })
-  await getBook(uuid)
   held.resolve()
   await syncing
-  await expect.poll(() => getBook(uuid), { timeout: 20_000 }).toMatchObject({ title: 'Late' })
+  await soon(uuid).toMatchObject({ title: 'Late' })
 })
 
 test('a cover that the server refuses after it took the texts is the only thing reported as unsaved', async () => {

@@ -15,7 +15,7 @@ import {
   FULL_DATE,
   type MetadataEditAdapter,
 } from '#app/features/metadata/draft.ts'
-import { savedBookRead } from '#app/features/metadata/save-errors.ts'
+import { readSavedBook } from '#app/features/metadata/save-errors.ts'
 import { mayEditMetadata } from '#app/features/metadata/targets.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -130,10 +130,8 @@ function storytellerAdapter(
       { forceRefetch: true, subscribe: false },
     )
     // The query imports only its first answer into the library
-    const adopted = dispatch(reread)
-      .unwrap()
-      .then((book) => adoptServerBookQuietly(book, serverUuid))
-    await savedBookRead(adopted)
+    const adopt = async () => adoptServerBookQuietly(await dispatch(reread).unwrap(), serverUuid)
+    await readSavedBook(serverUuid, adopt, dispatch)
   }
 
   return {

@@ -16,12 +16,13 @@ import {
   trimmedOrNull,
   YEAR_OR_DATE,
 } from '#app/features/metadata/draft.ts'
-import { savedBookRead } from '#app/features/metadata/save-errors.ts'
+import { readSavedBook } from '#app/features/metadata/save-errors.ts'
 import { withBody } from '#app/services/bookorbit/client.ts'
 import { hasStatus } from '#app/services/bookorbit/errors.ts'
 import type { BookOrbitBook } from '#app/services/bookorbit/records.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import { bookOrbitEditAllowed, refreshBookOrbitBook } from './details.ts'
 import { discoverBookOrbitLibraries } from './discovery.ts'
 import { bookOrbitSeries, canEditLibrary, fileKind } from './mapping.ts'
@@ -137,7 +138,8 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
     )
     return { client, remote, patch }
   }
-  const refresh = () => savedBookRead(refreshBookOrbitBook(serverUuid, id))
+  const refresh = (dispatch: AppDispatch) =>
+    readSavedBook(serverUuid, () => refreshBookOrbitBook(serverUuid, id), dispatch)
 
   return {
     ...DEFAULT_LABELS,
@@ -153,15 +155,15 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
       const hasAudio = coverFormats.includes('audiobook')
       return { original: bookOrbitDraft(remote), fileIdentifiers: [], hasAudio, coverFormats }
     },
-    async save(original, draft) {
+    async save(original, draft, dispatch) {
       const metadata = bookOrbitMetadataPatch(original, draft)
       if (!Object.keys(metadata).length) return 'nothing'
       const { remote, patch } = await authorize()
       await patch({ metadata, lockedFields: bookOrbitLocksAfterEdit(remote.lockedFields, metadata) })
-      await refresh()
+      await refresh(dispatch)
       return 'saved'
     },
-    async saveCover(covers) {
+    async saveCover(covers, dispatch) {
       const { client, remote, patch } = await authorize()
       const picked = coversFor(covers, remoteCoverFormats(remote))
       const locks = picked.map(({ format }) => COVER_SLOTS[format].lock)
@@ -182,7 +184,7 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
         await patch({ lockedFields: difference(remote.lockedFields, COVER_LOCKS) })
         await upload().finally(() => patch({ lockedFields }))
       }
-      await refresh()
+      await refresh(dispatch)
     },
   }
 }
