@@ -52,8 +52,9 @@ async function pushRow(
   if (found && !deleted && isApplied(patch, found)) return recordPushed(row, found)
   const known = row.remoteJson ? parseAnnotation(row.remoteJson) : null
   // Words that were written elsewhere must not be lost. Of two colours, the later one counts
-  const replacesWords = deleted || patch?.note !== undefined
-  if (found && known && replacesWords && (known.note !== found.note || known.text !== found.text))
+  const hasNewWords = found && known && (known.note !== found.note || known.text !== found.text)
+  if (hasNewWords && deleted) return recordPushed(row, found)
+  if (hasNewWords && patch?.note !== undefined)
     fail(
       'This annotation changed on BookOrbit. Review the server version before replacing your pending edit.',
     )

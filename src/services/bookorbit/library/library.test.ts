@@ -539,10 +539,16 @@ test("an edit doesn't overwrite a change made on the server", async () => {
   const bookUuid = await download(1, 'ebook')
   const uuid = await highlight(bookUuid)
   await syncOrbitAnnotations(bookUuid)
-  peer.state.annotations[0]!.note = 'Written elsewhere'
+  const note = 'Written elsewhere'
+  peer.state.annotations[0]!.note = note
   await queueOrbitAnnotation(uuid, { deleted: true })
   await syncOrbitAnnotations(bookUuid)
   expect(peer.state.annotations).toHaveLength(1)
+  expect(await annotationRows(bookUuid)).toMatchObject([{ uuid, pending: null, remoteJson: { note } }])
+
+  peer.state.annotations[0]!.note = 'Written again'
+  await queueOrbitAnnotation(uuid, { note: 'Written here' })
+  await syncOrbitAnnotations(bookUuid)
   // The book's notes say so
   const { data } = await store.dispatch(
     annotationEndpoints.endpoints.getUnsentHighlights.initiate({ memberUuids: [bookUuid] }),
