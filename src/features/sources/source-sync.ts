@@ -41,8 +41,8 @@ export const syncQuery =
     { serverUuid, force = false }: { serverUuid: string; force?: boolean },
     api: { dispatch: unknown },
   ) => {
-    if (!force && inProgress.has(serverUuid)) return { data: NOTHING_SYNCED }
-    await runningSyncEnded(serverUuid)
+    if (force) await runningSyncEnded(serverUuid)
+    else if (inProgress.has(serverUuid)) return { data: NOTHING_SYNCED }
     inProgress.add(serverUuid)
     const dispatch = api.dispatch as AppDispatch
     dispatch(serverSyncStarted(serverUuid))

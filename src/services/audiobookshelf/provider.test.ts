@@ -82,6 +82,11 @@ test('a sync reads every page, skips bare ebooks and unchanged books, and prunes
   expect(await readBook()).toMatchObject({ title: 'Renamed', series: [{ name: 'Salt, and Ember' }] })
 })
 
+test('of two syncs that start at once only one reads the library', async () => {
+  await Promise.all([sync(), sync()])
+  expect(peer.received('/api/libraries')).toHaveLength(1)
+})
+
 test('a server that was away counts as connected again after a sync', async () => {
   const status = async () => (await listServerConnections(server.uuid))[0]?.lastStatus
   await peer.stop()
