@@ -113,7 +113,8 @@ test('an account is deleted after its session was lost, but never another one in
   const { userUuid } = cloud.account
   await loseSession()
   cloud.account.userUuid = 'somebody else'
-  await expect(deleteLecternCloudAccount(store.dispatch)).rejects.toMatchObject({ code: 'unauthorized' })
+  for (let attempt = 0; attempt < 2; attempt++)
+    await expect(deleteLecternCloudAccount(store.dispatch)).rejects.toMatchObject({ code: 'unauthorized' })
   expect(await getServers()).toHaveLength(1)
 
   cloud.account.userUuid = userUuid

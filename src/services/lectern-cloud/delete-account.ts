@@ -7,7 +7,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { connectLecternCloud, invalidateLecternCloud, orchestratorAccessToken } from './connection.ts'
+import { invalidateLecternCloud, orchestratorAccessToken, requestSession } from './connection.ts'
 import { clientConfig, deleteAccount, LecternCloudApiError } from './orchestrator.ts'
 import { getLecternUserUuid, KEYS_CLEARED_ON_DELETE, markLecternCloudDeleted } from './session-store.ts'
 
@@ -27,22 +27,21 @@ async function forgetLecternCloud(dispatch: AppDispatch): Promise<void> {
 }
 
 /**
- * The token is the only proof of identity. Without it, the service would answer that there is nothing to delete. A lost
- * session is therefore renewed first, unless that leads to another account.
+ * The token is the only proof of identity. Without it, the service would answer that there is nothing to delete. After a
+ * lost session, a new one is therefore requested, and not used if it belongs to another account.
  */
-async function proofOfAccount(dispatch: AppDispatch): Promise<string | null> {
+async function proofOfAccount(): Promise<string | null> {
   const accessToken = await orchestratorAccessToken(clientConfig())
   if (accessToken || !(await findServer(LECTERN_CLOUD_SERVER_UUID))) return accessToken
-  const user = await getLecternUserUuid()
-  await connectLecternCloud(dispatch)
-  const renewed = await orchestratorAccessToken(clientConfig())
-  if (renewed && (await getLecternUserUuid()) === user) return renewed
+  // Stored, the other account would be the one that the next attempt deletes
+  const { session, lecternUserUuid } = await requestSession()
+  if (session && lecternUserUuid === (await getLecternUserUuid())) return session.accessToken
   throw new LecternCloudApiError(401, 'unauthorized', 'The account could not be confirmed')
 }
 
 export async function deleteLecternCloudAccount(dispatch: AppDispatch): Promise<DeletionOutcome> {
   const config = clientConfig()
-  const accessToken = await proofOfAccount(dispatch)
+  const accessToken = await proofOfAccount()
   const { deleted, booksDeleted, correlationId } = await deleteAccount(config, { accessToken })
   await forgetLecternCloud(dispatch)
   logger.info('Lectern Cloud account deletion', { deleted, correlationId })
