@@ -7,7 +7,7 @@ import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBookOrbitServer } from '../../../test/servers/add-bookorbit.ts'
-import { json } from '../../../test/servers/base.ts'
+import { json, redirect } from '../../../test/servers/base.ts'
 import { addSingleSignOn } from '../../../test/servers/bookorbit-sso.ts'
 import { type BookOrbitPeer, ORBIT_PASSWORD, startBookOrbit } from '../../../test/servers/bookorbit.ts'
 import { BookOrbitClient } from './client.ts'
@@ -56,6 +56,15 @@ test('a renewal that ends after a sign-out stores nothing', async () => {
   resolve()
   await expect(renewal).rejects.toThrow('was signed out')
   expect(await client.store.load()).toBeNull()
+})
+
+test('a proxy that asks for a sign-in is named, and doesn’t get the token', async () => {
+  peer.fail('GET /api/*any', { reply: redirect(`${peer.url}/login`) })
+  await expect(client.user()).rejects.toMatchObject({
+    failureCode: 'unreachable',
+    message: expect.stringContaining('proxy'),
+  })
+  expect(peer.received('/login')).toEqual([])
 })
 
 test('another account is refused and signed out again; an unreadable session is replaced', async () => {

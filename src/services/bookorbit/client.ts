@@ -1,4 +1,6 @@
+import { UNREADABLE_ANSWER } from '#app/lib/answer-json.ts'
 import { bookOrbitUrl, normalizeBookOrbitUrl } from '#app/lib/bookorbit-url.ts'
+import { ExplainedError } from '#app/lib/failure-code.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { noteServerClock } from '#app/lib/server-clocks.ts'
@@ -74,7 +76,7 @@ export class BookOrbitClient {
   async send(path: string, options: RequestOptions = {}, token?: string): Promise<unknown> {
     const response = await deviceFetch(bookOrbitUrl(this.baseUrl, path), {
       ...options,
-      redirect: 'error',
+      redirect: 'manual',
       signal: options.signal ?? AbortSignal.timeout(TIMEOUT_MS),
       headers: {
         Accept: 'application/json',
@@ -83,6 +85,9 @@ export class BookOrbitClient {
         ...(token && { Authorization: `Bearer ${token}` }),
       },
     })
+    // The sign-in page of a proxy, or another server, which mustn't get the token
+    if (response.status >= 300 && response.status < 400)
+      throw new ExplainedError('unreachable', UNREADABLE_ANSWER)
     noteServerClock(this.baseUrl, response)
     if (response.ok) return response.status === 204 ? null : response.json()
     throw errorOfAnswer(response.status, await response.json().catch(() => null), this.baseUrl)
