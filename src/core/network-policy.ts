@@ -4,7 +4,7 @@ import type { GlobalPreferences } from './preferences/default-preferences.ts'
 
 export type NetworkDecision = {
   allowed: boolean
-  /** Why not: a sentence for the user, or "offline". */
+  /** Why not: a sentence for the user. */
   reason?: string
   /** The stream may start once the user has agreed. */
   needsAsk?: boolean
@@ -49,7 +49,7 @@ function decideSync({
   reachable,
   connectionType,
 }: Pick<NetworkPreferences, 'wifiOnlySync'> & Connection & { reachable: boolean | null }): NetworkDecision {
-  if (reachable === false) return { allowed: false, reason: 'offline' }
+  if (reachable === false) return { allowed: false, reason: "You're offline." }
   return wifiOnlySync && isMetered(connectionType)
     ? { allowed: false, reason: 'Wi-Fi is required for sync.' }
     : { allowed: true }

@@ -40,7 +40,7 @@ const LAST_RETRY_MS = 600_000
 type Counts = Record<'sent' | 'retry' | 'blocked' | 'dropped' | 'refused', number>
 export type OutboxDrainResult =
   | { kind: 'no-account' }
-  | { kind: 'offline'; reason: string }
+  | { kind: 'offline' }
   | { kind: 'needs-sign-in' }
   | ({ kind: 'done' } & Counts)
 /** `stop` is set when the rate limit is nearly reached: the other rows wait. */
@@ -123,15 +123,14 @@ async function drainOutboxNow(): Promise<OutboxDrainResult> {
   if (!account) return { kind: 'no-account' }
   await adoptOutboxRows()
   await releaseMatchedBooks()
-  const { allowed, reason = 'offline' } = canSyncNow((await getPreferences()).network)
-  if (!allowed) return { kind: 'offline', reason }
+  if (!canSyncNow((await getPreferences()).network).allowed) return { kind: 'offline' }
   try {
     await readingAccountTokens.getAccessToken(account.uuid)
   } catch (error) {
     if (error instanceof SignInRequiredError) return { kind: 'needs-sign-in' }
     // The token couldn't be refreshed for lack of a connection, which a new sign-in wouldn't solve
     logger.warn('[reading-accounts] drain: no token', { error: syncErrorMessage(error) })
-    return { kind: 'offline', reason: 'offline' }
+    return { kind: 'offline' }
   }
   try {
     return { kind: 'done', ...(await sendDueRows(account.uuid)) }

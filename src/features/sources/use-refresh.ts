@@ -20,7 +20,7 @@ function useRefreshRunner() {
     async (refresh: () => Promise<void>, { byUser }: { byUser: boolean }) => {
       const { allowed, reason = 'Sync is currently blocked.' } = canSyncNow(network)
       if (!allowed) {
-        if (byUser) void showAlert('Sync paused', reason === 'offline' ? "You're offline." : reason)
+        if (byUser) void showAlert('Sync paused', reason)
         return
       }
       setRunning((count) => count + 1)
