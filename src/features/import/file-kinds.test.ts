@@ -34,6 +34,7 @@ test.each([
   [file(null, '\xff\xf1\0\0'), 'Audiobook.aac', 'Audiobook.aac'],
   [file('notes.epub', '\0\0\0\0ftypM4B '), 'notes.m4b', 'notes.m4b'],
   [file('Part #1.mp3', 'ID3\x04'), 'Part #1.mp3', 'Part1.mp3'],
+  [file('Book.wma', '', 'audio/x-ms-wma'), 'Book.wma', 'Book.m4a'],
 ])('audio is named by what it is: %#', (described, shown, stored) => {
   expect([audioDisplayNameFor(described), audioFileNameFor(described)]).toEqual([shown, stored])
 })

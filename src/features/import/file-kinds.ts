@@ -72,17 +72,16 @@ function audioNameParts({ uri, name, mimeType, header }: FileDescription) {
   const extension =
     (isAudioExtension(named) ? named : null) ??
     (sniffed?.kind === 'audio' ? sniffed.extension : null) ??
-    extensionOfAudioType(mimeType) ??
-    '.m4a'
-  return { base: (own ? withoutExtension(fullName) : fullName).trim(), extension }
+    extensionOfAudioType(mimeType)
+  return { base: (own ? withoutExtension(fullName) : fullName).trim(), own, extension }
 }
 
 export function audioDisplayNameFor(file: FileDescription): string {
-  const { base, extension } = audioNameParts(file)
+  const { base, own, extension = own ?? '.m4a' } = audioNameParts(file)
   return (base || 'Audiobook') + extension
 }
 
 export function audioFileNameFor(file: FileDescription): string {
-  const { base, extension } = audioNameParts(file)
+  const { base, extension = '.m4a' } = audioNameParts(file)
   return sanitizeForFilename(base, 'Audiobook') + extension
 }
