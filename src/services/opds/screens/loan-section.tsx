@@ -23,7 +23,7 @@ import { borrowRow, deliveryObstacle, holdRow, isBorrowable, onLoanSubtitle } fr
 
 type LoanSectionState =
   | { kind: 'idle' }
-  | { kind: 'returned' }
+  | { kind: 'returned'; title: string }
   | { kind: 'working'; what: 'borrow' | 'return' }
   | BorrowResult
 type Props = { loan: OpdsEntryLoan; serverUuid: string; startDownload: (link: FileLink) => Promise<void> }
@@ -32,12 +32,14 @@ const WORKING_TEXTS = { borrow: 'Asking the library…', return: 'Returning…' 
 const RETURN_TEXTS = {
   hold: {
     action: 'Cancel hold',
+    done: 'Hold cancelled',
     question: 'Cancel this hold?',
     message: "You'll lose your place in line.",
     failure: "Couldn't cancel the hold",
   },
   loan: {
     action: 'Return',
+    done: 'Returned',
     question: 'Return this book?',
     message: 'The library gets the copy back. The download stays on this device until you remove it.',
     failure: "Couldn't return it",
@@ -118,7 +120,7 @@ function useLoanActions({ loan, serverUuid, startDownload }: Props) {
   }
 
   async function returnBook(url: string) {
-    const { question, message, action, failure } = returnTexts
+    const { question, message, action, failure, done } = returnTexts
     const confirmed = await showConfirmation(question, message, action, {
       destructive: true,
       cancel: 'Keep it',
@@ -129,7 +131,7 @@ function useLoanActions({ loan, serverUuid, startDownload }: Props) {
       const request = await prepareRequest(url)
       if (!request) return setState(state)
       await returnLoan(...request)
-      setState({ kind: 'returned' })
+      setState({ kind: 'returned', title: done })
       readListsAgain()
     } catch (error) {
       setState(state)
@@ -149,7 +151,7 @@ export function LibraryLoanSection(props: Props) {
   const revokeHref = current.kind === 'loan' || current.kind === 'hold' ? current.revokeHref : undefined
   return (
     <ListSection header="Library" footer={offered && deliveryObstacle(offered)}>
-      {current.kind === 'returned' && <ListRow title="Returned" icon="checkmark.circle" disabled />}
+      {current.kind === 'returned' && <ListRow title={current.title} icon="checkmark.circle" disabled />}
       {current.kind === 'hold' && <ListRow {...holdRow(current)} icon="clock" disabled />}
       {current.kind === 'loan' && (
         <ListRow
