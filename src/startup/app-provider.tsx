@@ -17,7 +17,7 @@ import { startUp, watchStartUp, type MigrationFailure } from './start-up.ts'
 
 type State = 'starting' | 'slow' | 'ready' | MigrationFailure
 
-const failureText = ({ migrationName = 'unknown', error }: MigrationFailure) => `${migrationName}: ${error}`
+const failureText = ({ migrationName = 'Startup', error }: MigrationFailure) => `${migrationName}: ${error}`
 
 /** Prepares the app, and shows the progress until the screens can be drawn. */
 export function AppProvider({ children }: { children: ReactNode }) {
@@ -107,7 +107,7 @@ function MigrationFailureScreen({ failure }: { failure: MigrationFailure }) {
   return (
     <PageMessage
       title="Lectern couldn't update your library"
-      text={`A database migration failed${failure.migrationName ? ` (${failure.migrationName})` : ''}. Your books and progress are untouched. Please copy the error and report it on GitLab or Discord.`}
+      text={`${failure.migrationName ? `A database migration failed (${failure.migrationName})` : 'The start failed'}. Your books and progress are untouched. Please copy the error and report it on GitLab or Discord.`}
       button={{ label: copied ? 'Copied' : 'Copy error', press: copy }}
     />
   )
@@ -118,8 +118,8 @@ async function showFailure(failure: MigrationFailure) {
   const [error] = failure.error.split('\n')
   const copy = 'Copy error to clipboard'
   const pressed = await showAlert(
-    `Migration failed (${failure.migrationName ?? 'unknown'})`,
-    `Failed to run local database migration. Please report on GitLab or Discord!\n\n${error}`,
+    failure.migrationName ? `Migration failed (${failure.migrationName})` : 'The start failed',
+    `${failure.migrationName ? 'Failed to run local database migration. ' : ''}Please report on GitLab or Discord!\n\n${error}`,
     [{ text: copy }],
   )
   if (pressed === copy) await copyText(failureText(failure))

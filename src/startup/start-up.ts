@@ -105,7 +105,7 @@ async function prepareAndReport(): Promise<MigrationFailure | null> {
   } catch (error) {
     logger.error(errorText(error))
     await recordMigrationFailure({ migrationName: 'Startup', error, ...build })
-    return { migrationName: 'Startup', error: errorText(error) }
+    return { error: errorText(error) }
   }
 }
 
