@@ -137,14 +137,14 @@ export const STOREFRONT_PROVIDERS: readonly Storefront[] = [
     summary: 'Ebooks · only EPUB editions marked DRM free',
     browseUrl: 'https://www.ebooks.com/en-us/browse/',
     library: {
-      label: 'My eBooks.com playback',
+      label: 'My eBooks.com bookshelf',
       url: 'https://www.ebooks.com/account/login',
       note: 'Opens the eBooks.com sign-in. After signing in, choose My eBooks / My Bookshelf.',
     },
     helpUrl: 'https://support.ebooks.com/hc/en-gb/articles/360000726656',
     caution:
       'Most titles have DRM. Look under About this Ebook on the book\'s page: an EPUB marked "drm free" can be imported, one marked "DRM Protected" cannot.',
-    steps: [buyOn('eBooks.com'), 'Sign in, open your playback and choose Download.', findDownload()],
+    steps: [buyOn('eBooks.com'), 'Sign in, open your bookshelf and choose Download.', findDownload()],
   },
   {
     id: 'baen',
