@@ -93,7 +93,7 @@ export const database: Area = async function* ({ host, page, mediaAddress }) {
       )),
   })
 
-  const roundTrip = () => page.evaluate((uri) => app.medianOf(200, () => app.files.exists(uri)), documents)
+  const roundTrip = () => page.evaluate((uri) => app.medianOfHundreds(() => app.files.exists(uri)), documents)
   const full = file.prepare(fullBooks)
   yield compare('50 books with 8 sub-selects each', 2, {
     measured: () =>
@@ -106,7 +106,10 @@ export const database: Area = async function* ({ host, page, mediaAddress }) {
 
   yield compare('an awaited write', 2, {
     measured: () =>
-      page.evaluate((sql) => app.medianOf(200, (at) => library.execute(sql, [at / 200, at + 1])), oneWrite),
+      page.evaluate(
+        (sql) => app.medianOfHundreds((at) => library.execute(sql, [at / 1000, at + 1])),
+        oneWrite,
+      ),
     yardstick: roundTrip,
   })
 

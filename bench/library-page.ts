@@ -1,5 +1,3 @@
-import { medianOf } from './measure.ts'
-
 /** Loaded only when it is measured, because these modules open the library at once. */
 export { db } from '#app/database/handles.ts'
 export { setLinkingMode } from '#app/database/links/linking-mode.ts'
@@ -14,11 +12,3 @@ export { deleteServer } from '#app/database/servers/servers.ts'
 export { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
 export { fillWithCopies } from './linking-page.ts'
 export { fillLibrary, openLibrary, uuidOf } from '../test/library.ts'
-
-/**
- * Returns the time of one run in milliseconds. Measures a hundred at a time, because the page's clock is too coarse.
- */
-export const medianOfHundreds = async (run: () => Promise<unknown>) =>
-  (await medianOf(10, async () => {
-    for (let time = 0; time < 100; time++) await run()
-  })) / 100

@@ -27,7 +27,7 @@ export const library: Area = async function* ({ host, page, mediaAddress }) {
   yield { name: 'a new library through all its steps', measured: opened, atMost: 2000, unit: 'ms' }
 
   const documents = new URL('documents/', `file://${host.data}/`).href
-  const roundTrip = () => page.evaluate((uri) => app.medianOf(200, () => app.files.exists(uri)), documents)
+  const roundTrip = () => page.evaluate((uri) => app.medianOfHundreds(() => app.files.exists(uri)), documents)
   yield compare('the check of a current library', 10, {
     measured: () =>
       page.evaluate(async () => {
@@ -41,16 +41,16 @@ export const library: Area = async function* ({ host, page, mediaAddress }) {
   yield compare('a read that the read cache answers', 0.2, {
     measured: () =>
       page.evaluate(async () => {
-        const { db, medianOfHundreds } = await app.libraryModules()
-        return medianOfHundreds(() => db.selectFrom('server').selectAll().execute())
+        const { db } = await app.libraryModules()
+        return app.medianOfHundreds(() => db.selectFrom('server').selectAll().execute())
       }),
     yardstick: roundTrip,
   })
   yield compare('a setting that was read before', 0.2, {
     measured: () =>
       page.evaluate(async () => {
-        const { getPreference, medianOfHundreds } = await app.libraryModules()
-        return medianOfHundreds(() => getPreference('logLevel'))
+        const { getPreference } = await app.libraryModules()
+        return app.medianOfHundreds(() => getPreference('logLevel'))
       }),
     yardstick: roundTrip,
   })

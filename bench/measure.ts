@@ -36,6 +36,14 @@ export async function medianOf(times: number, run: (time: number) => unknown): P
   return median(all)
 }
 
+/** For what takes less than a millisecond: measures a hundred at a time, because the page's clock is too coarse. */
+export async function medianOfHundreds(run: (time: number) => unknown): Promise<number> {
+  const hundred = async (round: number) => {
+    for (let time = 0; time < 100; time++) await run(100 * round + time)
+  }
+  return (await medianOf(10, hundred)) / 100
+}
+
 /**
  * Returns the median time, with a pause before each run as between two calls of a page. Without it, all data would be
  * in the processor's cache.

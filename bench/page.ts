@@ -5,7 +5,7 @@ import { downloadAsync } from '#app/platform/downloads.ts'
 import { player } from '#app/platform/player.ts'
 import { files } from '#app/platform/storage/files.ts'
 import '../test/heard.ts'
-import { median, medianOf, timed } from './measure.ts'
+import { median, medianOf, medianOfHundreds, timed } from './measure.ts'
 
 const device = hostDevice()!
 connect(device)
@@ -36,6 +36,7 @@ const modules = {
   player,
   median,
   medianOf,
+  medianOfHundreds,
   timed,
   libraryModules,
 }
