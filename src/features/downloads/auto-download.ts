@@ -24,14 +24,21 @@ type ListedBook = {
 }
 
 /** A readaloud holds both text and audio, so only that format is downloaded. */
-export function autoDownloadTargets(book: ListedBook): (DownloadTarget & { missing: boolean })[] {
+export function autoDownloadTargets(
+  book: ListedBook,
+): (DownloadTarget & { serverUuid: string | null; missing: boolean })[] {
   const copy = book.entryPosition?.bookUuid
   const preferred = { ebook: copy, audiobook: copy, readaloud: copy }
   const held = buildEntryFormatRows({ ownUuid: book.uuid, sources: book.sources, preferred }).flatMap(
     ({ format, holderUuid, state }) =>
-      book.sources.some((each) => each.bookUuid === holderUuid && canProvide(each, format))
-        ? [{ bookUuid: holderUuid!, format, missing: state === 'downloadable' || state === 'streamable' }]
-        : [],
+      book.sources
+        .filter((each) => each.bookUuid === holderUuid && canProvide(each, format))
+        .map(({ bookUuid, serverUuid }) => ({
+          bookUuid,
+          serverUuid,
+          format,
+          missing: state === 'downloadable' || state === 'streamable',
+        })),
   )
   const readaloud = held.filter(({ format }) => format === 'readaloud')
   return readaloud.length ? readaloud : held
