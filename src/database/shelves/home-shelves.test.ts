@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { setPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
 import { db } from '#app/database/handles.ts'
@@ -187,6 +187,14 @@ test('the page of a source has what comes from it', async () => {
   await linkBooks('begun', 'imported')
   const { continueBooks, counts } = await getSourceShelves({ serverUuid: 'on' })
   expect([uuids(continueBooks), counts.reading]).toEqual(['begun', 1])
+
+  // Without links, a book that was finished in another copy counts neither
+  await addBooks({ twin: { on: 'on' }, finished: { status: 'Completed' } })
+  await linkBooks('twin', 'finished')
+  setLinkingMode(false)
+  onTestFinished(() => setLinkingMode(true))
+  const apart = await getSourceShelves({ serverUuid: 'on' })
+  expect([apart.finished.length, apart.counts.finished]).toEqual([2, 2])
 })
 
 test("a source's page leaves out the libraries that aren't chosen, also where another source has the book", async () => {

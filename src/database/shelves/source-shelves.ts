@@ -189,6 +189,7 @@ async function asEntries(bookUuids: readonly string[]): Promise<Map<string, stri
 /** What the page of a source shows. `limit` is the length of a shelf. */
 export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Promise<SourceShelves> {
   const books: LibraryFilter = { ...scope, feeds: 'none' }
+  const finishedBooks: LibraryFilter = { ...books, status: 'finished' }
   const all: LibraryFilter = { ...scope, feeds: 'all' }
   const [
     continueUuids,
@@ -209,7 +210,7 @@ export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Pro
   ] = await Promise.all([
     choose(books, isBeingRead(), entryPositionTimestamp(), limit),
     choose(books, sql`true`, entryAddedAt(), limit),
-    choose(books, isCompleted, entryCompletedAt(), limit),
+    choose(finishedBooks, sql`true`, entryCompletedAt(), limit),
     choose(all, bookIsSerialOrShow(), entryPositionTimestamp(), limit),
     nextInSeries(scope, limit),
     readaloudsInWork(scope, limit),
@@ -221,7 +222,7 @@ export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Pro
     getLibraryBookCount(books),
     getLibraryBookCount({ ...books, download: 'downloaded', downloadScope: 'server' }),
     getLibraryBookCount(books, isBeingRead()),
-    getLibraryBookCount({ ...books, status: 'finished' }),
+    getLibraryBookCount(finishedBooks),
   ])
 
   const entries = await asEntries([...upNextRows, ...makingRows, ...series.flatMap(({ covers }) => covers)])
