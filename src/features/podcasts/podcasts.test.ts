@@ -16,6 +16,7 @@ import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import { advanceDownloadQueue } from '#app/features/downloads/queue.ts'
 import { recoverDownloads } from '#app/features/downloads/recovery.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import {
   audioPositionChanged,
@@ -305,7 +306,7 @@ test('under a download limit, a show keeps the newest episodes that have room', 
   onTestFinished(() => void vi.unstubAllGlobals())
   await publish('crowded out', 4)
   await soon(wereDownloadsRefused).toBe(true)
-  expect(await downloads(show)).toEqual(['e3 DOWNLOADED auto', 'e2 DOWNLOADED auto'])
+  await soon(() => downloads(show)).toEqual(['e3 DOWNLOADED auto', 'e2 DOWNLOADED auto'])
   vi.unstubAllGlobals()
   await publish('crowded out')
   await soon(() => downloads(show)).toEqual(['e4 DOWNLOADED auto', 'e3 DOWNLOADED auto'])
@@ -422,6 +423,18 @@ test('an episode whose file was removed since its show was loaded plays as a str
   await soon(() => opened.mock.calls).toHaveLength(1)
   const seekToHref = `${track!.relativeUri}#t=0`
   expect(opened.mock.lastCall?.[0].payload).toMatchObject({ bookUuid: show, autoPlay: true, seekToHref })
+})
+
+test('switching podcasts off also takes a show out of the player', async () => {
+  await setPodcasts(true)
+  const show = await publish('hidden', 1)
+  const shown = dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: show }))
+  onTestFinished(() => shown.unsubscribe())
+  const [track] = await generateTracks((await shown.unwrap())!, 'audiobook')
+  dispatch(miniPlayerWidgetSwiped())
+  dispatch(audioTrackChanged({ track: track!, index: 0, position: 30 }))
+  await setPodcasts(false)
+  await soon(() => store.getState().playback.currentTrack).toBeNull()
 })
 
 test('the last copy of an episode that its server has deleted is known as such, and leaves the show with its file', async () => {
