@@ -535,7 +535,7 @@ test('progress finds its books by key, now or when they arrive', async () => {
     .execute()
   const { name } = await createBackup(['progress'])
   await emptyLibrary()
-  await addBooks({ 'new alder': { serverBookUuid: 'A' }, birch: { serverBookUuid: 'another book' } })
+  await addBooks({ 'new alder': { serverBookUuid: 'A' } })
   expect((await restoreBackup(name)).deferredRowCount).toBe(1)
   expect(await placedBooks()).toEqual(['new alder'])
   expect(await applyPendingRestoreRows()).toBe(0)
@@ -549,6 +549,16 @@ test('progress finds its books by key, now or when they arrive', async () => {
   expect(position?.locator.locations?.totalProgression).toBe(0.1)
   expect(await listReadingSessionsForBook('new birch')).toHaveLength(1)
   expect(await countPendingRestoreRows()).toBe(0)
+})
+
+test('progress returns to its books though their server has exchanged their ids since', async () => {
+  const { name } = await createBackup(['progress'])
+  for (const [uuid, serverBookUuid] of Object.entries({ birch: 'C', alder: 'B' }))
+    await db.updateTable('book').set({ serverBookUuid }).where('uuid', '=', uuid).execute()
+  expect((await restoreBackup(name)).deferredRowCount).toBe(0)
+  const progressOf = async (uuid: string) =>
+    (await getBook(uuid))?.position?.locator.locations?.totalProgression
+  expect([await progressOf('alder'), await progressOf('birch')]).toEqual([0.4, 0.1])
 })
 
 test('a backup also has what still waits for its books', async () => {

@@ -20,8 +20,7 @@ export type DeferredRow = { bookKey: string | null; bookUuid: string | null; row
 export type PendingRows = Partial<Record<BackupTable, DeferredRow[]>>
 export type LocalBookIndex = {
   byKey: ReadonlyMap<string, string>
-  /** The uuids of all local books, with their keys. */
-  uuids: ReadonlyMap<string, string | null>
+  uuids: ReadonlySet<string>
 }
 
 const BOOK_SCOPED_TABLES = new Set<string>(tablesOf('person', 'history', 'source'))
@@ -35,15 +34,11 @@ export const needsNoBook = (table: BackupTable): boolean =>
 export const withGivenBooks = (
   { byKey, uuids }: LocalBookIndex,
   given: ReadonlySet<string>,
-  bookKeys: BookKeyMap,
-): LocalBookIndex => ({
-  byKey,
-  uuids: new Map([...uuids, ...[...given].map((uuid) => [uuid, bookKeys.get(uuid) ?? null] as const)]),
-})
+): LocalBookIndex => ({ byKey, uuids: new Set([...uuids, ...given]) })
 
 function findLocalBook(bookKey: string | null, bookUuid: string | null, { byKey, uuids }: LocalBookIndex) {
-  // Two servers can use the same key, so the book with the same uuid comes first
-  if (bookUuid && uuids.has(bookUuid) && (!bookKey || uuids.get(bookUuid) === idOf(bookKey))) return bookUuid
+  // First, because its server may have given the book another id since, and this one to another book
+  if (bookUuid && uuids.has(bookUuid)) return bookUuid
   return bookKey ? byKey.get(bookKey) : undefined
 }
 
@@ -89,8 +84,7 @@ export function remapLinkRows(
     const key = keyOf(uuid)
     return key && idOf(key)
   }
-  const localBook = (uuid: unknown) =>
-    findLocalBook(keyOf(uuid), textOrNull(uuid), index) ?? findLocalBook(null, textOrNull(uuid), index)
+  const localBook = (uuid: unknown) => findLocalBook(keyOf(uuid), textOrNull(uuid), index)
   if (table === 'bookLink')
     return rows.map((row) => ({
       ...row,

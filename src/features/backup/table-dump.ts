@@ -121,12 +121,14 @@ export async function localBookIndex(handle: Kysely<Database> = db): Promise<Loc
     .execute()
   return {
     byKey: new Map(books.flatMap(({ uuid, keyId }) => (keyId ? [[keyId, uuid] as const] : []))),
-    uuids: new Map(books.map(({ uuid, keyId }) => [uuid, keyId || null])),
+    uuids: new Set(books.map(({ uuid }) => uuid)),
   }
 }
 
-export const dumpBookKeys = async () =>
-  Object.fromEntries([...(await localBookIndex()).uuids].filter(([, key]) => key))
+export const dumpBookKeys = async (): Promise<Record<string, string>> =>
+  Object.fromEntries(
+    (await getBookKeyRows()).flatMap(({ uuid, linkKey }) => (linkKey ? [[uuid, linkKey]] : [])),
+  )
 
 /**
  * Returns the uuids of the books by keys that name the account, of each server or only of those that several people use.

@@ -265,11 +265,7 @@ export async function restoreTables(
     const index =
       dump.book && [...bookKeys.keys()].every((uuid) => givenBooks.has(uuid))
         ? null
-        : withGivenBooks(
-            withNumberedBooks(await localBookIndex(transaction), numberedBooks),
-            givenBooks,
-            bookKeys,
-          )
+        : withGivenBooks(withNumberedBooks(await localBookIndex(transaction), numberedBooks), givenBooks)
     for (const table of tables)
       for (const page of chunk(dump[table] ?? [], ROWS_AT_ONCE)) {
         let rows = stripDeviceLocalState(table, page)
