@@ -2,7 +2,7 @@ import { noop } from 'es-toolkit/function'
 import { clamp, round } from 'es-toolkit/math'
 import { getPodcast } from '#app/features/podcasts/queries.ts'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
-import type { SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
+import { heldShare, placeInFiles, type SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
 import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 import { ownManifest } from '#app/lib/publication/toc.ts'
 import { clockLeadOf } from '#app/lib/server-clocks.ts'
@@ -14,10 +14,6 @@ import { synthesizeAbsManifest } from './stream.ts'
 type CopyKind = 'text' | 'audio'
 
 const FINISHED_FRACTION = 0.985
-/** Stands for a place after the end of the files that are here, as that isn't the book's end. */
-const NEAR_END = 0.98
-/** Editions differ by their pauses and credits. A server with a longer recording has got more files since the download. */
-const MORE_FILES = 1.05
 
 function audioFraction({ duration, currentTime, progress }: AbsProgress, localSeconds: number) {
   const seconds = duration && duration > 0 ? duration : localSeconds
@@ -65,18 +61,14 @@ export const absProgress: ProgressSource = async ({ bookUuid, server, serverBook
   if (!auth) return null
   if (await getPodcast(bookUuid)) return NO_PLACE
 
-  /** `share` is how much of the server's recording is here. */
   async function describeCopy(): Promise<{ kind: CopyKind; seconds: number; share: number }> {
     const row = await book()
     const held = getTotalDuration(ownManifest(row, 'audio')?.readingOrder)
     const listed = row.audiobook?.durationSeconds ?? 0
-    const hasMore = held > 0 && listed > held * MORE_FILES
-    return {
-      kind: row.audiobook ? 'audio' : 'text',
-      // A book that was never opened has no manifest, and the server ignores `progress` without a time
-      seconds: hasMore ? listed : held || listed,
-      share: hasMore ? held / listed : 1,
-    }
+    const share = heldShare(held, listed)
+    // A book that was never opened has no manifest, and the server ignores `progress` without a time
+    const seconds = share < 1 ? listed : held || listed
+    return { kind: row.audiobook ? 'audio' : 'text', seconds, share }
   }
   return {
     async read() {
@@ -85,10 +77,7 @@ export const absProgress: ProgressSource = async ({ bookUuid, server, serverBook
       if (record) await synthesizeAbsManifest(bookUuid, false).catch(noop)
       const { kind, seconds, share } = await describeCopy()
       const place = record && absPlaceFromProgress(record, kind, seconds)
-      if (!place) return null
-      const isHere = place.finished || place.fraction <= share
-      const fraction = isHere ? Math.min(place.fraction / share, 1) : NEAR_END
-      return { ...place, fraction, at: place.at - clockLeadOf(auth.baseUrl) }
+      return place && { ...placeInFiles(place, share), at: place.at - clockLeadOf(auth.baseUrl) }
     },
     async write({ fraction, at }) {
       const { kind, seconds, share } = await describeCopy()

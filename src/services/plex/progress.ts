@@ -2,7 +2,7 @@ import { maxBy } from 'es-toolkit/array'
 import { noop } from 'es-toolkit/function'
 import { clamp, sumBy } from 'es-toolkit/math'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
-import type { SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
+import { NEAR_END, type SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
 import type { AudioTrack } from '#app/lib/publication/manifests.ts'
 import { clockLeadOf } from '#app/lib/server-clocks.ts'
 import { findPlexClient } from './account/client.ts'
@@ -28,6 +28,18 @@ export function plexPlaceFromTracks(unordered: readonly PlexMetadata[]): SyncPla
   return { fraction, at: last.lastViewedAt * 1000, finished: fraction >= FINISHED_FRACTION }
 }
 
+/** An older download lacks the tracks that the album has got since. */
+function fractionInFiles(
+  place: SyncPlace,
+  tracks: readonly PlexMetadata[],
+  readingOrder: readonly AudioTrack[],
+): number {
+  const here = tracks.filter((track) => readingOrder.some(({ ratingKey }) => ratingKey === track.ratingKey))
+  if (place.finished || !here.length || here.length === tracks.length) return place.fraction
+  const placeHere = plexPlaceFromTracks(here)
+  return placeHere?.at === place.at ? placeHere.fraction : NEAR_END
+}
+
 export function plexTargetAtFraction(fraction: number, readingOrder: readonly AudioTrack[]) {
   const total = totalDuration(readingOrder)
   if (total <= 0) return null
@@ -51,9 +63,11 @@ export const plexProgress: ProgressSource = async ({ bookUuid, server, serverBoo
         requestAlbum(client, { bookUuid, ratingKey }),
       ])
       const place = plexPlaceFromTracks(tracks)
+      if (!place) return null
       // A position can only be applied to known tracks, which may not be stored yet when a book is first opened
-      if (place) await readManifest().catch(noop)
-      return place && { ...place, at: place.at - clockLeadOf(client.baseUrl) }
+      const manifest = await readManifest().catch(noop)
+      const fraction = fractionInFiles(place, tracks, manifest?.readingOrder ?? [])
+      return { ...place, fraction, at: place.at - clockLeadOf(client.baseUrl) }
     },
     async write({ fraction }) {
       const target = plexTargetAtFraction(fraction, (await readManifest()).readingOrder ?? [])

@@ -378,6 +378,29 @@ test('an album that the server has read again has new tracks, which are played a
   expect(peer.albums.get('tale')!.tracks.find(({ title }) => title === 'Opening')?.viewOffset).toBe(3000)
 })
 
+test('the end of a downloaded audiobook isn’t that of its album, which has got another track since', async () => {
+  await sync()
+  const { uuid: bookUuid } = await readBook()
+  const { downloadBook } = bookDownloadEndpoints.endpoints
+  await dispatch(downloadBook.initiate({ bookUuid, format: 'audiobook', origin: 'manual' })).unwrap()
+  await expect
+    .poll(async () => (await readBook()).audiobook?.downloadStatus, { timeout: 15_000 })
+    .toBe('DOWNLOADED')
+  const late = plexTrack('Late', 9, 12)
+  peer.put({ ratingKey: 'tale', tracks: [...peer.albums.get('tale')!.tracks, late] })
+  await sync()
+  const hourAgo = Date.now() - 3_600_000
+  const locator = { href: 'a', type: 'audio/mpeg', locations: { totalProgression: 0.9 } }
+  await setEntryPosition([{ bookUuid, locator }], hourAgo)
+  const place = async () => {
+    await syncServerProgress(bookUuid)
+    return (await readBook()).position?.locator.locations?.totalProgression
+  }
+  expect([await place(), await place()]).toEqual([0.9, 0.9])
+  Object.assign(late, { viewOffset: 6000, lastViewedAt: Math.round(Date.now() / 1000) })
+  expect(await place()).toBeCloseTo(0.98)
+})
+
 test('a book that is marked as unread begins at its start on Plex, too, after all of it was heard there', async () => {
   await sync()
   const { tracks } = peer.albums.get('tale')!

@@ -76,6 +76,35 @@ test('a place gets through with changed audio, with one format failing, and from
   expect(there().map((percentage) => Math.round(Number(percentage)))).toEqual([80, 80])
 })
 
+test('the end of a downloaded audiobook isn’t that of the server’s, which has got another file since', async () => {
+  const sound = { wav: wav([{ seconds: 1, hertz: 300 }]), seconds: 1000 }
+  const peer = await startBookOrbit([{ id: 3, title: 'Harbour', files: [{ id: 31, ...sound }] }])
+  onTestFinished(() => peer.stop())
+  const { serverUuid } = await addBookOrbitServer(peer)
+  await syncBookOrbit(serverUuid)
+  const bookUuid = (await localBookForRemote(serverUuid, 3))!
+  const manifest = { metadata: {}, readingOrder: [{ href: 'one.mp3', duration: 500 }], toc: [] }
+  await db
+    .updateTable('audiobook')
+    .set({ manifest: JSON.stringify(manifest), downloadStatus: 'DOWNLOADED' })
+    .where('bookUuid', '=', bookUuid)
+    .execute()
+  const heardTo = async (totalProgression: number, minutesAgo: number) => {
+    const locator = { href: 'one.mp3', type: 'audio/mpeg', locations: { totalProgression } }
+    await upsertBookPosition(bookUuid, JSON.stringify(locator), Date.now() - minutesAgo * 60_000)
+    await syncServerProgress(bookUuid)
+  }
+  for (const [progress, minutesAgo] of [
+    [0.6, 20],
+    [1, 10],
+  ] as const) {
+    await heardTo(progress, minutesAgo)
+    expect(peer.state.playback.get(3)?.percentage).toBe(progress * 50)
+    await syncServerProgress(bookUuid)
+    expect((await getBookPosition(bookUuid))!.locator.locations?.totalProgression).toBe(progress)
+  }
+})
+
 test('text and recording of one book get the same place, each as its own share', async () => {
   const sound = { wav: wav([{ seconds: 1, hertz: 300 }]), seconds: 1000 }
   const files = [
