@@ -90,5 +90,14 @@ test('a server that answers Basic with 400 and renews its nonce with every refus
   expect(await ask('wrong')).toEqual({ status: 401, requests: 2 })
   digest.forgetNonces()
   expect(await ask('right')).toEqual({ status: 200, requests: 2 })
+
+  // Its administrator has chosen Basic since
+  server.route('GET /opds', ({ headers }) =>
+    headers.authorization === basicAuthorization('reader', 'right')
+      ? { body: 'feed' }
+      : { status: 401, headers: { 'www-authenticate': 'Basic realm="calibre"' } },
+  )
+  expect(await ask('right')).toEqual({ status: 200, requests: 2 })
+  expect(await ask('right')).toEqual({ status: 200, requests: 1 })
   await server.stop()
 })

@@ -73,6 +73,13 @@ export function rememberDigestChallenge(
 const challengeOf = (response: Response) =>
   response.status === 401 ? parseDigestChallenge(response.headers.get('www-authenticate')) : undefined
 
+/** A server can be changed from Digest to Basic. Returns whether this answer says so. */
+function noteBasicChallenge(url: string, response: Response): boolean {
+  const asksForBasic =
+    response.status === 401 && /(^|,)\s*basic\b/i.test(response.headers.get('www-authenticate') ?? '')
+  return asksForBasic && !challengeOf(response) && sessions.delete(originOf(url))
+}
+
 const quoted = (text: string) => `"${text.replace(/["\\]/g, '\\$&')}"`
 
 function digestHeader(session: Session, method: string, url: string): string {
@@ -149,6 +156,7 @@ export async function signDigestAgain(url: string, refused: string | undefined):
     const answer = await deviceFetch(url, { method: 'HEAD', signal: AbortSignal.timeout(5000) }).catch(
       () => null,
     )
+    if (answer) noteBasicChallenge(url, answer)
     const challenge = answer && challengeOf(answer)
     if (challenge?.realm !== realm || challenge.nonce === nonce) return undefined
     Object.assign(session, { challenge, uses: 0 })
@@ -192,6 +200,10 @@ export async function fetchWithAuth(
     const passwordRefused = !challenge.stale && challenge.nonce === known?.nonce
     if (passwordRefused) return first
     return signAgain(first, `asked for Digest login${challenge.stale ? ' (nonce expired)' : ''}`)
+  }
+  if (known && noteBasicChallenge(url, first)) {
+    await discard(first)
+    return send(true)
   }
   if (first.status !== 400 || known) return first
 
