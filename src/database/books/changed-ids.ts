@@ -41,12 +41,12 @@ export type ListedBook = NamedBook & {
 }
 
 /** With the title that the server gave it, which the user may have edited. */
-type HeldBook = { uuid: string; title: string; id: string }
+type HeldBook = { uuid: string; title: string; id: string; serverUpdatedAt: string | null }
 async function readHeld(serverUuid: string, column: IdColumn): Promise<Map<string, HeldBook>> {
   const books = await db
     .selectFrom('book')
     .leftJoin('bookMetadataOverride as own', 'own.bookUuid', 'book.uuid')
-    .select(['uuid', sourceTitle.as('title')])
+    .select(['uuid', 'serverUpdatedAt', sourceTitle.as('title')])
     .select(sql.ref<string>(column).as('id'))
     .where('serverUuid', '=', serverUuid)
     .where(column, 'is not', null)
@@ -60,8 +60,8 @@ const mayBeAnother = (
 ): boolean => !held.has(id) || (isCounted(id) && held.get(id)!.title !== title)
 
 /**
- * Whether the server may have changed this id since its list was read: then a known book has the same title and another
- * id, or the same id and another title.
+ * Whether the server may have changed this id since its list was read: then a listed book has the same title and another
+ * id, or the same id and another title. Loans aren't listed.
  */
 export async function isIdDoubtful(
   serverUuid: string,
@@ -71,10 +71,16 @@ export async function isIdDoubtful(
   const held = await readHeld(serverUuid, column)
   if (held.has(book.id)) return mayBeAnother(book, held)
   const title = comparableText(book.title)
-  return title !== '' && [...held.values()].some((known) => comparableText(known.title) === title)
+  return (
+    title !== '' &&
+    [...held.values()].some((known) => known.serverUpdatedAt && comparableText(known.title) === title)
+  )
 }
 
-/** Whether a file's title is that of another book of the server, and not of this one. */
+/**
+ * Whether a file's title is that of another book of the server, and not of this one. The file of "Elm (Deluxe)" may be
+ * called "Elm".
+ */
 export async function isTitleOfAnother(
   fileTitle: string,
   { bookUuid, serverUuid }: { bookUuid: string; serverUuid: string },
@@ -82,8 +88,10 @@ export async function isTitleOfAnother(
 ): Promise<boolean> {
   const title = comparableText(fileTitle)
   const held = [...(await readHeld(serverUuid, column)).values()]
-  const named = held.filter((known) => title !== '' && comparableText(known.title) === title)
-  return named.length > 0 && named.every(({ uuid }) => uuid !== bookUuid)
+  const isNamed = (known: string) => title !== '' && comparableText(known) === title
+  const own = held.find(({ uuid }) => uuid === bookUuid)?.title ?? ''
+  if (isNamed(own) || isNamed(own.split(/[:([]| - /, 1)[0]!)) return false
+  return held.some((known) => isNamed(known.title))
 }
 
 /**

@@ -26,11 +26,11 @@ export const provider: Provider = {
   async sync(serverUuid, dispatch, { force, isBookLost } = {}) {
     // An update of a catalog can change the links of its books
     if (isBookLost) return readOpdsCatalogsAgain(serverUuid, dispatch)
-    if (force) return refreshIndexes(await getServer(serverUuid), dispatch, true)
+    // The server may be at another of its addresses now
     const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
     await dispatch(checkServerConnectionsHealth.initiate({ serverUuid }, { track: false })).unwrap()
-    // Reads only the newest books, unless the catalog has never been read to its end
-    await refreshIndexes(await getServer(serverUuid), dispatch)
+    // Unless forced, reads only the newest books of a catalog that has been read to its end
+    await refreshIndexes(await getServer(serverUuid), dispatch, force)
   },
   startIndexing: refreshIndexes,
   async afterCreate({ uuid: serverUuid, baseUrl: rootUrl }) {

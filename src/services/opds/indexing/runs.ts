@@ -160,10 +160,13 @@ export async function restartOpdsIndexesForServer(serverUuid: string, dispatch: 
   }
 }
 
-/** Resolves when all of the server's indexed catalogs have been read again. */
+/**
+ * Resolves when all of the server's indexed catalogs have been read again. What is known of one that is still being read for
+ * the first time is new.
+ */
 export async function readOpdsCatalogsAgain(serverUuid: string, dispatch: AppDispatch): Promise<void> {
   for (const { libraryUuid, rootUrl, ...index } of await listEnabledOpdsLibraryIndexes()) {
-    if (index.serverUuid !== serverUuid || !rootUrl) continue
+    if (index.serverUuid !== serverUuid || !rootUrl || !index.lastIndexedAt) continue
     startOpdsIndexRun({ libraryUuid, serverUuid, rootUrl, mode: 'full' }, dispatch)
     await runs.get(libraryUuid)?.ended
   }
