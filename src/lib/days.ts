@@ -8,3 +8,10 @@ export const midnightOf = (time: number, daysBefore = 0): number =>
 /** The midnights of `count` days in a row. The last one is that of `time`. */
 export const daysUntil = (time: number, count: number): number[] =>
   Array.from({ length: count }, (_, at) => midnightOf(time, count - 1 - at))
+
+/** "Dec 29" or "Tue, Dec 29", with the year unless it is the present one. */
+export function shortDate(time: number, now = Date.now(), weekday?: 'short'): string {
+  const date = new Date(time)
+  const year = date.getFullYear() === new Date(now).getFullYear() ? undefined : 'numeric'
+  return date.toLocaleDateString(undefined, { weekday, year, month: 'short', day: 'numeric' })
+}

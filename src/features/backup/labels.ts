@@ -1,5 +1,5 @@
 import { capitalize } from 'es-toolkit/string'
-import { midnightOf } from '#app/lib/days.ts'
+import { shortDate, midnightOf } from '#app/lib/days.ts'
 import { countOf } from '#app/lib/format.ts'
 import { CLOUD_DRIVE, IN_BROWSER } from '#app/platform/system.ts'
 import type { BackupCategory, BackupManifest } from './archive-format.ts'
@@ -24,9 +24,7 @@ export function formatBackupSize(bytes: number): string {
 
 function dayText(ms: number, nowMs: number, words: [today: string, yesterday: string]): string {
   const word = words.find((_, daysBefore) => midnightOf(ms) === midnightOf(nowMs, daysBefore))
-  const date = new Date(ms)
-  const year = date.getFullYear() === new Date(nowMs).getFullYear() ? undefined : 'numeric'
-  return word ?? date.toLocaleDateString(undefined, { month: 'short', day: 'numeric', year })
+  return word ?? shortDate(ms, nowMs)
 }
 const timeText = (ms: number) =>
   new Date(ms).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })

@@ -119,10 +119,11 @@ test('labels', () => {
     null,
     null,
   ])
-  expect([0, 1, 2].map((days) => dayLabel(midnightOf(now, days), now))).toEqual([
+  expect([0, 1, 2, 90].map((days) => dayLabel(midnightOf(now, days), now))).toEqual([
     'Today',
     'Yesterday',
-    expect.stringMatching(/29/),
+    expect.stringMatching(/29\D*$/),
+    expect.stringMatching(/31.*2025/),
   ])
   expect(sessionTimeLabel(now)).toMatch(/12.00/)
   expect(['ebook', 'audiobook', 'comic'].map(sessionFormatLabel)).toEqual(['Read', 'Audiobook', 'comic'])

@@ -6,7 +6,7 @@ import { listPositionHistory } from '#app/database/positions/position-history.ts
 import { getSeedTimes } from '#app/database/positions/position-seeds.ts'
 import { getPositionsForBooks, settledOrLive } from '#app/database/positions/positions.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
-import { midnightOf } from '#app/lib/days.ts'
+import { midnightOf, shortDate } from '#app/lib/days.ts'
 import { isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { type Dimension, ownManifest } from '#app/lib/publication/toc.ts'
@@ -71,7 +71,7 @@ function spotWhenLabel(at: number, now: number): string {
   const time = date.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
   if (at >= midnightOf(now)) return `Today, ${time}`
   if (at >= midnightOf(now, 1)) return `Yesterday, ${time}`
-  return `${date.toLocaleDateString(undefined, { month: 'short', day: 'numeric' })}, ${time}`
+  return `${shortDate(at, now)}, ${time}`
 }
 
 function formatWord(kind: Dimension, book: BookRow | null | undefined): string {

@@ -1,12 +1,11 @@
 import { bookOrdinalLabel } from '#app/features/history/labels.ts'
 import type { SeriesRunEntry } from '#app/features/history/series-run.ts'
-import { shortDateLabel } from '#app/features/statistics/labels.ts'
-import { midnightOf } from '#app/lib/days.ts'
+import { shortDate, midnightOf } from '#app/lib/days.ts'
 
 export function relativeDay(time: number | null, now = Date.now()): string | null {
   if (time === null) return null
   if (time >= midnightOf(now)) return 'today'
-  return time >= midnightOf(now, 1) ? 'yesterday' : shortDateLabel(time)
+  return time >= midnightOf(now, 1) ? 'yesterday' : shortDate(time, now)
 }
 
 export const entryOrdinal = ({ position, order }: SeriesRunEntry): string =>

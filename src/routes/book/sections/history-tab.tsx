@@ -15,7 +15,8 @@ import type {
   SecondsByFormat,
 } from '#app/features/history/session-history.ts'
 import type { SpotRow } from '#app/features/positions/spot-rows.ts'
-import { shortDateLabel } from '#app/features/statistics/labels.ts'
+import { chartDayLabel } from '#app/features/statistics/labels.ts'
+import { shortDate } from '#app/lib/days.ts'
 import { countOf } from '#app/lib/format.ts'
 import type { HistoryRow } from '#app/routes/book/details-data.ts'
 import { daysToBars } from '#app/ui/chart-scale.ts'
@@ -108,7 +109,7 @@ export function BookHistoryTab({
           title="Time per day"
           summary={formatSessionDuration(sumBy(last30Days, (day) => day.seconds))}
         >
-          <StatsBarChart data={daysToBars(last30Days, shortDateLabel)} />
+          <StatsBarChart data={daysToBars(last30Days, chartDayLabel)} />
         </StatsChartCard>
       )}
       <ListSection header="This copy" footer="Activity updates as you read, listen, and download">
@@ -174,7 +175,7 @@ const TimeWithBook = ({ summary, secondsByFormat }: BookSessionHistory) => (
         <Fact value={summary.dayCount} label={summary.dayCount === 1 ? 'day' : 'days'} />
         <Fact value={formatSessionDuration(summary.longestSessionSeconds)} label="longest" />
         <Fact
-          value={summary.firstStartedAt === null ? '' : shortDateLabel(summary.firstStartedAt)}
+          value={summary.firstStartedAt === null ? '' : shortDate(summary.firstStartedAt)}
           label="first opened"
         />
       </View>

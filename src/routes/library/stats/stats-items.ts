@@ -1,10 +1,11 @@
 import type { LibraryCatalogStats } from '#app/database/entries/counts.ts'
 import { formatTimeHuman } from '#app/features/playback/time-labels.ts'
-import { hourLabel, shortDateLabel, weekdayName } from '#app/features/statistics/labels.ts'
+import { hourLabel, weekdayName } from '#app/features/statistics/labels.ts'
 import type { LibraryStats } from '#app/features/statistics/library-stats.ts'
 import type { SessionAttribution } from '#app/features/statistics/session-attribution.ts'
 import type { SessionStats } from '#app/features/statistics/session-stats.ts'
 import type { WidgetStats } from '#app/features/widgets/widget-stats.ts'
+import { shortDate } from '#app/lib/days.ts'
 import { countOf } from '#app/lib/format.ts'
 
 export type StatItem = { label: string; value: string }
@@ -56,8 +57,7 @@ export function habitItems(stats: SessionStats): StatItem[] {
     'Per day you read': timeAbove(60, stats.activeDayAverageSeconds),
     'Per week': timeAbove(60, stats.weeklyAverageSeconds),
     'Average session': timeAbove(60, stats.avgSessionSeconds),
-    'Best day':
-      bestDay && bestDay.seconds > 60 && withTime(shortDateLabel(bestDay.dayStartMs), bestDay.seconds),
+    'Best day': bestDay && bestDay.seconds > 60 && withTime(shortDate(bestDay.dayStartMs), bestDay.seconds),
     'Peak day': peakWeekday !== null && weekdayName(peakWeekday),
     'Peak hour': peakHour !== null && hourLabel(peakHour),
     'After 10 PM': stats.nightOwlShare >= 0.05 && percent(stats.nightOwlShare),

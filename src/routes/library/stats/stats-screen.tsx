@@ -8,12 +8,12 @@ import {
 } from '#app/features/library/index-endpoints.ts'
 import { formatTimeHuman } from '#app/features/playback/time-labels.ts'
 import { CatalogHeaderLabel } from '#app/features/shelves/grids/catalog-list.tsx'
-import { hourLabel, shortDateLabel } from '#app/features/statistics/labels.ts'
+import { hourLabel, chartDayLabel } from '#app/features/statistics/labels.ts'
 import { deriveLibraryStats } from '#app/features/statistics/library-stats.ts'
 import { attributeSessions } from '#app/features/statistics/session-attribution.ts'
 import { deriveSessionStats, type SessionStats } from '#app/features/statistics/session-stats.ts'
 import { buildWidgetStats } from '#app/features/widgets/widget-stats.ts'
-import { midnightOf } from '#app/lib/days.ts'
+import { midnightOf, shortDate } from '#app/lib/days.ts'
 import { BrowseScreen } from '#app/routes/library/browse-screen.tsx'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { daysToBars } from '#app/ui/chart-scale.ts'
@@ -58,7 +58,7 @@ const TimeCharts = ({ stats }: { stats: SessionStats }) => (
         title="Time per day"
         summary={`${formatTimeHuman(stats.dailyAverageSeconds)} a day`}
       >
-        <StatsBarChart {...chartColors} data={daysToBars(stats.last14Days, shortDateLabel)} />
+        <StatsBarChart {...chartColors} data={daysToBars(stats.last14Days, chartDayLabel)} />
       </StatsChartCard>
     )}
     {stats.peakHour !== null && (
@@ -110,7 +110,7 @@ export function StatsScreen() {
   const { counts, library, stats, habits, time, today } = useStats()
   const measured = stats?.trackedSinceEpochMs
     ? // In some languages, the month ends with a full stop
-      `Measured on this device since ${shortDateLabel(stats.trackedSinceEpochMs)}.`.replace(/\.+$/, '.')
+      `Measured on this device since ${shortDate(stats.trackedSinceEpochMs)}.`.replace(/\.+$/, '.')
     : 'Measured from real reading and listening sessions on this device.'
   return (
     <SettingsScreen>
