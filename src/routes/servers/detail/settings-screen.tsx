@@ -162,7 +162,7 @@ function ServerSettings({ server }: { server: Server }) {
       {provider !== 'opds_manual' && provider !== 'patreon_manual' && <ReindexSection serverUuid={uuid} />}
       <ListSection
         header="Danger Zone"
-        footer="Removing a server deletes its books from this device. The remote server itself is untouched."
+        footer={`Removing a server ${provider === 'plex_manual' ? 'deletes its books from this device' : 'takes its books out of your library, except those you downloaded'}. The remote server itself is untouched.`}
       >
         <ListRow title="Remove server" destructive chevron={false} onPress={() => remove(name)} />
       </ListSection>
