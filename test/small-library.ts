@@ -109,3 +109,16 @@ export const addServer = (
   provider: ServerProvider,
   columns: Partial<NewTableRow<'server'>> = {},
 ) => insertRows(db, 'server', [{ uuid, provider, name: uuid, baseUrl: `http://${uuid}`, ...columns }])
+
+/** Returns the books of a list that are in the library, in the reader's order, else as they were added. */
+export async function booksOnList(listUuid: string): Promise<string[]> {
+  const members = await db
+    .selectFrom('bookToList')
+    .innerJoin('book', 'book.uuid', 'bookUuid')
+    .select('bookUuid')
+    .where('listUuid', '=', listUuid)
+    .orderBy('position')
+    .orderBy('bookToList.createdAt')
+    .execute()
+  return members.map(({ bookUuid }) => bookUuid)
+}

@@ -6,6 +6,7 @@ import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { unlinkDeletedList } from '#app/features/reading-accounts/queries.ts'
 import { openLibrary } from '../../../test/library.ts'
+import { booksOnList } from '../../../test/small-library.ts'
 import { listMenuName, normalizeShortName, TBR_LIST_UUID } from './list-names.ts'
 import {
   addBookToList,
@@ -13,7 +14,6 @@ import {
   deleteList,
   ensureTbrList,
   getList,
-  getListBookUuids,
   getListMembershipsForBooks,
   getLists,
   isBookInAutoGenerateList,
@@ -121,10 +121,10 @@ test('a book is on a list with all its copies', async () => {
   expect(await isBookInAutoGenerateList('a')).toBe(true)
   expect(await isBookInAutoGenerateList('copy')).toBe(false)
   await reorderBooksInList(list, ['b', 'a'])
-  expect(await getListBookUuids(list, 9)).toEqual(['b', 'a'])
+  expect(await booksOnList(list)).toEqual(['b', 'a'])
 
   await removeBookFromList('copy', list)
-  expect(await getListBookUuids(list, 9)).toEqual(['b'])
+  expect(await booksOnList(list)).toEqual(['b'])
   setLinkingMode(false)
 })
 
@@ -143,7 +143,7 @@ test('a list refuses finished books first, then the 501st', async () => {
   await expect(addBookToList('read', list)).rejects.toThrow(new ListExcludesCompletedError(list))
   await updateList(list, { autoRemoveCompleted: false })
   await expect(addBookToList('read', list)).rejects.toThrow('List is full (max 500 books).')
-  expect(await getListBookUuids(list, 999)).toHaveLength(500)
+  expect(await booksOnList(list)).toHaveLength(500)
 })
 
 test('names for menus are short', () => {

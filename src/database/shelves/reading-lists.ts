@@ -146,14 +146,14 @@ export async function reorderBooksInList(listUuid: string, bookUuids: readonly s
   })
 }
 
-/** A book that left with its server keeps its row, for its return. */
-const membersHere = (handle: Kysely<Database> = db) =>
-  handle.selectFrom('bookToList').innerJoin('book', 'book.uuid', 'bookToList.bookUuid')
-
 /** Fails with an error of its own when the list takes no more books, or none that are completed. */
 export const addBookToList = (bookUuid: string, listUuid: string): Promise<void> =>
   db.transaction().execute(async (transaction) => {
-    const books = membersHere(transaction).where('listUuid', '=', listUuid)
+    // A book that left with its server keeps its row, for its return
+    const books = transaction
+      .selectFrom('bookToList')
+      .innerJoin('book', 'book.uuid', 'bookToList.bookUuid')
+      .where('listUuid', '=', listUuid)
     const copies = await entryMemberUuidsOf(bookUuid, transaction)
     if (await books.select('bookUuid').where('bookUuid', 'in', copies).limit(1).executeTakeFirst()) return
 
@@ -210,16 +210,4 @@ export async function getListMembershipsForBooks(bookUuids: readonly string[]): 
     .select(['bookToList.bookUuid', 'list.uuid as listUuid', 'list.name'])
     .where('bookToList.bookUuid', 'in', valueList(bookUuids))
     .execute()
-}
-
-/** In the reader's order, else as they were added. */
-export async function getListBookUuids(listUuid: string, limit: number): Promise<string[]> {
-  const books = await membersHere()
-    .select('bookUuid')
-    .where('listUuid', '=', listUuid)
-    .orderBy('position')
-    .orderBy('bookToList.createdAt')
-    .limit(limit)
-    .execute()
-  return books.map(({ bookUuid }) => bookUuid)
 }
