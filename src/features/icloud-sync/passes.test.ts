@@ -148,6 +148,24 @@ test('settings: the record wins at first, device fields stay, and nonsense does 
   expect(await read('Settings_accentColor')).toMatchObject({ value: '"rose"' })
 })
 
+test('a setting that is changed again before the app closes during a pass keeps its last value', async () => {
+  await updatePreference('accentColor', 'teal')
+  let [isSent, isClosed] = [false, false]
+  interceptDeviceCalls((call, [name]) => {
+    isClosed ||= isSent && call.startsWith('cloud.')
+    if (isClosed) throw new Error('The page is gone')
+    isSent ||= call === 'cloud.putRecord' && name === 'Settings_accentColor'
+  })
+  onTestFinished(() => interceptDeviceCalls())
+  await runSyncPasses(['settings'], store.dispatch)
+  interceptDeviceCalls()
+  expect(isClosed).toBe(true)
+  await updatePreference('accentColor', 'rose')
+  await sync()
+  expect((await getPreferences()).accentColor).toBe('rose')
+  expect(await read('Settings_accentColor')).toMatchObject({ value: '"rose"' })
+})
+
 test('themes, fonts and pronunciations that were made apart are joined, and what either side removes goes', async () => {
   const theme = (name: string, background = '#fff') => ({
     name,

@@ -80,6 +80,8 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
     const list = edits && { edits: JSON.stringify(edits), editsAt: written.timestamp }
     await putRecord(recordName, 'Setting', { ...written, ...list })
     snapshots.set(recordName, written)
+    // If the app closes now, a later change must not take this value for one from another device
+    await snapshots.save()
     counts.pushed++
   }
 
