@@ -47,5 +47,16 @@ function guard(event: FocusEvent) {
   }
 }
 
-/** Can be called several times, but the listener is added only once. */
-export const guardFocusInFront = () => window.addEventListener('focus', guard, true)
+let isForWord = false
+/** While a Japanese, Chinese or Korean word is typed, Escape takes back its letters. Dialogs would close on its release. */
+function keepFromDialogs(event: KeyboardEvent) {
+  if (event.type === 'keydown') isForWord = event.isComposing
+  if (isForWord && event.key === 'Escape') event.stopImmediatePropagation()
+}
+
+/** Can be called several times, but each listener is added only once. */
+export function guardDialogInFront() {
+  window.addEventListener('focus', guard, true)
+  window.addEventListener('keydown', keepFromDialogs, true)
+  window.addEventListener('keyup', keepFromDialogs, true)
+}

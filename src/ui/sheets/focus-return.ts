@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
 import { returnFocus } from '#app/ui/focus.ts'
-import { dialogInFront, guardFocusInFront } from './dialog-in-front.ts'
+import { dialogInFront, guardDialogInFront } from './dialog-in-front.ts'
 
 /** The element that had the focus before a layer opened. It may be in the layer below, which may be closed by then. */
 type FocusHolder = { element?: Element | null; below?: FocusHolder; isLeft?: boolean; isPassed?: boolean }
@@ -35,7 +35,7 @@ export function useFocusReturn() {
     element: globalThis.document?.activeElement,
     below: newest,
   }))
-  useLayoutEffect(guardFocusInFront, [])
+  useLayoutEffect(guardDialogInFront, [])
   useEffect(() => {
     newest = place
     return () => {
