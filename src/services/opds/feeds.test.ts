@@ -240,6 +240,7 @@ test.each([
     '/opds/navcatalog/4f6e6577657374',
   ],
   ['Tous les livres', '/feed.php?page=4', 'Ajouts récents', '/feed.php?page=10'],
+  ['모든 책', '/feed.php?page=4&vl=1', '최근', '/feed.php?page=10&vl=1'],
 ])(
   'the sections "%s" at %s and "%s" at %s are found for the index',
   async (all, allHref, recent, recentHref) => {

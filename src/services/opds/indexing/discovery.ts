@@ -21,9 +21,12 @@ const ALL_BOOKS_TRANSLATED =
   /alle (?:bücher|boeken)|tous les livres|todos los libros|todos os livros|tutti i libri|wszystkie książki|все книги|nach titel|par titre|por título|per titolo|op titel|по названию|по алфавиту|алфавитном|alphabetisch|alphabétique|alfabétic|alfabetic|すべての本|タイトル順|所有书籍|全部书籍|按书名/i
 const RECENT_TRANSLATED =
   /neueste|neuzugänge|zuletzt|nouveau|récent|nuev[oa]s|recientes|novidades|recentes|nuovi|recenti|nieuw|nowe|новые|новинки|недавн|新着|最新|最近/i
-/** Servers translate the titles of their sections, but not the addresses. calibre writes "Otitle" in hexadecimal. */
-const AT_ALL_BOOKS = /\/(?:4f7469746c65|books|titles?|all)\/?(?:\?|$)/i
-const AT_RECENT = /\/(?:4f6e6577657374|new|newest|recent|latest)\/?(?:\?|$)/i
+/**
+ * Servers translate the titles of their sections, but not the addresses. calibre writes "Otitle" in hexadecimal, and COPS
+ * numbers its pages.
+ */
+const AT_ALL_BOOKS = /\/(?:4f7469746c65|books|titles?|all)\/?(?:\?|$)|[?&]page=4(?:&|$)/i
+const AT_RECENT = /\/(?:4f6e6577657374|new|newest|recent|latest)\/?(?:\?|$)|[?&]page=10(?:&|$)/i
 
 const isRecent = ({ title, href, rel }: Section) =>
   rel === NEWEST_REL ||
