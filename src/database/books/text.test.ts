@@ -52,9 +52,10 @@ test('long lists can be scrubbed by letter', () => {
     '«Вишнёвый сад»',
     '¿Quién?',
     'เจ้าชายน้อย',
+    'ვეფხისტყაოსანი',
     '',
   ]
-  expect(names.map(letterForName).join('')).toBe('ASEZOЙΘか\u1112##ВQจ#')
+  expect(names.map(letterForName).join('')).toBe('ASEZOЙΘか\u1112##ВQจვ#')
   const sorted = ['Alpha', 'Apple', ...Array.from({ length: 28 }, () => 'Bravo')]
   expect(buildSectionIndex(sorted, letterForName)).toEqual([
     { letter: 'A', index: 0 },

@@ -53,8 +53,8 @@ export type SectionIndexEntry = { letter: string; index: number }
 export function letterForName(name: string): string {
   const [first = ''] = withoutOpeningMarks(name)
   const [sign = ''] = searchLetters(first)
-  // Korean is sorted by consonants, and がか stand together
-  const [letter] = /[가-힣ぁ-ゖ]/.test(sign) ? sign.normalize('NFD') : sign.toUpperCase()
+  // Korean is sorted by consonants, and がか stand together. Few fonts have Georgian capitals
+  const [letter] = /[가-힣ぁ-ゖა-ჿ]/.test(sign) ? sign.normalize('NFD') : sign.toUpperCase()
   return letter && /\p{L}/u.test(letter) ? letter : '#'
 }
 /** Where each letter begins in a sorted list. */

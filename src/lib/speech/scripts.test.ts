@@ -8,6 +8,7 @@ test.each([
   ['zh', '老人は細い道をおぼえていた。', false],
   ['ko', '노인은 길을 기억했다.', true],
   ['en-US', '* * * 12', true],
+  ['sr', 'Starac je pamtio put.', true],
   ['no language', 'Старик', true],
 ])('letters of %s: %s', (language, text, isKnown) => expect(isInLettersOf(language, text)).toBe(isKnown))
 

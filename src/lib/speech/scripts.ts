@@ -12,10 +12,11 @@ function shareIn(script: string, text: string): number {
   return letters && (text.match(own)?.length ?? 0) / letters
 }
 
-/** Returns the script in which a language is written, such as "Cyrl". */
+/** Returns the script in which a language is written, such as "Cyrl". Serbian is written in two. */
 function scriptOfLanguage(language: string): string | undefined {
   try {
-    return new Intl.Locale(language.replaceAll('_', '-')).maximize().script
+    const locale = new Intl.Locale(language.replaceAll('_', '-')).maximize()
+    return locale.language === 'sr' ? undefined : locale.script
   } catch {
     return undefined
   }

@@ -68,7 +68,7 @@ export function splitSentences(text: string, lang?: string): TextRange[] {
       !before.trim() ||
       unfinished.test(before) ||
       (/\bNo\.\s+$/.test(before) && /^\d/.test(segment)) ||
-      /^(?:\p{Ll}|$)/u.test(text.slice(start, end)) ||
+      /^(?:(?!\p{sc=Geor})\p{Ll}|$)/u.test(text.slice(start, end)) ||
       (/[」』]$/u.test(before) && /^(?:と|って)/u.test(segment))
     if (last) last.end = continues ? end : start
     if (!last || !continues) ranges.push({ start: last ? start : 0, end })

@@ -1,9 +1,10 @@
+import { plainDigit } from '#app/lib/comparable-text.ts'
 import type { AbsMetadata } from './records.ts'
 
 type SeriesEntry = { name: string; position: number | null }
 
 function parseSequence(text: string | null | undefined): number | null {
-  const sequence = text?.trim() ?? ''
+  const sequence = text?.trim().replace(/\p{Nd}/gu, plainDigit) ?? ''
   return /^\d+(\.\d+)?$/.test(sequence) ? Number(sequence) : null
 }
 
