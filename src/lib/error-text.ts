@@ -31,3 +31,6 @@ export const isDiskFull = (error: unknown): boolean =>
 /** Whether the library can't be written: its disk is full, damaged, or read-only, as systems make it after an error. */
 export const isUnwritable = (error: unknown): boolean =>
   isDiskFull(error) || /disk I\/O error|readonly database|unable to open database file/.test(errorText(error))
+
+/** Whether SQLite can't read a file any more. */
+export const isDamaged = (error: unknown): boolean => /malformed|not a database/.test(errorText(error))
