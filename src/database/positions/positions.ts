@@ -5,6 +5,7 @@ import { insertIfParentsExist, logSkippedWrite, parentExists } from '#app/databa
 import { db } from '#app/database/handles.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import type { Bit, Database, TableRow } from '#app/database/schema.ts'
+import { PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.ts'
 import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
 import { setBookStatuses } from '#app/database/shelves/statuses.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -376,17 +377,24 @@ export async function notePlacesOfLinkedBooksUnsent(): Promise<void> {
     .execute()
 }
 
-/** Books whose place still has to reach a server, the last one read first. */
-export async function listUnsentBookUuids(): Promise<string[]> {
+/** Books whose place still has to reach a server, the last one read first, each with all servers of its copies. */
+export async function listUnsentPlaces(): Promise<{ bookUuid: string; serverUuids: string[] }[]> {
   const rows = await db
     .selectFrom('position')
-    .select('bookUuid')
-    .where('unsent', '=', 1)
-    .where(sql<SqlBool>`exists (select 1 from book_entry_member member join book on book.uuid = member.member_uuid
-      where member.book_uuid = position.book_uuid and book.server_uuid is not null)`)
-    .orderBy('timestamp', 'desc')
+    .innerJoin('bookEntryMember as member', 'member.bookUuid', 'position.bookUuid')
+    .innerJoin('book', 'book.uuid', 'member.memberUuid')
+    .innerJoin('server', 'server.uuid', 'book.serverUuid')
+    .select(['position.bookUuid', sql<string>`group_concat(distinct server.uuid)`.as('servers')])
+    .where('position.unsent', '=', 1)
+    .where(
+      'server.provider',
+      'in',
+      PROVIDERS.filter((provider) => PROVIDER_FACTS[provider].keepsPlaces),
+    )
+    .groupBy('position.bookUuid')
+    .orderBy('position.timestamp', 'desc')
     .execute()
-  return rows.map(({ bookUuid }) => bookUuid)
+  return rows.map(({ bookUuid, servers }) => ({ bookUuid, serverUuids: servers.split(',') }))
 }
 
 /** Puts the books back at their settled places. Returns how many had moved on. */
