@@ -4,8 +4,10 @@ import { ActivityIndicator, View } from 'react-native'
 import { whenSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { perfSince } from '#app/core/performance/marks.ts'
+import { diskFailureMessage } from '#app/features/import/refusals.ts'
 import { SerialsForegroundCheck } from '#app/features/serials/foreground-check.ts'
 import { PatchNotesHost } from '#app/features/whats-new/patch-notes-host.tsx'
+import { isDamaged } from '#app/lib/error-text.ts'
 import { commit, update, version } from '#app/platform/build-facts.ts'
 import { copyText } from '#app/platform/clipboard.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
@@ -38,7 +40,7 @@ export function AppProvider({ children }: { children: ReactNode }) {
     }
   }, [])
   const failure = typeof state === 'object' ? state : undefined
-  useEffect(() => void (failure && showFailure(failure)), [failure])
+  useEffect(() => void (failure && !diskFaultOf(failure) && showFailure(failure)), [failure])
   const starting = state === 'starting' || state === 'slow'
   useEffect(() => {
     if (!starting) void whenSettled().then(removeFirstFrame)
@@ -101,13 +103,22 @@ const StartingScreen = ({ slow }: { slow: boolean }) => {
   )
 }
 
+/** Returns what to do about a disk that keeps the library from opening. The migration isn't to blame then. */
+const diskFaultOf = ({ error }: MigrationFailure): string | null =>
+  isDamaged(error)
+    ? 'The file of your library is damaged. Start with a new folder (npm start -- --data DIR), and restore a backup there.'
+    : diskFailureMessage(error)
+
 function MigrationFailureScreen({ failure }: { failure: MigrationFailure }) {
   const [copied, setCopied] = useState(false)
   const copy = () => void copyText(failureText(failure)).then(() => setCopied(true))
   return (
     <PageMessage
       title="Lectern couldn't update your library"
-      text={`${failure.migrationName ? `A database migration failed (${failure.migrationName})` : 'The start failed'}. Your books and progress are untouched. Please copy the error and report it on GitLab or Discord.`}
+      text={
+        diskFaultOf(failure) ??
+        `${failure.migrationName ? `A database migration failed (${failure.migrationName})` : 'The start failed'}. Your books and progress are untouched. Please copy the error and report it on GitLab or Discord.`
+      }
       button={{ label: copied ? 'Copied' : 'Copy error', press: copy }}
     />
   )
