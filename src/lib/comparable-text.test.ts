@@ -48,6 +48,9 @@ test.each([
   ['かふか', '海辺のカフカ'],
   ['소년이온다', '소년이 온다'],
   ['צה"ל', 'צה״ל'],
+  ['יידיש', 'ײִדיש'],
+  ["o'zbek", 'Oʻzbek'],
+  ['台灣', '臺灣'],
 ])('"%s" is found in "%s"', (typed, name) => expect(foldText(name)).toContain(foldText(typed)))
 
 test.each([
