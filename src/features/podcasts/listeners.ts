@@ -3,6 +3,7 @@ import { whenSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { podcastsShown, setPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
 import { listServerLibraries } from '#app/database/servers/libraries.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { miniPlayerWidgetSwiped } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getHeldBook } from '#app/features/playback/selectors.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
@@ -94,20 +95,22 @@ function startAutoDownloadListeners(): void {
  * without a server whole.
  */
 function startTrimmingListener(): void {
-  const { removePodcastEpisodeDownloads } = podcastEndpoints.endpoints
+  const isRemoval = isAnyOf(
+    podcastEndpoints.endpoints.removePodcastEpisodeDownloads.matchFulfilled,
+    bookDownloadEndpoints.endpoints.deleteBook.matchFulfilled,
+  )
   startAppListening({
     matcher: isAnyOf(
       serversEndpoints.endpoints.deleteServer.matchFulfilled,
       serverDeletedElsewhere,
       absSyncEndpoints.endpoints.syncAbsBooks.matchFulfilled,
-      removePodcastEpisodeDownloads.matchFulfilled,
+      isRemoval,
       migrationsComplete,
     ),
     async effect(action, store) {
       if (migrationsComplete.match(action)) await whenSettled()
       const { trimShows } = await import('./manifest.ts')
-      const isRemoval = removePodcastEpisodeDownloads.matchFulfilled(action)
-      const bookUuids = await trimShows(isRemoval ? action.meta.arg.originalArgs.bookUuid : null)
+      const bookUuids = await trimShows(isRemoval(action) ? action.meta.arg.originalArgs.bookUuid : null)
       const track = getCurrentTrack(store.getState())
       if (!track || !bookUuids.includes(track.bookUuid)) return
       if (!episodeForHref(await getPlayableEpisodes(track.bookUuid), track.relativeUri))
