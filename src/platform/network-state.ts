@@ -5,6 +5,8 @@ const connection = () =>
   (globalThis.navigator as (Navigator & { connection?: EventTarget & { type?: string } }) | undefined)
     ?.connection
 
+export const tellsConnection = (): boolean => connection()?.type !== undefined
+
 /** "WIFI", "ETHERNET", "CELLULAR", "NONE" and the like. A computer's connection counts as unmetered. */
 export function networkState(): NetworkState {
   // Tests without a page don't have this value

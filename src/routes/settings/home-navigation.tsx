@@ -1,3 +1,4 @@
+import { resolveVisibleTabs } from '#app/core/preferences/tab-model.ts'
 import { LinkRow, RadioRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import {
@@ -36,8 +37,9 @@ export const HomeNavigationSettings = () => (
 export function HomeAndNavigationSections() {
   const { preferences, update } = useSettings()
   const showAdvanced = useShowAdvancedSettings()
-  const { home, startupDestination, haptics } = preferences
+  const { home, tabs, startupDestination, haptics } = preferences
   const layout = homeLayoutOf(home.layout)
+  const startTabs = START_TABS.filter(({ value }) => resolveVisibleTabs(tabs).includes(value))
   const saveHome = (change: Partial<typeof home>) => update({ name: 'home', value: { ...home, ...change } })
   return (
     <>
@@ -75,11 +77,11 @@ export function HomeAndNavigationSections() {
         </>
       )}
       <ListSection header="Startup">
-        {START_TABS.map(({ value, title }) => (
+        {startTabs.map(({ value, title }) => (
           <RadioRow
             key={value}
             title={title}
-            checked={value === startupDestination}
+            checked={value === startupDestination || startTabs.length === 1}
             onPress={() => void update({ name: 'startupDestination', value })}
           />
         ))}

@@ -13,6 +13,7 @@ import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { refreshAllSources } from '#app/features/sources/sync-dispatch.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
+import { tellsConnection } from '#app/platform/network-state.ts'
 import { HAS_ICLOUD, IN_BROWSER } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -94,7 +95,7 @@ export function SyncNetworkSettings() {
       <CrossDeviceSection />
       <ListSection
         header="Downloads & cellular"
-        footer="Streaming over cellular applies to books you have not downloaded. Wi-Fi always streams."
+        footer={`Streaming over cellular applies to books you have not downloaded. Wi-Fi always streams.${tellsConnection() ? '' : ' This browser doesn’t tell how it is connected, so every connection counts as Wi-Fi.'}`}
       >
         {networkSwitch('wifiOnlyDownloads', 'Wi-Fi only downloads', 'arrow.down.circle')}
         {showAdvanced && (

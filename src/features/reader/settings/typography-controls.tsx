@@ -139,17 +139,17 @@ export function TypographyControls({
       }
     />
   )
+  const fonts = [...PACKAGED_FONTS, ...customFonts.map(({ name }) => name)]
+  // The page has this one when the book's own font was deleted
+  const font = fonts.includes(typography.fontFamily) ? typography.fontFamily : 'Literata'
   const fontRow = (
     <DialogChoiceRow
       title="Font family"
       className="px-4"
       dialog={{ title: 'Font Family', message: 'Choose a font' }}
-      valueLabel={typography.fontFamily}
-      options={[...PACKAGED_FONTS, ...customFonts.map(({ name }) => name)].map((name) => ({
-        label: name,
-        value: name,
-      }))}
-      selected={typography.fontFamily}
+      valueLabel={font}
+      options={fonts.map((name) => ({ label: name, value: name }))}
+      selected={font}
       onSelect={(fontFamily) => set({ fontFamily })}
     />
   )

@@ -50,7 +50,9 @@ export function TypographySettings() {
       <SettingsSection label="Voduro">
         <SettingsCard>
           <PreferenceSwitchRow name="narrationMode" label="Narration mode" />
-          <SettingsDescription>Text follows the audio in readalouds.</SettingsDescription>
+          <SettingsDescription>
+            Keeps the player under the page while the menus are hidden.
+          </SettingsDescription>
           {showAdvanced && (
             <>
               <SettingsDivider />
