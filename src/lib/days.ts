@@ -15,3 +15,8 @@ export function shortDate(time: number, now = Date.now(), weekday?: 'short'): st
   const year = date.getFullYear() === new Date(now).getFullYear() ? undefined : 'numeric'
   return date.toLocaleDateString(undefined, { weekday, year, month: 'short', day: 'numeric' })
 }
+
+/** "4:05 PM" */
+export const clockTime = (time: number): string =>
+  // A kept Intl.DateTimeFormat would go on in the time zone in which it was made
+  new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })

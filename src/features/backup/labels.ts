@@ -1,5 +1,5 @@
 import { capitalize } from 'es-toolkit/string'
-import { shortDate, midnightOf } from '#app/lib/days.ts'
+import { clockTime, midnightOf, shortDate } from '#app/lib/days.ts'
 import { countOf } from '#app/lib/format.ts'
 import { CLOUD_DRIVE, IN_BROWSER } from '#app/platform/system.ts'
 import type { BackupCategory, BackupManifest } from './archive-format.ts'
@@ -26,11 +26,9 @@ function dayText(ms: number, nowMs: number, words: [today: string, yesterday: st
   const word = words.find((_, daysBefore) => midnightOf(ms) === midnightOf(nowMs, daysBefore))
   return word ?? shortDate(ms, nowMs)
 }
-const timeText = (ms: number) =>
-  new Date(ms).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
 
 export const formatBackupDate = (ms: number, nowMs: number): string =>
-  `${dayText(ms, nowMs, ['Today', 'Yesterday'])}, ${timeText(ms)}`
+  `${dayText(ms, nowMs, ['Today', 'Yesterday'])}, ${clockTime(ms)}`
 
 export function formatBackupStatus(
   newest: BackupEntry | undefined,
@@ -40,7 +38,7 @@ export function formatBackupStatus(
   if (!newest) return 'No backups yet.'
   const { name, createdAtMs, sizeBytes } = newest
   const place = `on this ${IN_BROWSER ? 'computer' : 'iPhone'}${icloudNames.includes(name) ? ` and in ${CLOUD_DRIVE}` : ''}`
-  return `Last successful backup: ${dayText(createdAtMs, nowMs, ['today', 'yesterday'])} at ${timeText(createdAtMs)}\n${formatBackupSize(sizeBytes)}, ${place}.`
+  return `Last successful backup: ${dayText(createdAtMs, nowMs, ['today', 'yesterday'])} at ${clockTime(createdAtMs)}\n${formatBackupSize(sizeBytes)}, ${place}.`
 }
 
 export const backupRowDetail = ({ automatic, sizeBytes }: BackupEntry): string =>

@@ -7,13 +7,10 @@ export const SHORT_SESSION_SECONDS = 120
 export const bookOrdinalLabel = (position: number | null | undefined): string | null =>
   Number.isFinite(position) ? `Book ${Math.round(position! * 100) / 100}` : null
 
-const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
-
 export function dayLabel(midnight: number, now: number = Date.now()): string {
   if (midnight === midnightOf(now)) return 'Today'
   return midnight === midnightOf(now, 1) ? 'Yesterday' : shortDate(midnight, now, 'short')
 }
-export const sessionTimeLabel = (time: number): string => timeOfDay.format(time)
 
 const formats = new Map([
   ['audiobook', 'Audiobook'],

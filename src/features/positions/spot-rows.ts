@@ -6,7 +6,7 @@ import { listPositionHistory } from '#app/database/positions/position-history.ts
 import { getSeedTimes } from '#app/database/positions/position-seeds.ts'
 import { getPositionsForBooks, settledOrLive } from '#app/database/positions/positions.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
-import { midnightOf, shortDate } from '#app/lib/days.ts'
+import { clockTime, midnightOf, shortDate } from '#app/lib/days.ts'
 import { isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { type Dimension, ownManifest } from '#app/lib/publication/toc.ts'
@@ -67,8 +67,7 @@ function listSpots(candidates: readonly SpotCandidate[]): SpotCandidate[] {
 }
 
 function spotWhenLabel(at: number, now: number): string {
-  const date = new Date(at)
-  const time = date.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+  const time = clockTime(at)
   if (at >= midnightOf(now)) return `Today, ${time}`
   if (at >= midnightOf(now, 1)) return `Yesterday, ${time}`
   return `${shortDate(at, now)}, ${time}`

@@ -1,6 +1,7 @@
 import { maxBy, uniq } from 'es-toolkit/array'
 import { range } from 'es-toolkit/math'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { clockTime } from '#app/lib/days.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 
 export type CheckInterval = GlobalPreferences['serialsCheckInterval']
@@ -122,9 +123,6 @@ export function withAddedCheckTime(times: readonly number[]): number[] {
   return sorted.includes(added) ? kept : [...kept, added]
 }
 
-export const clockTime = (date: Date): string =>
-  date.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
-
 const WEEKDAY_NAMES = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
 
 /**
@@ -133,8 +131,10 @@ const WEEKDAY_NAMES = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
  */
 export function describeSchedule({ minuteOfDay, weekdays }: ReleaseSchedule, now = Date.now()): string {
   const sunday = now - (now % DAY_MS) - weekdayOf(now) * DAY_MS
-  const momentOf = (day: number) => new Date(sunday + day * DAY_MS + minuteOfDay * MINUTE_MS)
+  const momentOf = (day: number) => sunday + day * DAY_MS + minuteOfDay * MINUTE_MS
   const days =
-    weekdays.length === 7 ? 'daily' : weekdays.map((day) => WEEKDAY_NAMES[momentOf(day).getDay()]).join(', ')
+    weekdays.length === 7
+      ? 'daily'
+      : weekdays.map((day) => WEEKDAY_NAMES[new Date(momentOf(day)).getDay()]).join(', ')
   return `Usually ${days} around ${clockTime(momentOf(weekdays[0] ?? 0))}`
 }

@@ -9,6 +9,7 @@ import {
 import { getSleepTimer, getSleepTimerRemainingSeconds } from '#app/features/playback/selectors.ts'
 import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
 import { NumericText } from '#app/features/player/speed-sheet.tsx'
+import { clockTime } from '#app/lib/days.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { glassPress } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
@@ -17,12 +18,7 @@ import { MenuChoice } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { cn } from '#app/ui/variants.ts'
-import {
-  formatClockTime,
-  formatCountdown,
-  SLEEP_TIMER_TIME_PRESETS,
-  sleepUntilPresets,
-} from './sleep-times.ts'
+import { formatCountdown, SLEEP_TIMER_TIME_PRESETS, sleepUntilPresets } from './sleep-times.ts'
 import { SleepUntilSheet } from './sleep-until-sheet.tsx'
 
 const chapterCounts = [3, 4, 5, 8, 10]
@@ -82,7 +78,7 @@ function SleepChoices({ onPickTime }: { onPickTime: () => void }) {
           <Choice
             key={minutes}
             title={`${minutes} min`}
-            subtitle={`until ${formatClockTime(now + minutes * 60_000)}`}
+            subtitle={`until ${clockTime(now + minutes * 60_000)}`}
             icon="clock"
             onSelect={after(minutes * 60_000)}
           />
@@ -96,7 +92,7 @@ function SleepChoices({ onPickTime }: { onPickTime: () => void }) {
         {sleepUntilPresets(now).map((expiresAt) => (
           <Choice
             key={expiresAt}
-            title={formatClockTime(expiresAt)}
+            title={clockTime(expiresAt)}
             onSelect={() => dispatch(sleepTimerUntilSet({ expiresAt }))}
           />
         ))}

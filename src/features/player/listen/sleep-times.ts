@@ -25,8 +25,5 @@ export function sleepUntilPresets(now = Date.now(), count = 4): number[] {
   return Array.from({ length: count }, (_, step) => first + step * halfHourMs)
 }
 
-export const formatClockTime = (ms: number): string =>
-  new Date(ms).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
-
 /** "01:05" or "1:02:05". */
 export const formatCountdown = (seconds: number): string => formatTime(seconds).padStart(5, '0')

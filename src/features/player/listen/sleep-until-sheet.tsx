@@ -1,5 +1,6 @@
 import { type Ref, useImperativeHandle, useRef, useState } from 'react'
 import { View } from 'react-native'
+import { clockTime } from '#app/lib/days.ts'
 import { TimePicker } from '#app/platform/display/time-picker.tsx'
 import { DialogActions } from '#app/ui/controls/form-actions.tsx'
 import {
@@ -9,7 +10,7 @@ import {
   useSheetSurfaceProps,
 } from '#app/ui/sheets/true-sheet.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { formatClockTime, nextHalfHour, resolveSleepUntil } from './sleep-times.ts'
+import { nextHalfHour, resolveSleepUntil } from './sleep-times.ts'
 
 export function SleepUntilSheet({
   ref,
@@ -44,11 +45,7 @@ export function SleepUntilSheet({
             Playback stops at this time, whether or not you pause along the way.
           </Text>
         </View>
-        <TimePicker
-          label={`Stop at ${formatClockTime(chosen.getTime())}`}
-          value={chosen}
-          onChange={setChosen}
-        />
+        <TimePicker label={`Stop at ${clockTime(chosen.getTime())}`} value={chosen} onChange={setChosen} />
         <DialogActions confirmLabel="Set" onConfirm={confirm} onCancel={cancel} />
       </View>
     </TrueSheet>

@@ -7,7 +7,6 @@ import {
   dayLabel,
   formatSessionDuration,
   sessionFormatLabel,
-  sessionTimeLabel,
 } from '#app/features/history/labels.ts'
 import type {
   BookSessionHistory,
@@ -16,7 +15,7 @@ import type {
 } from '#app/features/history/session-history.ts'
 import type { SpotRow } from '#app/features/positions/spot-rows.ts'
 import { chartDayLabel } from '#app/features/statistics/labels.ts'
-import { shortDate } from '#app/lib/days.ts'
+import { clockTime, shortDate } from '#app/lib/days.ts'
 import { countOf } from '#app/lib/format.ts'
 import type { HistoryRow } from '#app/routes/book/details-data.ts'
 import { daysToBars } from '#app/ui/chart-scale.ts'
@@ -235,7 +234,7 @@ function DaySessions({ day, sourceLabels }: { day: HistoryDay; sourceLabels: Sou
       {long.map(({ uuid, bookUuid, startedAt, seconds, format, underSleepTimer }) => (
         <View key={uuid} className="flex-row items-baseline gap-2">
           <Text variant="muted" className="w-24 text-xs tabular-nums">
-            {sessionTimeLabel(startedAt)}
+            {clockTime(startedAt)}
           </Text>
           <Text className="text-primary flex-1 text-xs font-medium">
             {[sessionFormatLabel(format), sourceLabels[bookUuid ?? ''], underSleepTimer && 'Sleep timer']
