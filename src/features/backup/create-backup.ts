@@ -1,4 +1,5 @@
 import { partition } from 'es-toolkit/array'
+import { noop } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
 import { getDeviceIdentity } from '#app/features/icloud-sync/cloud-records.ts'
 import { bookKeyMaps } from '#app/features/icloud-sync/records/pass-helpers.ts'
@@ -88,8 +89,12 @@ export const createBackup = (
     const name = backupFileName(createdAtMs)
     const uri = inBackupsFolder(name)
     await ensureBackupsFolder()
-    await archives.createArchive(staging, uri)
+    // First, so that no archive is left without it when the app is closed meanwhile
     await files.writeText(inBackupsFolder(sidecarNameFor(name)), JSON.stringify(manifest))
+    await archives.createArchive(staging, uri).catch(async (error: unknown) => {
+      await deleteBackup(name).catch(noop)
+      throw error
+    })
     const { size: sizeBytes } = await files.information(uri)
     if (!sizeBytes) throw new Error('Backup archive was not created')
     // Earlier ones are deleted next, and a power cut would leave an empty one

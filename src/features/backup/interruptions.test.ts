@@ -136,7 +136,7 @@ test('a backup that fills the disk says so, and leaves no broken archive and the
     expect(outcome).toBe(DISK_FULL_MESSAGE)
     const listed = await listBackups()
     expect(listed.map(({ name }) => name)).toContain(backup)
-    expect(listed.filter(({ sizeBytes }) => !sizeBytes)).toEqual([])
+    expect(listed.filter(({ sizeBytes, manifest }) => !sizeBytes || !manifest)).toEqual([])
   }
   expect(nth).toBeGreaterThan(5)
 })
