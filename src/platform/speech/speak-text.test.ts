@@ -34,6 +34,20 @@ test.each([
   await readiumSpeak.stop(true)
 })
 
+test('a serial that grows while it is read is read to its new end', async () => {
+  const { readingOrder } = await openBook('serial', ['one', 'two'])
+  const text = await openBookText('serial', { href: readingOrder[1]!.href, type: '' })
+  await openBook('serial', ['one', 'two', 'three'])
+  const next = async () => {
+    const { blocks, done } = await text.nextBlocks(8)
+    return [...blocks.map((block) => block.text), done]
+  }
+  expect([await next(), await next()]).toEqual([
+    ['two', false],
+    ['three', true],
+  ])
+})
+
 test('a missing chapter is passed over, but a book whose files are gone doesn’t count as read to its end', async () => {
   const { folder, readingOrder } = await openBook('torn', ['one', 'two', 'three', 'four'])
   const remove = (index: number) => files.deleteAsync(folder + readingOrder[index]!.href)

@@ -35,8 +35,9 @@ export function findStartOffset(text: string, { locations, text: quote }: Locato
 /** Reads the text of an open book from a place to its end. */
 export async function openBookText(bookUuid: string, from: Locator) {
   const publication = await publications.describePublication(bookUuid)
-  const { manifest, positions } = publication
+  let { manifest, positions } = publication
   const first = chapterOf(publication, from) ?? 0
+  const opening = manifest.readingOrder[first]!
 
   /** Returns null for a chapter that isn't loaded. */
   async function blocksOf(chapter: number): Promise<SpeakTextBlock[] | null> {
@@ -45,7 +46,7 @@ export async function openBookText(bookUuid: string, from: Locator) {
     if (isUnloadedChapter(markup)) return null
     const texts = chapterParagraphTexts(markup)
     const length = sumBy(texts, (text) => text.length + 1)
-    const start = chapter === first ? findStartOffset(texts.join(' '), from) : 0
+    const start = href === opening.href ? findStartOffset(texts.join(' '), from) : 0
     const pagesBefore = sum(positions.slice(0, chapter))
     let end = 0
     return texts.flatMap((text, index) => {
@@ -73,12 +74,23 @@ export async function openBookText(bookUuid: string, from: Locator) {
   }
 
   // Chapters to which only links lead, such as notes, are skipped
-  const chapters = manifest.readingOrder.flatMap(({ properties }, index) =>
-    index === first || (index > first && properties?.linear !== false) ? index : [],
-  )
+  const chaptersAfter = (last: number) =>
+    manifest.readingOrder.flatMap(({ properties }, index) =>
+      index > last && properties?.linear !== false ? index : [],
+    )
+  const chapters = [first, ...chaptersAfter(first)]
+  /** A serial can have got chapters since it was opened. */
+  async function addNewChapters(): Promise<void> {
+    const last = manifest.readingOrder.at(-1)!
+    const now = await publications.describePublication(bookUuid).catch(() => null)
+    if (!now) return
+    ;({ manifest, positions } = now)
+    const known = manifest.readingOrder.findLastIndex(({ href }) => href === last.href)
+    if (known >= 0) chapters.push(...chaptersAfter(known))
+  }
   /** One chapter that can't be read is passed over. Rejects when that's because the files of the book are gone. */
   const requireFiles = () =>
-    publications.getResource(bookUuid, manifest.readingOrder[first]!).catch((cause: unknown) => {
+    publications.getResource(bookUuid, opening).catch((cause: unknown) => {
       throw new Error('The book’s text could not be read. Download the book again.', { cause })
     })
   let held: SpeakTextBlock[] = []
@@ -105,7 +117,9 @@ export async function openBookText(bookUuid: string, from: Locator) {
     /** `isUnloaded`: the next chapter isn't loaded yet. The next call looks again. */
     async nextBlocks(count: number) {
       if (!(await readOn())) return { blocks: [], done: false, isUnloaded: true }
-      return { blocks: held.splice(0, count), done: !held.length && !chapters.length }
+      const blocks = held.splice(0, count)
+      if (!held.length && !chapters.length) await addNewChapters()
+      return { blocks, done: !held.length && !chapters.length }
     },
   }
 }
