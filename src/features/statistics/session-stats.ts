@@ -78,7 +78,7 @@ function contributionWeeks(now: number): number[][] {
 export function deriveSessionStats(sessions: readonly Session[], now: number = Date.now()): SessionStats {
   const counted = sessions.filter(countsTime)
   const totalSeconds = secondsOf(counted)
-  const since = (ms: number) => secondsOf(counted.filter(({ startedAt }) => now - startedAt <= ms))
+  const since = (ms: number) => secondsOf(counted.filter(({ startedAt }) => Math.abs(now - startedAt) <= ms))
   const firstStart = counted.reduce((first, { startedAt }) => Math.min(first, startedAt), Infinity)
   const shareOf = (seconds: number) => totalSeconds && seconds / totalSeconds
 

@@ -74,6 +74,12 @@ test('sums, averages and peaks', () => {
   })
 })
 
+test('a session that a wrong clock dated a year ahead isn’t one of this week', () => {
+  const now = at(6, 10)
+  const sessions = [session(at(6, 9), 60), session(at(18, 10), hour)]
+  expect(deriveSessionStats(sessions, now)).toMatchObject({ totalSeconds7d: 60, totalSeconds30d: 60 })
+})
+
 // Clocks change on 8 and 29 March, 25 October and 1 November, in some zones at midnight, so that a day has no midnight
 // or two
 test.each(['UTC', 'Europe/Berlin', 'America/Havana', 'Asia/Beirut', 'Pacific/Kiritimati'])(
