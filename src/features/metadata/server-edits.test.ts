@@ -355,7 +355,7 @@ test.for([
   await save({ title: 'Late' })
   held.resolve()
   await syncing
-  await soon(uuid).toMatchObject({ title: 'Late' })
+  await expect.poll(() => getBook(uuid), { timeout: 20_000 }).toMatchObject({ title: 'Late' })
 })
 
 test('a cover that the server refuses after it took the texts is the only thing reported as unsaved', async () => {
