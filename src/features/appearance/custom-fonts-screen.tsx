@@ -2,7 +2,6 @@ import { useRef, useState } from 'react'
 import { View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import type { CustomFont } from '#app/core/preferences/default-preferences.ts'
-import { getPreferences } from '#app/database/preferences.ts'
 import { arrivalProblem } from '#app/features/import/inbox.ts'
 import { diskFailureMessage } from '#app/features/import/refusals.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
@@ -39,7 +38,7 @@ const FONT_TYPES = [
 ]
 
 export function CustomFontListScreen() {
-  const { preferences, isLoading, update } = useSettings()
+  const { preferences, latest, isLoading, update } = useSettings()
   if (isLoading) return <CustomizationLoadingScreen title={TITLE} message="Loading custom fonts..." />
 
   async function deleteFont(font: CustomFont) {
@@ -52,7 +51,7 @@ export function CustomFontListScreen() {
       ))
     )
       return
-    const { customFonts, typography } = removeCustomFont(preferences, font.name)
+    const { customFonts, typography } = removeCustomFont(latest(), font.name)
     if (typography) void update({ name: 'typography', value: typography })
     const { error } = await update({ name: 'customFonts', value: customFonts })
     if (!error)
@@ -77,7 +76,7 @@ export function CustomFontListScreen() {
 }
 
 function FontLoader() {
-  const { preferences, update } = useSettings()
+  const { preferences, latest, update } = useSettings()
   const [file, setFile] = useState<PickedDocument | null>(null)
   const [name, setName] = useState('')
   const sheet = useRef<SheetHandle>(null)
@@ -107,8 +106,7 @@ function FontLoader() {
     await sheet.current?.dismiss()
     try {
       await installFont(font, file.uri)
-      if (!lacking)
-        await update({ name: 'customFonts', value: [...(await getPreferences()).customFonts, font] }).unwrap()
+      if (!lacking) await update({ name: 'customFonts', value: [...latest().customFonts, font] }).unwrap()
     } catch (error) {
       reportFailure(
         error,

@@ -5,9 +5,8 @@ import { releaseThemeReferences, retargetThemeReferences, themeSlot } from './th
 
 /** Returns functions that change the list of themes. Call them only once the preferences have loaded. */
 export function useThemeActions() {
-  const { preferences, update } = useSettings()
+  const { latest, update } = useSettings()
   const [rewriteBookPageThemes] = useRewriteBookPageThemesMutation()
-  const { colorThemes } = preferences
 
   function write(
     themes: ColorTheme[],
@@ -23,16 +22,18 @@ export function useThemeActions() {
   return {
     selectTheme,
     createTheme: async (theme: ColorTheme) => {
-      const { error } = await update({ name: 'colorThemes', value: [...colorThemes, theme] })
+      const { error } = await update({ name: 'colorThemes', value: [...latest().colorThemes, theme] })
       if (!error) selectTheme(theme)
     },
     saveTheme: (before: ColorTheme, edited: ColorTheme) => {
-      const themes = colorThemes.map((theme) => (theme.name === before.name ? edited : theme))
+      const preferences = latest()
+      const themes = preferences.colorThemes.map((theme) => (theme.name === before.name ? edited : theme))
       write(themes, retargetThemeReferences(preferences, themes, before, edited))
       if (edited.name !== before.name) void rewriteBookPageThemes({ from: before.name, to: edited.name })
     },
     deleteTheme: (deleted: ColorTheme) => {
-      const themes = colorThemes.filter((theme) => theme !== deleted)
+      const preferences = latest()
+      const themes = preferences.colorThemes.filter(({ name }) => name !== deleted.name)
       write(themes, releaseThemeReferences(preferences, themes, deleted))
       void rewriteBookPageThemes({ from: deleted.name, to: null })
     },

@@ -34,7 +34,7 @@ const logFailure = (error: unknown) =>
   logger.error('[notifications] follows could not be read or changed', error)
 
 export function NotificationsSettings() {
-  const { preferences, update } = useSettings()
+  const { preferences, latest, update } = useSettings()
   const { notifications } = preferences
   const { reminders } = notifications
   // True at first, so that the warning doesn't flash
@@ -48,8 +48,9 @@ export function NotificationsSettings() {
   )
 
   const save = (change: Partial<typeof notifications>) =>
-    update({ name: 'notifications', value: { ...notifications, ...change } })
-  const saveReminders = (change: Partial<Reminders>) => save({ reminders: { ...reminders, ...change } })
+    update({ name: 'notifications', value: { ...latest().notifications, ...change } })
+  const saveReminders = (change: Partial<Reminders>) =>
+    save({ reminders: { ...latest().notifications.reminders, ...change } })
   async function optIn(wanted?: NotificationKind) {
     const granted = await requestNotificationOptIn(wanted)
     setAllowed(granted)

@@ -1,20 +1,25 @@
+import { useStore } from 'react-redux'
 import { logger } from '#app/core/logging/logger.ts'
 import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { getHeldPreferences } from '#app/features/playback/selectors.ts'
 import {
   type PreferenceChange,
   useGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
+import type { RootState } from '#app/store/types.ts'
 
 /**
  * Returns the preferences for a settings page, or the defaults until they have loaded. `update` is visible at once and
- * is undone if it fails.
+ * is undone if it fails. After a dialog, change what `latest` returns: others may have arrived from another device.
  */
 export function useSettings() {
+  const store = useStore<RootState>()
   const { data, isLoading } = useGetGlobalPreferencesQuery()
   const [update] = useUpdateGlobalPreferenceMutation()
   const preferences: GlobalPreferences = data ?? defaultPreferences
-  return { preferences, loaded: data !== undefined, isLoading, update }
+  const latest = () => getHeldPreferences(store.getState()) ?? preferences
+  return { preferences, latest, loaded: data !== undefined, isLoading, update }
 }
 
 export const useShowAdvancedSettings = () =>
