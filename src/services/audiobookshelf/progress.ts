@@ -63,11 +63,11 @@ export const absProgress: ProgressSource = async ({ bookUuid, server, serverBook
 
   async function describeCopy(): Promise<{ kind: CopyKind; seconds: number; share: number }> {
     const row = await book()
-    const held = getTotalDuration(ownManifest(row, 'audio')?.readingOrder)
+    const files = ownManifest(row, 'audio')?.readingOrder
     const listed = row.audiobook?.durationSeconds ?? 0
-    const share = heldShare(held, listed)
+    const share = heldShare(files, listed)
     // A book that was never opened has no manifest, and the server ignores `progress` without a time
-    const seconds = share < 1 ? listed : held || listed
+    const seconds = share < 1 ? listed : getTotalDuration(files) || listed
     return { kind: row.audiobook ? 'audio' : 'text', seconds, share }
   }
   return {

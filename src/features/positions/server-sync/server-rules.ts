@@ -1,6 +1,7 @@
 import { COMPLETION_THRESHOLD, parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { findLastPlace, isSameSpot, type PlaceRow } from '#app/features/positions/place-rules.ts'
 import { GENERATED_AUDIO } from '#app/lib/publication/hrefs.ts'
+import { getTotalDuration, type ReadingOrder } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
 /*
@@ -54,9 +55,12 @@ const MORE_FILES = 1.05
 /** Stands for a place after the end of the files that are here, as that isn't the book's end. */
 export const NEAR_END = 0.98
 
-/** Returns how much of the server's recording the files here contain. Takes both lengths. */
-export const heldShare = (here: number, there: number): number =>
-  here > 0 && there > here * MORE_FILES ? here / there : 1
+/** Returns how much of the server's recording, which has these seconds, the files here contain. */
+export function heldShare(files: ReadingOrder, there: number): number {
+  const here = getTotalDuration(files)
+  const isKnown = here > 0 && files!.every(({ duration }) => duration)
+  return isKnown && there > here * MORE_FILES ? here / there : 1
+}
 /** Converts a place in the server's recording into one in the files here. */
 export function placeInFiles(place: SyncPlace, share: number): SyncPlace {
   const isHere = place.finished || place.fraction <= share

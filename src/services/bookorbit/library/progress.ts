@@ -16,7 +16,6 @@ import {
 } from '#app/features/positions/server-sync/server-rules.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { bookPath } from '#app/lib/publication/epub-spine.ts'
-import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 import { pageAtShare } from '#app/lib/publication/pages.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
@@ -128,10 +127,7 @@ async function forEachFormat<Item, Result>(
 async function heldShareOf(copy: ServerCopy, baseline: OrbitBaseline): Promise<number> {
   if (baseline.kind === 'text') return 1
   const { audiobook } = await copy.book()
-  return heldShare(
-    getTotalDuration(audiobook?.manifest?.readingOrder),
-    baseline.manifest.totalDurationMs / 1000,
-  )
+  return heldShare(audiobook?.manifest?.readingOrder, baseline.manifest.totalDurationMs / 1000)
 }
 
 /** BookOrbit stores a position for each file of a book: the newest is read, and all are written. */
