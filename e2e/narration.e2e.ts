@@ -237,7 +237,10 @@ test(
     await openAndSelect()
     await button(page, 'Hide menus').press('Enter')
     await button(page, 'Play from here').click()
-    await seen(page, /speaks this book’s language. Settings → Reading & Listening → Narration has more/).waitFor()
+    await seen(
+      page,
+      /speaks this book’s language. Settings → Reading & Listening → Narration has more/,
+    ).waitFor()
     await page.goto(`${host.origin}/home/book/${uuid}`)
     await button(page, 'More options').click()
     await page.getByRole('menuitem', { name: 'Generate Audio' }).click()

@@ -434,7 +434,7 @@ test('switching podcasts off also takes a show out of the player', async () => {
   dispatch(miniPlayerWidgetSwiped())
   dispatch(audioTrackChanged({ track: track!, index: 0, position: 30 }))
   await setPodcasts(false)
-  await soon(() => store.getState().playback.currentTrack).toBeNull()
+  await expect.poll(() => store.getState().playback.currentTrack).toBeNull()
 })
 
 test.each([
