@@ -2,7 +2,7 @@ import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getPreferences, mergeStoredPreferences } from '#app/database/preferences.ts'
-import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
+import { fetchRecords, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import {
   hasNamedList,
   joinNamedLists,
@@ -52,6 +52,9 @@ function decodeSetting(name: PreferenceName, text: string, local: unknown): unkn
 export async function syncSettingsOnce(dispatch: AppDispatch) {
   const [preferences, snapshots] = await Promise.all([getPreferences(), openSnapshots('icloudSyncState')])
   const before = new Map(snapshots)
+  const names = syncablePreferenceKeys()
+  // Together, as the device looks through the synced folder for each request
+  const records = await fetchRecords(names.map((name) => preferenceRecordName(name)!))
   const counts = { pushed: 0, pulled: 0, skipped: 0, failed: 0, remoteMissing: 0 }
   const pulled: PreferenceChange[] = []
 
@@ -125,7 +128,7 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
   async function syncSetting(name: PreferenceName) {
     const recordName = preferenceRecordName(name)!
     const local = encodeSettingValue(name, preferences[name])
-    const record = await fetchRecord(recordName)
+    const record = records.get(recordName)
     const remote =
       typeof record?.value === 'string'
         ? { value: record.value, timestamp: numberOf(record.timestamp) }
@@ -160,7 +163,7 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
   }
 
   let failuresInARow = 0
-  for (const name of syncablePreferenceKeys()) {
+  for (const name of names) {
     if (failuresInARow >= ABORT_AFTER_CONSECUTIVE_FAILURES) {
       logICloudFailure(
         'settings',
