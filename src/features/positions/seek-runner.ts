@@ -2,6 +2,7 @@ import { isAnyOf, type ListenerEffectAPI } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { perfSinceOnce } from '#app/core/performance/marks.ts'
+import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentlyPlayingBookUuid,
   getCurrentTrack,
@@ -16,6 +17,7 @@ import {
   seekTargetAt,
 } from '#app/features/readalong/linked-seek.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { withTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import {
   nextTrackPressed,
   playerPositionSeeked,
@@ -24,12 +26,13 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
-import { recordLeftSpot } from './places.ts'
+import { recordLeftSpot, type Store } from './places.ts'
 
 const LOAD_WAIT_MS = 20_000
 
 const isSeek = isAnyOf(playerPositionSeeked, playerTrackChanged)
 type Seek = ReturnType<typeof playerPositionSeeked | typeof playerTrackChanged>
+type TrackChange = ReturnType<typeof playerTrackChanged>['payload']
 
 /** A pause has recorded the place already. */
 async function keepPlaceLeft(state: RootState): Promise<void> {
@@ -44,10 +47,7 @@ async function keepPlaceLeft(state: RootState): Promise<void> {
 }
 
 /** A download gives the tracks other names than the stream had. A podcast's episodes keep theirs, or are gone. */
-function findTarget(
-  { relativeUri, position, share }: ReturnType<typeof playerTrackChanged>['payload'],
-  state: RootState,
-): SeekTarget {
+function findTarget({ relativeUri, position, share }: TrackChange, state: RootState): SeekTarget {
   const tracks = getTracks(state)
   const [first] = tracks
   const isRenamed = first && !first.isEpisode && tracks.every((track) => track.relativeUri !== relativeUri)
@@ -55,10 +55,26 @@ function findTarget(
   return found ?? { relativeUri, seconds: position }
 }
 
-async function runSeek(seek: Seek, state: RootState): Promise<void> {
+/** Returns how to load a show again at an episode that was published since, as the player doesn't have it. */
+function findNewEpisode({ relativeUri, position, plays }: TrackChange, state: RootState) {
+  const tracks = getTracks(state)
+  if (!tracks[0]?.isEpisode || tracks.some((track) => track.relativeUri === relativeUri)) return null
+  return bookOpened({
+    bookUuid: tracks[0].bookUuid,
+    format: 'audiobook',
+    surface: 'listen',
+    autoPlay: plays || getIsPlaying(state),
+    seekToHref: withTimeFragment(relativeUri, position),
+  })
+}
+
+async function runSeek(seek: Seek, { getState, dispatch }: Store): Promise<void> {
+  const state = getState()
   if (playerPositionSeeked.match(seek) || !seek.payload.follows) await keepPlaceLeft(state)
   try {
-    if (playerPositionSeeked.match(seek)) await nativePlayer.skip(seek.payload.progress)
+    const newEpisode = playerTrackChanged.match(seek) && findNewEpisode(seek.payload, state)
+    if (newEpisode) dispatch(newEpisode)
+    else if (playerPositionSeeked.match(seek)) await nativePlayer.skip(seek.payload.progress)
     else {
       const { follows, plays } = seek.payload
       const target = findTarget(seek.payload, state)
@@ -92,7 +108,7 @@ export function startSeekListeners(): void {
         seeks.pending = null
         const isReady = await isReadyFor(seek, listener)
         // A newer seek replaces it
-        if (isReady && !seeks.pending) await runSeek(seek, listener.getState())
+        if (isReady && !seeks.pending) await runSeek(seek, listener)
       }
       seeks.running = false
     },

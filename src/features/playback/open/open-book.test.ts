@@ -368,6 +368,16 @@ test('an episode goes on where the listener moved to while the show’s new list
   expect(await place()).toEqual(['daily', newest.href, 0])
 })
 
+test('the player’s list of chapters also leads to an episode that was published since', async () => {
+  await addShow('weekly')
+  await open('weekly', { autoPlay: true })
+  await expect.poll(() => playback().isPlaying).toBe(true)
+  const newest = { href: 'https://example.com/three.mp3', type: 'audio/mpeg', duration: 600 }
+  await storeAudioManifest('weekly', 'audiobook', { readingOrder: [newest, ...readingOrder], toc })
+  dispatch(playerTrackChanged({ relativeUri: newest.href, position: 0 }))
+  await expect.poll(place).toEqual(['weekly', newest.href, 0])
+})
+
 test('removing its server ends a book that is streamed', async () => {
   await addServer('Den', 'audiobookshelf_manual')
   await addAudiobook('departed')
