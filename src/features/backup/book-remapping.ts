@@ -12,8 +12,8 @@ import {
 } from './archive-format.ts'
 
 /*
- * Book uuids differ between devices. Finds the local books of restored rows by their keys; rows without a book wait
- * until it arrives.
+ * Finds the local books of restored rows: by their uuids, which differ between devices, else by their keys. Rows without
+ * a book wait until it arrives.
  */
 
 export type DeferredRow = { bookKey: string | null; bookUuid: string | null; row: Row }
