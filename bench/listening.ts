@@ -59,7 +59,7 @@ export async function timeToSound(page: Page, address: string) {
 export const listening: Area = async function* ({ browser }) {
   using folder = scratchFolder()
   await using app = await openBuiltApp(browser)
-  const { page } = app
+  const { page, host } = app
   await page.addInitScript(watchPage)
   await page.getByRole('tab').first().waitFor()
   // Two books of an hour are opened in turn, so that the player never has the one that is opened
@@ -69,6 +69,10 @@ export const listening: Area = async function* ({ browser }) {
     await importByPicker(page, folder.file(`${frames}.mp3`))
     addresses.push(page.url())
   }
+  // The first search for copies of the books notes its rules among the settings, which draws every screen once
+  using library = host.openDatabase()
+  const rules = library.prepare("select 1 from preferences where name = 'bookLinkMatcherVersion'")
+  while (!rules.get()) await page.waitForTimeout(200)
   const times: number[] = []
   for (let round = 0; round < 5; round++) {
     if (round) await page.keyboard.press('Escape')
