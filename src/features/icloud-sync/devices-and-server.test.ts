@@ -204,3 +204,40 @@ test("a device with another account on the same server doesn't get the first one
   ])
   expect(await bens.run('countServers')).toBe(2)
 }, 60_000)
+
+test('a finished book that is to be read again is on the list of the other device too', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'lectern-devices-'))
+  const peer = await startStoryteller()
+  const devices = range(2).map((number) =>
+    startServedDevice(join(root, String(number)), { begins: number === 0 }),
+  )
+  const [desk, sofa] = devices as [(typeof devices)[0], (typeof devices)[0]]
+  onTestFinished(async () => {
+    await Promise.all(devices.map((device) => device.end()))
+    await peer.stop()
+    rmSync(root, { recursive: true })
+  })
+  for (const { folder } of devices) mkdirSync(join(folder, 'records'), { recursive: true })
+  peer.addBook({ title: 'Salt' })
+  async function exchange() {
+    for (const from of devices) {
+      await from.run('sync')
+      for (const to of devices)
+        if (to !== from) cpSync(join(from.folder, 'records'), join(to.folder, 'records'), { recursive: true })
+    }
+  }
+  for (const device of devices) {
+    await device.run('addServer', peer.url, peer.tokens.issue())
+    await device.run('syncServer')
+  }
+  await desk.run('dropFinished')
+  await desk.run('setStatus', 'Salt', 'Completed')
+  await exchange()
+  await exchange()
+
+  await desk.run('setStatus', 'Salt', 'Unread')
+  await desk.run('addToBeRead', 'Salt')
+  for (let round = 0; round < 3; round++) await exchange()
+  for (const device of [desk, sofa])
+    expect(await device.run('readBooks')).toMatchObject([{ title: 'Salt', status: 'Unread', toBeRead: true }])
+})
