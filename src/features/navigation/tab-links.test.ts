@@ -61,9 +61,9 @@ test('a tab comes to the front from wherever the reader is', () => {
   expect(rootStackShowsTabs(covered)).toBe(false)
   expect(revealTabsAction(covered)).toEqual(pop('root'))
   expect(tabRootActions(covered, 'library')).toEqual([
-    pop('root'),
     { type: 'JUMP_TO', target: 'tabs', payload: { name: 'library' } },
     pop('library stack'),
+    pop('root'),
   ])
   const inFront = tree({ tab: 'home' })
   expect(rootStackShowsTabs(inFront)).toBe(true)

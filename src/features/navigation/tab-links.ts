@@ -72,10 +72,11 @@ export function tabRootActions(
   const tabs = stack?.routes[0]?.name === '(tabs)' ? stack.routes[0].state : undefined
   if (!stack?.key || !tabs?.key) return null
   const actions: NavigationAction[] = []
-  if (focusedIndex(stack) !== 0) actions.push({ type: 'POP_TO_TOP', target: stack.key })
   if (focused(tabs)?.name !== tab) actions.push({ type: 'JUMP_TO', target: tabs.key, payload: { name: tab } })
   const own = tabs.routes.find(({ name }) => name === tab)?.state
   if (own?.key && own.routes.length > 1) actions.push({ type: 'POP_TO_TOP', target: own.key })
+  // Last, because an action goes through the page in front: a stack that this closes would lose those that follow
+  if (focusedIndex(stack) !== 0) actions.push({ type: 'POP_TO_TOP', target: stack.key })
   return actions
 }
 
