@@ -2,7 +2,7 @@ import { db } from '#app/database/handles.ts'
 import type { TableRow, TableRowChange } from '#app/database/schema.ts'
 
 /** Increase it when the matching rules change: every library is then matched again. */
-export const BOOK_LINK_MATCHER_VERSION = 10
+export const BOOK_LINK_MATCHER_VERSION = 11
 
 /** Database triggers increase `version` when anything changes that linking reads. */
 export type LinkInputStamp = TableRow<'linkInputStamp'> | null

@@ -71,9 +71,11 @@ export const coreTitle = memoizeText((title) =>
 /** "Лев Николаевич Толстой" and "Толстой Лев Николаевич" name the father, too, which other sources leave out. */
 const FATHERS_NAME =
   /^(\S+) \S+(?:[ео]вич|ьич|[ео]вна|ична)(?= \S+$)|(?<=^\S+ \S+) \S+(?:[ео]вич|ьич|[ео]вна|ична)$/iu
+/** Many lists put the family name first, also without a comma. */
+const personKey = memoizeText((name) => comparableName(name).split(' ').toSorted().join(' '))
 /** Returns the forms under which other sources may have these people. Names without a letter say nothing. */
 export const personKeys = (names: readonly string[]): string[] =>
-  [...new Set(names.flatMap((name) => [name, name.replace(FATHERS_NAME, '$1')].map(comparableName)))].filter(
+  [...new Set(names.flatMap((name) => [name, name.replace(FATHERS_NAME, '$1')].map(personKey)))].filter(
     Boolean,
   )
 

@@ -34,6 +34,7 @@ const text = (sizeBytes: number | null = null): Facts => ({ ebook: { sizeBytes, 
 
 test.each<[Facts, Facts, string, Partial<PairContext>?]>([
   [text(), { ...audio(), authors: ['Smith, Anna'] }, 'propose cross-format 0.818 Same title and author'],
+  [text(), { ...audio(), authors: ['Smith Anna'] }, 'propose cross-format 0.818 Same title and author'],
   [
     text(),
     audio(),
