@@ -3,11 +3,7 @@ import { bookIsHiddenFreePatreon, bookIsShow } from '#app/database/books/serials
 import { parseRankedUuids } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
-import {
-  entryHasPosition,
-  entryIsBegun,
-  entryPositionProgress,
-} from '#app/database/positions/entry-positions.ts'
+import { entryIsBegun, entryPositionProgress } from '#app/database/positions/entry-positions.ts'
 import { sortKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -87,9 +83,8 @@ export async function getLibraryCatalogStats(): Promise<LibraryCatalogStats> {
       .executeTakeFirstOrThrow(),
     libraryEntries()
       .select(entryPositionProgress().as('progress'))
-      .where(entryHasPosition())
-      .where(entryIsBegun())
       .where(sql<boolean>`not ${hasStatus('Completed')}`)
+      .where(entryIsBegun())
       .execute(),
   ])
   const inProgressCandidates = started.map(({ progress }) => ({

@@ -41,10 +41,11 @@ const ofLastPlace = <T>(value: RawBuilder<T>, latest: () => RawBuilder<unknown>)
   const own = sql<T | null>`(select ${value} from position where position.book_uuid = book.uuid and ${isRealPosition})`
   return linkingEnabled() ? sql`iif(${isLinked}, (select ${value} from ${latest()}), ${own})` : own
 }
-const placesOfCopies = () => sql`position where position.book_uuid in ${everyCopy} and ${isRealPosition}`
+const placesOfCopies = sql`book_link own join book_link link on link.group_uuid = own.group_uuid
+  join position on position.book_uuid = link.book_uuid where own.book_uuid = book.uuid and ${isRealPosition}`
 /** When it was last read, in milliseconds. */
 export const entryPositionTimestamp = (): RawBuilder<number | null> =>
-  ofLastPlace(time, () => sql`${placesOfCopies()} order by ${time} desc limit 1`)
+  ofLastPlace(time, () => sql`${placesOfCopies} order by ${time} desc limit 1`)
 /** Whether the place was only carried over from a linked copy that was read. */
 const isCarried = () => sql`exists (select 1 from position_seed as seed
   where seed.book_uuid = position.book_uuid and seed.settled_at = position.timestamp
@@ -54,7 +55,7 @@ const isCarried = () => sql`exists (select 1 from position_seed as seed
  * other devices, places come without that mark: a carried one is a millisecond later than the one that was read.
  */
 const lastPlace = () =>
-  sql`(select position.*, ${isCarried()} as carried from ${placesOfCopies()}) as position
+  sql`(select position.*, ${isCarried()} as carried from ${placesOfCopies}) as position
     order by carried, ${time} < max(${time}) over (partition by carried) - 1, position.timestamp limit 1`
 /** How far it was read then, 0 to 1. */
 export const entryPositionProgress = (): RawBuilder<number | null> =>

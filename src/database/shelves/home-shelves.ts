@@ -11,11 +11,7 @@ import { hasDownload, hasStatus } from '#app/database/entries/library-filter.ts'
 import { entryAddedAt } from '#app/database/entries/library-index.ts'
 import { db } from '#app/database/handles.ts'
 import { everyCopy } from '#app/database/links/entry-members.ts'
-import {
-  entryHasPosition,
-  entryIsBegun,
-  entryPositionTimestamp,
-} from '#app/database/positions/entry-positions.ts'
+import { entryIsBegun, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
 import { statusSetAt } from './statuses.ts'
 
 export type Shelf =
@@ -49,13 +45,13 @@ export const entryCompletedAt = () =>
 
 type Choice = { condition: RawBuilder<unknown>; order: RawBuilder<unknown>[]; limit: number }
 function choices(limit: number): Record<Shelf, Choice> {
-  const isBook = sql`not ${bookIsSerialOrShow()}`
+  const isBook = sql`book.is_book`
   const newest = sql`book.created_at desc`
   const show = (column: string) => sql`(select ${sql.ref(column)} from podcast where book_uuid = book.uuid)`
   return {
     onDevice: { condition: sql`${isBook} and ${hasDownload()}`, order: [newest], limit },
     currentlyReading: {
-      condition: sql`${isBook} and ${entryHasPosition()} and not ${hasStatus('Completed')} and ${entryIsBegun()}`,
+      condition: sql`${isBook} and not ${hasStatus('Completed')} and ${entryIsBegun()}`,
       order: [sql`${entryPositionTimestamp()} desc`],
       limit: 2 * limit,
     },
@@ -92,12 +88,19 @@ function chooseBooks(chosen: Partial<Record<Shelf, Choice>>) {
   const shelves = Object.entries(chosen).map(
     ([shelf, { condition, order, limit: atMost }]) => sql`select * from (
       select ${sql.lit(shelf)} as shelf, book.uuid, count(*) over () as total from entry as book where ${condition}
-      order by ${sql.join(order)} limit ${atMost})`,
+      order by ${sql.join(order)} limit ${sql.lit(atMost)})`,
   )
   return db
     .with(
       (entry) => entry('entry').materialized(),
-      () => libraryEntries().select(['book.uuid', 'book.serverUuid', 'book.patreonPostId', 'book.createdAt']),
+      () =>
+        libraryEntries().select([
+          'book.uuid',
+          'book.serverUuid',
+          'book.patreonPostId',
+          'book.createdAt',
+          sql`not ${bookIsSerialOrShow()}`.as('isBook'),
+        ]),
     )
     .selectFrom(
       sql<{ shelf: Shelf; uuid: string; total: number }>`(${sql.join(shelves, sql` union all `)})`.as(

@@ -34,7 +34,7 @@ export async function getLibrarySnapshotRows(limit = 1000): Promise<LibrarySnaps
   const chosen = libraryEntries()
     .select(['book.uuid', entryPositionTimestamp().as('at')])
     .orderBy('at', 'desc')
-    .limit(limit)
+    .limit(sql.lit(limit))
   const rows = await db
     .selectFrom(chosen.as('chosen'))
     .innerJoin('book', 'book.uuid', 'chosen.uuid')

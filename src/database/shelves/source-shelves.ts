@@ -6,11 +6,7 @@ import { type LibraryFilter, libraryFilteredQuery } from '#app/database/entries/
 import { entryAddedAt, getLibraryBookCount } from '#app/database/entries/library-index.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
-import {
-  entryHasPosition,
-  entryIsBegun,
-  entryPositionTimestamp,
-} from '#app/database/positions/entry-positions.ts'
+import { entryIsBegun, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { sortKeyOf, tagKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -47,11 +43,10 @@ const genresShown = 16
 /** Returns the condition for the books of a source. Only the copy itself matters, not its linked copies. */
 function rowInScope({ serverUuid, localOnly }: SourceShelfScope): RawBuilder<SqlBool> {
   if (localOnly) return sql`book.server_uuid is null`
-  // As a subquery, it is answered once and not again for each series
-  return serverUuid ? sql`book.uuid in (select uuid from book where ${isShownOf(serverUuid)})` : sql`true`
+  return serverUuid ? isShownOf(serverUuid) : sql`true`
 }
 const isCompleted = sql<SqlBool>`(book.uuid in ${finishedWithCopies})`
-const isBeingRead = () => sql<SqlBool>`(${entryHasPosition()} and not ${isCompleted} and ${entryIsBegun()})`
+const isBeingRead = () => sql<SqlBool>`(not ${isCompleted} and ${entryIsBegun()})`
 
 /** The first of the entries that match, newest `by` first. */
 async function choose(
@@ -66,7 +61,7 @@ async function choose(
     .where(condition)
     .orderBy(by, 'desc')
     .orderBy('book.createdAt', 'desc')
-    .limit(limit)
+    .limit(sql.lit(limit))
     .execute()
   return entries.map(({ uuid }) => uuid)
 }
@@ -79,7 +74,7 @@ async function nextInSeries(scope: SourceShelfScope, limit: number): Promise<str
   const done = sql<{ seriesUuid: string; position: number; at: string }>`(
     select link.series_uuid, max(link.position) as position, max(book.created_at) as at from ${inSeries(scope)}
       and link.position is not null and ${isCompleted}
-    group by link.series_uuid order by at desc limit ${2 * limit})`
+    group by link.series_uuid order by at desc limit ${sql.lit(2 * limit)})`
   const next = sql<string | null>`(
     select book.uuid from ${inSeries(scope)}
       and link.series_uuid = done.series_uuid and link.position > done.position and not ${isCompleted}
@@ -101,7 +96,7 @@ async function readaloudsInWork(scope: SourceShelfScope, limit: number): Promise
     .where(rowInScope(scope))
     .orderBy('readaloud.status')
     .orderBy('readaloud.updatedAt', 'desc')
-    .limit(limit)
+    .limit(sql.lit(limit))
     .execute()
   return readalouds.map(({ uuid }) => uuid)
 }
@@ -109,11 +104,11 @@ async function readaloudsInWork(scope: SourceShelfScope, limit: number): Promise
 function newestSeries(scope: SourceShelfScope) {
   const newest = sql<{ seriesUuid: string; count: number; at: string }>`(
     select link.series_uuid, count(distinct book.uuid) as count, max(book.created_at) as at from ${inSeries(scope)}
-    group by link.series_uuid order by at desc limit ${seriesShown})`
+    group by link.series_uuid order by at desc limit ${sql.lit(seriesShown)})`
   const covers = sql<string[]>`(
     select json_group_array(uuid) from (
       select book.uuid from ${inSeries(scope)} and link.series_uuid = newest.series_uuid
-      order by link.position nulls last, ${sortKeyOf(sql`book.title`)} limit ${coversOfSeries}))`
+      order by link.position nulls last, ${sortKeyOf(sql`book.title`)} limit ${sql.lit(coversOfSeries)}))`
   return db
     .selectFrom(newest.as('newest'))
     .innerJoin('series', 'series.uuid', 'newest.seriesUuid')
@@ -138,7 +133,7 @@ const topCreators = (scope: SourceShelfScope, role: 'aut' | 'nrt'): Promise<Pers
     .groupBy('creator.name')
     .orderBy('count', 'desc')
     .orderBy(sortKeyOf(sql`creator.name`))
-    .limit(peopleShown)
+    .limit(sql.lit(peopleShown))
     .execute()
 
 const topGenres = (scope: SourceShelfScope): Promise<Named[]> =>
@@ -157,7 +152,7 @@ const topGenres = (scope: SourceShelfScope): Promise<Named[]> =>
     .groupBy(tagKeyOf(sql`tag.name`))
     .orderBy('count', 'desc')
     .orderBy(sortKeyOf(sql`tag.name`))
-    .limit(genresShown)
+    .limit(sql.lit(genresShown))
     .execute()
 
 function sourceStorage(scope: SourceShelfScope): Promise<SourceShelves['storage']> {
