@@ -95,7 +95,7 @@ export default defineConfig({
       },
       {
         extends: true,
-        test: { ...logic, name: 'logic', include: ['src/**/*.test.ts', 'host/**/*.test.ts'] },
+        test: { ...logic, name: 'logic', include: ['{src,host,tools}/**/*.test.ts'] },
       },
       {
         extends: true,
