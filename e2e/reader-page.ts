@@ -1,5 +1,6 @@
 import '#app/start-device.ts'
 import { createElement } from 'react'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { openPublication, nativePlayer } from '#app/core/native/native-player.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
@@ -63,7 +64,8 @@ const view = {
   },
   close() {
     props = undefined
-    draw()
+    // At once: React would draw only the next book, and a book that is opened again would stay at its last page
+    flushSync(draw)
     rootBeside.render(null)
   },
   forward: () => handle.current!.goForward(),
