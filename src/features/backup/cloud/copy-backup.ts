@@ -1,6 +1,5 @@
 import { capitalize } from 'es-toolkit/string'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
-import { backupFailureText } from '#app/features/backup/backup-failure.ts'
 import type { BackupEntry } from '#app/features/backup/backup-folder.ts'
 import { setBackupProblem } from '#app/features/backup/backup-problem.ts'
 import { refreshICloudBackups } from '#app/features/backup/backup-state.ts'
@@ -12,7 +11,7 @@ async function copy(backup: BackupEntry, keep: number): Promise<string | null> {
   const result = await mirrorBackupToICloud(backup, keep)
   await refreshICloudBackups()
   if (result.status === 'unavailable') return `${capitalize(CLOUD_DRIVE)} can't be reached.`
-  return result.status === 'failed' ? backupFailureText(result.message) : null
+  return result.status === 'failed' ? result.message : null
 }
 
 /**

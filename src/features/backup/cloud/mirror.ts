@@ -10,6 +10,7 @@ import {
   selectBackupsToPrune,
   sidecarNameFor,
 } from '#app/features/backup/archive-format.ts'
+import { backupFailureText } from '#app/features/backup/backup-failure.ts'
 import type { BackupEntry } from '#app/features/backup/backup-folder.ts'
 import { importBackupFile } from '#app/features/backup/import-backup.ts'
 import {
@@ -155,7 +156,7 @@ export async function mirrorBackupToICloud(
     await uploadDriveBackup(uri, name)
   } catch (error) {
     logFailure(`upload of ${name} failed`, error)
-    return { status: 'failed', message: String(error) }
+    return { status: 'failed', message: backupFailureText(error) }
   }
   logger.info(`[icloud-backup] uploaded ${name} (${sizeBytes} bytes)`)
   await pruneICloudBackups(keep, name)
