@@ -22,13 +22,16 @@ export async function copyBackupToCloud(
   backup: BackupEntry,
   { backupToICloud, icloudBackupRetention }: GlobalPreferences,
 ): Promise<string | null> {
+  const noteMissing = (reason: string) =>
+    setBackupProblem({
+      message: `The last backup is only on this ${DEVICE}.${reason}`,
+      uncopied: backup.name,
+    })
   // The switch travels with the settings, also to computers without a shared folder
   const isWanted = backupToICloud && isICloudSyncAvailable()
+  // The app may be closed during the copy
+  if (isWanted) await noteMissing('')
   const reason = isWanted ? await copy(backup, icloudBackupRetention) : null
-  await setBackupProblem(
-    reason
-      ? { message: `The last backup is only on this ${DEVICE}. ${reason}`, uncopied: backup.name }
-      : null,
-  )
+  await (reason ? noteMissing(` ${reason}`) : setBackupProblem(null))
   return reason
 }

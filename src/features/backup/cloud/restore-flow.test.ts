@@ -14,6 +14,7 @@ import { currentDialog, onDialogChange } from '#app/platform/display/dialogs.ts'
 import { store } from '#app/startup/store.ts'
 import { openCloudFolder } from '#host/cloud/cloud-folder.ts'
 import { moveNow } from '#host/files/move-and-remove.ts'
+import { interceptDeviceCalls } from '../../../../test/connect-device.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addBooks, addServer } from '../../../../test/small-library.ts'
 import { listICloudBackups, mirrorBackupToICloud } from './mirror.ts'
@@ -93,5 +94,18 @@ test('an automatic backup that did not reach the drive is copied later, and the 
   moveNow(away, folder)
   expect(await runScheduledBackup()).toBeNull()
   expect(await getBackupProblem()).toBeNull()
-  expect((await listICloudBackups())[0]?.name).toBe((await listBackups())[0]?.name)
+  const isCopied = async () => (await listICloudBackups())[0]?.name === (await listBackups())[0]?.name
+  expect(await isCopied()).toBe(true)
+
+  vi.setSystemTime(Date.now() + day)
+  let closed = false
+  interceptDeviceCalls((call) => {
+    closed ||= call.endsWith('.uploadDriveBackup')
+    if (closed) throw new Error('The app was closed')
+  })
+  await runScheduledBackup()
+  interceptDeviceCalls()
+  expect(await isCopied()).toBe(false)
+  await runScheduledBackup()
+  expect(await isCopied()).toBe(true)
 })
