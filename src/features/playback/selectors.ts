@@ -153,11 +153,10 @@ export const getCurrentChapterStateShared = (state: RootState) =>
 /** Returns -1 for a file that the player doesn't have. */
 export function getChapterIndexAt(
   state: RootState,
-  { relativeUri, seconds }: { relativeUri: string; seconds: number },
+  { uri, seconds }: { uri: string; seconds: number },
 ): number {
   const { chapters, cumulativeTrackOffsets, totalDurationSeconds: total } = getCurrentBookChapters(state)
-  const start =
-    cumulativeTrackOffsets[getTracks(state).findIndex((track) => track.relativeUri === relativeUri)]
+  const start = cumulativeTrackOffsets[getTracks(state).findIndex((track) => track.uri === uri)]
   return start === undefined ? -1 : getChapterState(chapters, (start + seconds) / total).currentChapterIndex
 }
 

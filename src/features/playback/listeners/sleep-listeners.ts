@@ -89,7 +89,7 @@ export function startSleepTimerListeners(): void {
   })
 
   /** Where the countdown last stood. Its chapter has another number once earlier ones are recorded. */
-  let lastPlace: { relativeUri: string; seconds: number; secondsLeft: number } | null = null
+  let lastPlace: { uri: string; seconds: number; secondsLeft: number } | null = null
   startAppListening({
     matcher: isAnyOf(audioPositionChanged, sleepTimerChapterSet),
     async effect(action, listener) {
@@ -105,7 +105,7 @@ export function startSleepTimerListeners(): void {
       const { elapsedSeconds, durationSeconds } = audioChapterTiming(chapter)
       const before = sleepTimerChapterSet.match(action) ? null : lastPlace
       lastPlace = {
-        relativeUri: track.relativeUri,
+        uri: track.uri,
         seconds: getPosition(),
         secondsLeft: durationSeconds - elapsedSeconds,
       }

@@ -725,11 +725,13 @@ test('the sleep timer goes on when another copy of the book plays', async () => 
   for (const uuid of ['here', 'twin']) await addAudiobook(uuid)
   await linkBooks('here', 'twin')
   setLinkingMode(true)
-  await open('here')
-  dispatch(sleepTimerSet({ durationMs: 60_000 }))
-  await open('twin')
-  await expect.poll(async () => (await getPlaybackSnapshot()).currentTrack?.bookUuid).toBe('twin')
-  expect(playback().sleepTimer).not.toBeNull()
+  await open('here', { autoPlay: true })
+  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(0)
+  // The copies can have other chapters, so those between their places don't count
+  dispatch(sleepTimerChapterSet({ chaptersRemaining: 1 }))
+  await open('twin', { autoPlay: true, seekToHref: 'two b.mp3#t=10' })
+  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(11)
+  expect(playback()).toMatchObject({ isPlaying: true, sleepTimer: { chaptersRemaining: 1 } })
   await open('a')
   await expect.poll(() => playback().sleepTimer).toBeNull()
   setLinkingMode(false)
@@ -853,7 +855,11 @@ test('"End of chapter" doesn’t count an earlier chapter that is recorded meanw
   await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(0)
   dispatch(sleepTimerChapterSet({ chaptersRemaining: 1 }))
   const { tracks } = playback()
-  dispatch(playerChaptersSynced({ tracks: [{ ...tracks[0]!, relativeUri: 'preface.mp3' }, ...tracks] }))
+  dispatch(
+    playerChaptersSynced({
+      tracks: [{ ...tracks[0]!, relativeUri: 'preface.mp3', uri: 'file:///preface.mp3' }, ...tracks],
+    }),
+  )
   const at = await nativePlayer.getPosition()
   await expect.poll(() => nativePlayer.getPosition(), { timeout: 5000 }).toBeGreaterThan(at + 1)
   expect(playback()).toMatchObject({ isPlaying: true, sleepTimer: { chaptersRemaining: 1 } })
