@@ -33,6 +33,8 @@ export async function openBuiltApp(
   }
 }
 
+export type BuiltApp = Awaited<ReturnType<typeof openBuiltApp>>
+
 /** Runs `work`. Returns its duration, and the longest task of the page's script thread (0 if none took 50 ms). */
 export async function timeWithLongestBlock(page: Page, work: () => Promise<unknown>) {
   const watch = await page.evaluateHandle(() => {

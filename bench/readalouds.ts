@@ -43,9 +43,7 @@ async function* firstSync(browser: Browser): AsyncGenerator<Measurement> {
   await page.getByTestId('server-url-input').fill(peer.url)
   await page.getByTestId('server-username-input').fill('reader')
   await page.getByTestId('server-password-input').fill(ORBIT_PASSWORD)
-  const sync = await timeFirstSync(page, peer, '/api/v1/books/:id/thumbnail', () =>
-    page.getByTestId('server-connect-submit').click(),
-  )
+  const sync = await timeFirstSync(app, () => page.getByTestId('server-connect-submit').click())
   if (peer.received('POST /api/v1/libraries/1/books').length !== 100)
     throw new Error('The sync was not whole')
   yield { name: 'first BookOrbit sync, 10,000 books', measured: sync.ms, atMost: 10_000, unit: 'ms' }

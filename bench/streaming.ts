@@ -1,9 +1,8 @@
 import type { Browser, Page } from 'playwright-core'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../test/servers/audiobookshelf.ts'
-import type { TestServer } from '../test/servers/base.ts'
 import { plexTrack, startPlex } from '../test/servers/plex.ts'
 import { webViewWindow } from '../test/web-view.ts'
-import { openBuiltApp, timeUntilShown, timeWithLongestBlock } from './built-app.ts'
+import { type BuiltApp, openBuiltApp, timeUntilShown, timeWithLongestBlock } from './built-app.ts'
 import { timeToSound, watchPage } from './listening.ts'
 import { type Area, type Measurement, median, timed } from './measure.ts'
 import { button } from './real-screens.ts'
@@ -33,21 +32,15 @@ const titleOf = (number: number) =>
 /** The length that the server reports. Only two books are played, so the files of the others can be shorter. */
 const secondsOf = (number: number) => 7200 + number * 11
 
-/**
- * Measures the first sync, which requests the covers last. Includes blocks in the seconds after it, while the screens
- * update.
- */
-export async function timeFirstSync(
-  page: Page,
-  peer: TestServer,
-  coverRoute: string,
-  start: () => Promise<unknown>,
-) {
+/** Measures the first sync of a server. Includes blocks in the seconds after it, while the screens update. */
+export async function timeFirstSync({ page, host }: BuiltApp, start: () => Promise<unknown>) {
+  using library = host.openDatabase()
+  const synced = library.prepare('select 1 from server where last_synced_at is not null')
   let ms = 0
   const { longestBlock } = await timeWithLongestBlock(page, async () => {
     ms = await timed(async () => {
       await start()
-      while (!peer.received(coverRoute).length) await page.waitForTimeout(20)
+      while (!synced.get()) await page.waitForTimeout(20)
     })
     await page.waitForTimeout(3000)
   })
@@ -93,7 +86,7 @@ async function* audiobookshelf(browser: Browser): AsyncGenerator<Measurement> {
   await page.getByRole('textbox', { name: 'Server URL' }).fill(peer.url)
   await page.getByRole('textbox', { name: /username/i }).fill(ABS_ACCOUNT.username)
   await page.locator('input[type=password]').fill(ABS_ACCOUNT.password)
-  const sync = await timeFirstSync(page, peer, '/api/items/:id/cover', () => page.keyboard.press('Enter'))
+  const sync = await timeFirstSync(app, () => page.keyboard.press('Enter'))
   yield row('first Audiobookshelf sync, 5,000 items', sync.ms, 10_000)
   yield row('  its longest block', sync.longestBlock, 100)
 
@@ -144,7 +137,7 @@ async function* plex(browser: Browser): AsyncGenerator<Measurement> {
   await button(page, 'Tom, Managed').click()
   const library = page.getByRole('switch', { name: 'Den Audiobooks' })
   await library.waitFor()
-  const sync = await timeFirstSync(page, peer, '/photo/:/transcode', () => library.click())
+  const sync = await timeFirstSync(app, () => library.click())
   yield row('first Plex sync, 5,000, without pauses', sync.ms - PLEX_PAUSES_MS, 10_000)
   yield row('  its longest block', sync.longestBlock, 100)
   await peer.stop()
