@@ -37,6 +37,7 @@ export function FullScreenPoster({
   const inFront = useIsFocused()
   const fanned = shape === 'cover' && entryFormats(book).hasBothCovers
   const width = fullScreenPosterWidth({ windowWidth, windowHeight: travel, insets, shape, fanned })
+  const label = `Cover of ${book.title}`
 
   const offset = useSharedValue(0)
   useLayoutEffect(() => {
@@ -71,6 +72,7 @@ export function FullScreenPoster({
       statusBarTranslucent
       animationType="fade"
       visible={visible && inFront}
+      aria-label={label}
       onRequestClose={onClose}
       supportedOrientations={[
         'portrait',
@@ -87,7 +89,7 @@ export function FullScreenPoster({
             accessible
             accessibilityViewIsModal
             role="img"
-            accessibilityLabel={`Cover of ${book.title}`}
+            accessibilityLabel={label}
             accessibilityHint="Double tap to close"
             accessibilityActions={[{ name: 'activate' }, { name: 'escape' }]}
             onAccessibilityAction={onClose}
