@@ -53,7 +53,7 @@ export function Field({ label, value, onChange, placeholder, kind = 'text' }: Fi
           setText(line)
           onChange(line)
         }}
-        className="text-foreground web:field-sizing-content web:resize-none max-h-40 min-w-0 flex-1 rounded-md py-2 text-right font-sans text-base"
+        className="text-foreground web:field-sizing-content web:resize-none web:overflow-x-hidden max-h-40 min-w-0 flex-1 rounded-md py-2 text-right font-sans text-base"
       />
     </LabelledRow>
   )
