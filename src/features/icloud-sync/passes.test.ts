@@ -24,7 +24,7 @@ import {
   setEntryProgression,
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
-import { getPreferences, updatePreference } from '#app/database/preferences.ts'
+import { getPreferences, updatePreference, updatePreferences } from '#app/database/preferences.ts'
 import {
   createServerConnection,
   listServerConnections,
@@ -149,7 +149,8 @@ test('settings: the record wins at first, device fields stay, and nonsense does 
 })
 
 test('a setting that is changed again before the app closes during a pass keeps its last value', async () => {
-  await updatePreference('accentColor', 'teal')
+  // The second is sent after the first, when the page is gone
+  await updatePreferences({ accentColor: 'teal', readingGoalMinutes: 31 })
   let [isSent, isClosed] = [false, false]
   interceptDeviceCalls((call, [name]) => {
     isClosed ||= isSent && call.startsWith('cloud.')
