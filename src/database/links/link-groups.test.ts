@@ -163,6 +163,7 @@ test("a number is one book's key only together with its server", async () => {
 })
 
 test('a new book is claimed once, also by racing callers', async () => {
+  await claimNewBookKeys([{ bookKey: 'seen', serverUuid: 'home' }])
   await seedBaselineAllBooks()
   const entries = ['A', 'new'].map((bookKey) => ({ bookKey, serverUuid: 'home' }))
   const claims = await Promise.all([claimNewBookKeys(entries), claimNewBookKeys(entries)])

@@ -11,9 +11,12 @@ const seed = (ofServer: RawBuilder<unknown>) =>
     select ${ownKeySql}, server_uuid from book where ${ofServer} and ${ownKeySql} is not null
       and ${ownKeySql} not in (select book_key from notification_state)
     order by rowid ${orSkip}`.execute(db)
-/** Records every keyed server book as seen. */
+/**
+ * Records the keyed books of all servers as seen. One that is being synced for the first time gets its baseline
+ * afterwards: with a part of its books, the others would count as new.
+ */
 export async function seedBaselineAllBooks(): Promise<void> {
-  await seed(sql`server_uuid is not null`)
+  await seed(sql`server_uuid in (select server_uuid from notification_state)`)
 }
 /** Records the keyed books of one server as seen. */
 export async function seedBaseline(serverUuid: string): Promise<void> {

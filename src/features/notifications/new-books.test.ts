@@ -138,10 +138,23 @@ test('a new show is not announced as a book while podcasts are hidden, nor later
   expect(await syncDen()).toEqual([expect.stringContaining('Talk was added to Den')])
 })
 
+test('a server that is followed during its first sync has no new books yet', async () => {
+  await addServer('Loft', 'storyteller_manual')
+  await addBooks({ First: { on: 'Loft', serverBookUuid: '1st' } })
+  await subscribeToServer('Loft', 'Loft')
+  await addBooks({ Second: { on: 'Loft', serverBookUuid: '2nd' } })
+  await evaluateNewBookNotifications('Loft')
+  expect(shown.splice(0)).toEqual([])
+  await addBooks({ Third: { on: 'Loft', serverBookUuid: '3rd' } })
+  await evaluateNewBookNotifications('Loft')
+  expect(shown.splice(0)).toEqual(['New book added: Third was added to Loft.'])
+})
+
 test('a book that the user has borrowed, or uploads for a readaloud, is not announced', async () => {
   await addServer('Quay', 'storyteller_manual')
   await addBooks({ Known: { on: 'Quay', serverBookUuid: 'known' } })
   await subscribeToServer('Quay', 'Quay')
+  await evaluateNewBookNotifications('Quay')
   await insertCreateJob({
     entryBookUuid: 'Known',
     serverUuid: 'Quay',
