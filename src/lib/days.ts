@@ -1,5 +1,3 @@
-import { memoize } from 'es-toolkit/function'
-
 /* Calendar days in local time. Two days a year don't have 24 hours, so they can't be counted by milliseconds. */
 
 /** The midnight at which the day of `time` began, or the day so many days before. */
@@ -11,14 +9,14 @@ export const midnightOf = (time: number, daysBefore = 0): number =>
 export const daysUntil = (time: number, count: number): number[] =>
   Array.from({ length: count }, (_, at) => midnightOf(time, count - 1 - at))
 
-/** Without and with the year. Kept, because making one takes a hundred times as long as using it. */
-const dateFormats = memoize((weekday: 'short' | undefined) =>
-  ([undefined, 'numeric'] as const).map(
-    (year) => new Intl.DateTimeFormat(undefined, { weekday, year, month: 'short', day: 'numeric' }),
-  ),
-)
 /** "Dec 29" or "Tue, Dec 29", with the year unless it is the present one. */
 export function shortDate(time: number, now = Date.now(), weekday?: 'short'): string {
-  const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear()
-  return dateFormats(weekday)[isThisYear ? 0 : 1]!.format(time)
+  const date = new Date(time)
+  const year = date.getFullYear() === new Date(now).getFullYear() ? undefined : 'numeric'
+  return date.toLocaleDateString(undefined, { weekday, year, month: 'short', day: 'numeric' })
 }
+
+/** "4:05 PM" */
+export const clockTime = (time: number): string =>
+  // A kept Intl.DateTimeFormat would go on in the time zone in which it was made
+  new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
