@@ -89,6 +89,13 @@ export function pageRules(
     'column-fill': 'auto',
     overflow: 'hidden',
   })} }
+/* Screen readers turn the page by scrolling, which Firefox only allows where a person could scroll. Fingers would, and a
+   mouse that selects text */
+@supports (-moz-appearance: none) {
+  @media not (any-pointer: coarse) {
+    :root:not(:active) { ${important({ overflow: 'auto', 'scrollbar-width': 'none' })} }
+  }
+}
 /* fills the rest of the last page, so that it can be turned to as a whole, and selections can end there */
 lectern-end { ${important({
     display: 'block',
