@@ -91,6 +91,8 @@ export const readThrough = (
       }
 
       view.close()
+      // Otherwise the view of the same book would stay, at its last page
+      while (document.querySelector('iframe')) await new Promise((done) => setTimeout(done, 2))
       await view.open(address, more)
       const chapters: ReadChapter[] = []
       let current: Chapter | undefined
