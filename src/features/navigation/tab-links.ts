@@ -53,16 +53,6 @@ export function rootStackShowsTabs(rootState: NavigationState | undefined): bool
   return !front || front.name === '(tabs)'
 }
 
-/**
- * Returns the action that closes the pages over the tabs, or null when there are none or the state has an unexpected
- * shape.
- */
-export function revealTabsAction(rootState: NavigationState | undefined): NavigationAction | null {
-  const stack = rootStack(rootState)
-  if (!stack?.key || stack.routes[0]?.name !== '(tabs)' || focusedIndex(stack) === 0) return null
-  return { type: 'POP_TO_TOP', target: stack.key }
-}
-
 /** Returns the actions that show the first screen of a tab; none when it is shown already. */
 export function tabRootActions(
   rootState: NavigationState | undefined,

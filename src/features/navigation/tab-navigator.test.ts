@@ -35,16 +35,12 @@ test('links reach their tab over what covers it', () => {
   expect(routeTabLinkOverRoot('https://home')).toBe(false)
   expect(routeTabLinkOverRoot('didi://home')).toBe(true)
   expect(routeTabLinkOverRoot('didi://home/book/7')).toBe(true)
-  let push = () => {}
-  expect(openInTabTree('/home/book/8', (given) => (push = given))).toBe(true)
-  const before = [
+  expect(openInTabTree('/home/book/8')).toBe(true)
+  expect(done).toEqual([
     ['POP_TO_TOP', 'root'],
     ['dismiss', '/home/book/7'],
-    ['POP_TO_TOP', 'root'],
-  ]
-  expect(done).toEqual(before)
-  push()
-  expect(done).toEqual([...before, ['push', '/home/book/8']])
+    ['dismiss', '/home/book/8'],
+  ])
   forget()
 })
 

@@ -1,5 +1,4 @@
 import {
-  revealTabsAction,
   rootStackShowsTabs,
   tabLinkHref,
   tabRootActions,
@@ -52,19 +51,10 @@ export function routeTabLinkOverRoot(link: string): boolean {
  * Opens a page of a tab from outside any screen. Returns false when there is no navigator yet; the caller then pushes
  * the page.
  */
-export function openInTabTree(
-  href: string,
-  later: (push: () => void) => void = (push) => void setTimeout(push),
-): boolean {
+export function openInTabTree(href: string): boolean {
   if (!navigator) return false
-  const { dispatch, push, rootState } = navigator
-  const reveal = revealTabsAction(rootState())
-  if (!reveal) {
-    push(href)
-    return true
-  }
-  dispatch(reveal)
-  // The router must close the pages before the push
-  later(() => push(href))
+  if (rootStackShowsTabs(navigator.rootState())) navigator.push(href)
+  // In one step, as a page with unsaved changes may ask whether to close it
+  else navigator.dismissTo(href)
   return true
 }
