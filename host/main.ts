@@ -9,7 +9,7 @@ import { lockFolder } from './lock.ts'
 import { openInBrowser } from './open-in-browser.ts'
 import { startReading } from './publications/ask.ts'
 import { keepReserve, releaseReserveIfFull } from './reserve.ts'
-import { askRunning, noteRunning } from './running.ts'
+import { askRunning, isNewerThanRunning, noteRunning } from './running.ts'
 
 function giveUp(sentence: string): never {
   console.error(sentence)
@@ -73,6 +73,10 @@ function openData() {
 }
 const opened = openData()
 if (!opened) {
+  if (isNewerThanRunning(app))
+    giveUp(
+      'Lectern Voduro was updated, but the one that runs is still the old one. End it, then start again.',
+    )
   const address = await askRunning(link).catch(() =>
     giveUp(`Another Lectern Voduro uses ${folders.root}. End it, or choose another folder with --data.`),
   )
