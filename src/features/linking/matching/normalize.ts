@@ -40,20 +40,20 @@ export function countDifferently(a: string, b: string): boolean {
   return first !== -1 && second !== -1 && first !== second
 }
 
-const latinLetters = (title: string) =>
-  title
-    .normalize()
-    .toLowerCase()
-    .match(/\p{sc=Latin}/gu) ?? []
+const latinLetters = (title: string) => title.normalize().match(/\p{sc=Latin}/gu) ?? []
+const isPlain = (letter: string) => letter <= 'z'
 /**
- * Returns whether a letter has another accent in each title, as in "Mưa" (rain) and "Mùa" (season). Sources leave accents
- * out, but don't change them.
+ * Returns whether only the accents tell the titles apart, as in "Mưa" (rain) and "Mùa" (season). Sources leave out all
+ * accents, or those of capitals, but don't change them.
  */
 export function haveOtherAccents(a: string, b: string): boolean {
-  const letters = latinLetters(b)
-  return latinLetters(a).some((letter, at) => {
-    const other = letters[at] ?? ''
-    return letter > 'z' && other > 'z' && letter !== other && plainLetters(letter) === plainLetters(other)
+  const [letters, others] = [latinLetters(a), latinLetters(b)]
+  if (letters.every(isPlain) || others.every(isPlain)) return false
+  return letters.some((letter, at) => {
+    const other = others[at] ?? ''
+    if (letter.toLowerCase() === other.toLowerCase() || plainLetters(letter) !== plainLetters(other))
+      return false
+    return ![letter, other].some((one) => /[A-Z]/.test(one))
   })
 }
 

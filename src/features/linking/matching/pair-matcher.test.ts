@@ -54,8 +54,20 @@ test.each<[Facts, Facts, string, Partial<PairContext>?]>([
     { uniqueCrossFormat: true },
   ],
   [
+    { ...text(), title: 'Acı' },
+    { ...audio(), title: 'Açı' },
+    'propose cross-format 0.818 Same title and author',
+    { uniqueCrossFormat: true },
+  ],
+  [
+    { ...text(), title: 'Les Misérables' },
+    { ...audio(), title: 'Les Miserables' },
+    'link cross-format 0.989 Same title and author, the only ebook and audiobook with this title by this author',
+    { uniqueCrossFormat: true },
+  ],
+  [
     { ...text(), title: 'L’Élève étrangère' },
-    { ...audio(), title: 'L’Elève etrangère' },
+    { ...audio(), title: 'L’Elève étrangère' },
     'link cross-format 0.989 Same title and author, the only ebook and audiobook with this title by this author',
     { uniqueCrossFormat: true },
   ],
