@@ -60,6 +60,13 @@ test('a sentence is chosen, highlighted, recoloured and forgotten', async () => 
   await sheetClosed(page)
 })
 
+test('the text has the focus in the next chapter, too, if the Tab key led to it', async () => {
+  while ((await focused()) !== 'text') await page.keyboard.press('Shift+Tab')
+  const text = readerText(page)
+  while ((await text.locator('h1').innerText()) === 'Chapter 1') await page.keyboard.press('ArrowRight')
+  await soon(() => text.locator('body').evaluate(() => document.hasFocus())).toBe(true)
+})
+
 test('the controls of the player are inside an enlarged window, and beside each other', async () => {
   await page.keyboard.press('Escape')
   await home()

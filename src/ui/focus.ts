@@ -115,6 +115,8 @@ export function keepFocus(): () => void {
   }
   function follow() {
     const held = isFocusHeld()
+    // There is no event when a frame gets the focus
+    if (document.activeElement?.matches(TEXT)) last = document.activeElement
     if (busy && canFocus(busy.control) && (!held || document.activeElement === busy.neighbour)) {
       const control = busy.control as HTMLElement
       busy = undefined
