@@ -129,7 +129,7 @@ export function NarrationBar({
           book={book}
           title={book.title}
           subtitle={narrationSubtitle(speak)}
-          subtitleLines={speak.status === 'error' ? 2 : 1}
+          subtitleLines={speak.status === 'error' ? 3 : 1}
           button={{
             onPress: onOpen,
             accessibilityHint: onOpen && 'Opens the book',
