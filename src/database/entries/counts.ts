@@ -9,14 +9,16 @@ import { valueList } from '#app/database/value-list.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { isReplaced } from './copies.ts'
 import { libraryEntries } from './library-entries.ts'
-import { hasStatus } from './library-filter.ts'
-import { getLibraryBookCount } from './library-index.ts'
+import { hasFormat, hasStatus } from './library-filter.ts'
 
-/** A row for each copy of each entry, named `member`. */
+/** A row for each copy of each entry, with its `copyUuid`. */
 const entryCopies = () =>
   libraryEntries()
-    .innerJoin('bookEntryMember as member', 'member.bookUuid', 'book.uuid')
-    .where(linkingEnabled() ? sql<boolean>`true` : sql<boolean>`member.member_uuid = book.uuid`)
+    .leftJoin('bookLink as own', (join) =>
+      join.onRef('own.bookUuid', '=', 'book.uuid').on(sql.lit(linkingEnabled())),
+    )
+    .leftJoin('bookLink as copy', 'copy.groupUuid', 'own.groupUuid')
+const copyUuid = sql<string>`coalesce(copy.book_uuid, book.uuid)`
 
 const AUTHOR_SUMMARY_COVER_COUNT = 3
 
@@ -25,7 +27,7 @@ export type AuthorSummary = { uuid: string; name: string; bookCount: number; cov
 /** A row for each author of each copy of each entry. These are the books that the authors' pages have. */
 export const creditedAuthors = () =>
   entryCopies()
-    .innerJoin('bookToCreator as credit', 'credit.bookUuid', 'member.memberUuid')
+    .innerJoin('bookToCreator as credit', (join) => join.on('credit.bookUuid', '=', copyUuid))
     .innerJoin('creator', 'creator.uuid', 'credit.creatorUuid')
     .where('credit.role', '=', 'aut')
     .where(sql<boolean>`not ${isReplaced('credit.bookUuid', 'authors')}`)
@@ -73,11 +75,15 @@ export type LibraryCatalogStats = {
   inProgressCandidates: { locator: Locator | null }[]
 }
 export async function getLibraryCatalogStats(): Promise<LibraryCatalogStats> {
-  const [books, audiobooks, ebooks, readalouds, authors, started] = await Promise.all([
-    getLibraryBookCount(),
-    getLibraryBookCount({ formats: ['audiobook'] }),
-    getLibraryBookCount({ formats: ['ebook'] }),
-    getLibraryBookCount({ formats: ['readaloud'] }),
+  const [counts, authors, started] = await Promise.all([
+    libraryEntries()
+      .select(({ fn }) => [
+        fn.countAll<number>().as('books'),
+        fn.countAll<number>().filterWhere(hasFormat('audiobook')).as('audiobooks'),
+        fn.countAll<number>().filterWhere(hasFormat('ebook')).as('ebooks'),
+        fn.countAll<number>().filterWhere(hasFormat('readaloud')).as('readalouds'),
+      ])
+      .executeTakeFirstOrThrow(),
     creditedAuthors()
       .select(({ fn }) => fn.count<number>('creator.name').distinct().as('count'))
       .executeTakeFirstOrThrow(),
@@ -90,13 +96,13 @@ export async function getLibraryCatalogStats(): Promise<LibraryCatalogStats> {
   const inProgressCandidates = started.map(({ progress }) => ({
     locator: progress === null ? null : { href: '', type: '', locations: { totalProgression: progress } },
   }))
-  return { books, authors: authors.count, audiobooks, ebooks, readalouds, inProgressCandidates }
+  return { ...counts, authors: authors.count, inProgressCandidates }
 }
 
 /** How many entries each list has, by its uuid. Lists without any are left out. */
 export async function getListBookCounts(): Promise<Map<string, number>> {
   const lists = await entryCopies()
-    .innerJoin('bookToList as link', 'link.bookUuid', 'member.memberUuid')
+    .innerJoin('bookToList as link', (join) => join.on('link.bookUuid', '=', copyUuid))
     .select(({ fn }) => ['link.listUuid', fn.count<number>('book.uuid').distinct().as('count')])
     .groupBy('link.listUuid')
     .execute()

@@ -65,7 +65,8 @@ const offers = (bookUuid: RawBuilder<unknown>, format: BookFormat) =>
 export const hasOwnFormat = (formats: readonly BookFormat[] = []): RawBuilder<SqlBool> =>
   formats.length ? any(formats.map((format) => offers(sql`book.uuid`, format))) : sql`true`
 
-function hasFormat(format: BookFormat, serverUuid: string | null): RawBuilder<SqlBool> {
+/** Whether some copy, of this server if one is given, has the format. */
+export function hasFormat(format: BookFormat, serverUuid: string | null = null): RawBuilder<SqlBool> {
   const offered = hasMember((uuid) =>
     all([
       offers(uuid, format),

@@ -1,5 +1,5 @@
 import { memoize } from 'es-toolkit/function'
-import { type RawBuilder, type SqlBool, sql } from 'kysely'
+import { type RawBuilder, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { letterForName } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
@@ -18,12 +18,8 @@ export type LibraryIndexRow = {
   seriesPosition?: number | null
 }
 
-export async function getLibraryBookCount(
-  filter: LibraryFilter = {},
-  condition = sql<SqlBool>`true`,
-): Promise<number> {
+export async function getLibraryBookCount(filter: LibraryFilter = {}): Promise<number> {
   const { count } = await libraryFilteredQuery(filter)
-    .where(condition)
     .clearSelect()
     .select(({ fn }) => fn.countAll<number>().as('count'))
     .executeTakeFirstOrThrow()

@@ -53,7 +53,7 @@ export const hasMember = (
   meets: (bookUuid: RawBuilder<unknown>) => RawBuilder<SqlBool>,
 ): RawBuilder<SqlBool> =>
   linkingEnabled()
-    ? sql`(${meets(sql`book.uuid`)} or exists (
+    ? sql`(${meets(sql`book.uuid`)} or ${isLinked} and exists (
         select 1 from book_link own join book_link link on link.group_uuid = own.group_uuid
         where own.book_uuid = book.uuid and ${meets(sql`link.book_uuid`)}))`
     : meets(sql`book.uuid`)

@@ -2,8 +2,13 @@ import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { bookIsSerialOrShow } from '#app/database/books/serials.ts'
 import { isShownOf } from '#app/database/entries/bookorbit-libraries.ts'
 import { getBooksByUuids, type LibraryEntry } from '#app/database/entries/library-entries.ts'
-import { type LibraryFilter, libraryFilteredQuery } from '#app/database/entries/library-filter.ts'
-import { entryAddedAt, getLibraryBookCount } from '#app/database/entries/library-index.ts'
+import {
+  hasDownload,
+  hasStatus,
+  type LibraryFilter,
+  libraryFilteredQuery,
+} from '#app/database/entries/library-filter.ts'
+import { entryAddedAt } from '#app/database/entries/library-index.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { entryIsBegun, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
@@ -184,7 +189,7 @@ async function asEntries(bookUuids: readonly string[]): Promise<Map<string, stri
 /** What the page of a source shows. `limit` is the length of a shelf. */
 export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Promise<SourceShelves> {
   const books: LibraryFilter = { ...scope, feeds: 'none' }
-  const finishedBooks: LibraryFilter = { ...books, status: 'finished' }
+  const isFinished = hasStatus('Completed')
   const all: LibraryFilter = { ...scope, feeds: 'all' }
   const [
     continueUuids,
@@ -198,14 +203,11 @@ export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Pro
     narrators,
     genres,
     storage,
-    total,
-    downloadedCount,
-    readingCount,
-    finishedCount,
+    counts,
   ] = await Promise.all([
     choose(books, isBeingRead(), entryPositionTimestamp(), limit),
     choose(books, sql`true`, entryAddedAt(), limit),
-    choose(finishedBooks, sql`true`, entryCompletedAt(), limit),
+    choose(books, isFinished, entryCompletedAt(), limit),
     choose(all, bookIsSerialOrShow(), entryPositionTimestamp(), limit),
     nextInSeries(scope, limit),
     readaloudsInWork(scope, limit),
@@ -214,10 +216,15 @@ export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Pro
     topCreators(scope, 'nrt'),
     topGenres(scope),
     sourceStorage(scope),
-    getLibraryBookCount(books),
-    getLibraryBookCount({ ...books, download: 'downloaded', downloadScope: 'server' }),
-    getLibraryBookCount(books, isBeingRead()),
-    getLibraryBookCount(finishedBooks),
+    libraryFilteredQuery(books)
+      .clearSelect()
+      .select(({ fn }) => [
+        fn.countAll<number>().as('total'),
+        fn.countAll<number>().filterWhere(hasDownload(scope.serverUuid)).as('downloaded'),
+        fn.countAll<number>().filterWhere(isBeingRead()).as('reading'),
+        fn.countAll<number>().filterWhere(isFinished).as('finished'),
+      ])
+      .executeTakeFirstOrThrow(),
   ])
 
   const entries = await asEntries([...upNextRows, ...makingRows, ...series.flatMap(({ covers }) => covers)])
@@ -249,7 +256,7 @@ export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Pro
     authors,
     narrators,
     genres,
-    counts: { total, downloaded: downloadedCount, reading: readingCount, finished: finishedCount },
+    counts,
     storage,
   }
 }
