@@ -202,8 +202,15 @@ for (const [name, launch] of Object.entries(otherBrowsers)) {
         await expect.poll(() => page.evaluate(pageNumber)).toBeGreaterThan(before)
         before = await page.evaluate(pageNumber)
       }
-      await page.evaluate(() => location.reload())
+      await page.evaluate(() => {
+        const note = () => {
+          if (document.body.innerText.includes('has stopped')) sessionStorage.setItem('saidToStop', 'yes')
+        }
+        new MutationObserver(note).observe(document.body, { subtree: true, childList: true })
+        location.reload()
+      })
       await expect.poll(() => page.evaluate(pageNumber).catch(() => 0)).toBe(before)
+      expect(await page.evaluate(() => sessionStorage.getItem('saidToStop'))).toBe(null)
       await page.goto('about:blank')
       await host.end()
       host.removeData()

@@ -227,6 +227,9 @@ export function hostDevice(): Device | null {
     return false
   }
   async function reconnect(code: number) {
+    // Firefox sends the same code when the page is about to load again
+    if (code === STOPPED_CODE) await pause(RETRY_MS)
+    if (leaving) return
     const isEnd = [STOPPED_CODE, TAKEN_OVER_CODE].includes(code)
     if (!isEnd && (await resume())) return
     close()
