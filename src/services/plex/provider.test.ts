@@ -397,7 +397,8 @@ test('the end of a downloaded audiobook isn’t that of its album, which has got
     return (await readBook()).position?.locator.locations?.totalProgression
   }
   expect([await place(), await place()]).toEqual([0.9, 0.9])
-  Object.assign(late, { viewOffset: 6000, lastViewedAt: Math.round(Date.now() / 1000) })
+  // In whole seconds: later than the place that was sent a moment ago
+  Object.assign(late, { viewOffset: 6000, lastViewedAt: Math.ceil(Date.now() / 1000) })
   expect(await place()).toBeCloseTo(0.98)
 })
 
