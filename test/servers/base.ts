@@ -224,7 +224,6 @@ export async function startTestServer(table: Record<string, Handler> = {}) {
     },
   }
 }
-export type TestServer = Awaited<ReturnType<typeof startTestServer>>
 
 /** The tokens that a server has issued and still accepts. */
 export function createTokens(prefix = 'token') {
