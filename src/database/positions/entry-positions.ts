@@ -1,5 +1,5 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
-import { everyCopy, hasMemberIn, isLinked } from '#app/database/links/entry-members.ts'
+import { hasMemberIn, isLinked } from '#app/database/links/entry-members.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { STARTED_MIN_PROGRESSION, STARTED_MIN_SECONDS } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
