@@ -149,3 +149,20 @@ test('text and recording of one book get the same place, each as its own share',
   const { locator } = (await getBookPosition(bookUuid))!
   expect(locator).toMatchObject({ href: 'two.mp3', locations: { totalProgression: 0.7 } })
 })
+
+test('an audiobook that was never opened gets its place though its chapters aren’t known yet', async () => {
+  await openLibrary()
+  const files = [20, 21].map((id) => ({ id, wav: wav([{ seconds: 1, hertz: 300 }]), seconds: 60 }))
+  const peer = await startBookOrbit([{ id: 2, title: 'Long Waves', files }])
+  onTestFinished(() => peer.stop())
+  const { serverUuid } = await addBookOrbitServer(peer)
+  await syncBookOrbit(serverUuid)
+  const bookUuid = (await localBookForRemote(serverUuid, 2))!
+  const capturedAt = new Date().toISOString()
+  peer.state.playback.set(2, { revision: 1, manifestRevision: 'r1', percentage: 60, capturedAt })
+  await syncServerProgress(bookUuid)
+  expect((await getBookPosition(bookUuid))?.locator).toMatchObject({
+    href: expect.stringContaining('a21'),
+    locations: { totalProgression: 0.6 },
+  })
+})
