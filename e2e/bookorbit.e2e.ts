@@ -64,6 +64,8 @@ async function startWithServer(options?: Parameters<typeof startApp>[0]) {
   async function openBookPage(title: string) {
     await page.goto(`${host.origin}/home`)
     await page.getByRole('searchbox').first().fill(title)
+    // Until then, a shelf shows the book too, which the result replaces
+    await seen(page, '1 result').waitFor()
     await page
       .getByLabel(RegExp(`^${title}`))
       .filter({ visible: true })
