@@ -131,7 +131,7 @@ ${isHeld ? '<link rel="http://librarysimplified.org/terms/rel/revoke" href="/can
   await button('Cancel hold').click()
   await seen(page, 'Cancel this hold?').waitFor()
   await button('Cancel hold').click()
-  await seen(page, 'Returned').waitFor()
+  await seen(page, 'Hold cancelled').waitFor()
   expect(isHeld).toBe(false)
 })
 
