@@ -67,7 +67,8 @@ export const entryIsBegun = (): RawBuilder<SqlBool> => {
   const isBegun = sql<SqlBool>`iif(json_valid(${place}), ${progress} < 1
     and (${progress} > ${sql.lit(STARTED_MIN_PROGRESSION)}
       or (${fragment} like 't=%' and cast(substr(${fragment}, 3) as real) >= ${sql.lit(STARTED_MIN_SECONDS)})), false)`
-  return sql`${ofLastPlace(isBegun, lastPlace)}`
+  // Most books have no place, and `lastPlace` takes long to say so
+  return sql`(${entryHasPosition()} and ${ofLastPlace(isBegun, lastPlace)})`
 }
 export const entryPositionQuery = (): RawBuilder<EntryPosition | null> =>
   ofLastPlace(
