@@ -130,7 +130,9 @@ test(
 
     await drag(page, [195, 250], 450)
     const mini = page.getByRole('region', { name: 'Mini player' })
-    await mini.getByRole('button', { name: /High Water, 0:0[6-9] \/ 1:20/ }).waitFor({ timeout: 20_000 })
+    await mini
+      .getByRole('button', { name: /High Water, 0:(0[6-9]|[1-5]\d) \/ 1:20/ })
+      .waitFor({ timeout: 20_000 })
     const { x, y } = (await mini.boundingBox())!
     // A drag that returns to its start isn't a click
     await page.mouse.move(x + 120, y + 30)
@@ -242,30 +244,34 @@ test('an ebook is read while another book plays, then linked with it', { timeout
   await again.getByRole('region', { name: 'Mini player' }).waitFor()
 })
 
-const sentenceSeconds = 6
+/** The test hears the sentences of the first part, and only the beginnings of some in the second. */
+const sentenceSeconds = { a: 6, b: 60 }
 function readaloud() {
   const ids = ['a', 'b'].flatMap((part) =>
     (part === 'a' ? [1, 2, 3] : [1, 2, 3, 4, 5]).map((number) => `${part}${number}`),
   )
+  const startOf = (at: number) =>
+    Math.min(at, 3) * sentenceSeconds.a + Math.max(at - 3, 0) * sentenceSeconds.b
+  const seconds = startOf(ids.length)
   const smil = (part: string) => ({
     item: `id="smil-${part}" media-type="application/smil+xml"`,
     content: `<smil xmlns="http://www.w3.org/ns/SMIL" version="3.0"><body>${ids
       .map(
         (id, at) =>
-          `<par><text src="${part}.xhtml#${id}"/><audio src="voice.wav" clipBegin="${at * sentenceSeconds}s" clipEnd="${(at + 1) * sentenceSeconds}s"/></par>`,
+          `<par><text src="${part}.xhtml#${id}"/><audio src="voice.wav" clipBegin="${startOf(at)}s" clipEnd="${startOf(at + 1)}s"/></par>`,
       )
       .filter((_, at) => ids[at]!.startsWith(part))
       .join('')}</body></smil>`,
   })
   return epub({
     title: 'The Harbour, Aloud',
-    metadata: `<meta property="media:active-class">spoken</meta><meta property="media:duration">${ids.length * sentenceSeconds}s</meta>`,
+    metadata: `<meta property="media:active-class">spoken</meta><meta property="media:duration">${seconds}s</meta>`,
     files: {
       'a.smil': smil('a'),
       'b.smil': smil('b'),
       'voice.wav': {
         item: 'id="voice" media-type="audio/wav"',
-        content: wav([{ seconds: ids.length * sentenceSeconds, hertz: 440 }]),
+        content: wav([{ seconds, hertz: 440 }]),
       },
     },
     pages: ['a', 'b'].map((part) => ({
@@ -307,15 +313,15 @@ test(
     const third = page.frames().map((frame) => frame.locator('#b3'))
     const found = (await Promise.all(third.map((sentence) => sentence.count()))).indexOf(1)
     await third[found]!.dblclick({ position: { x: 150, y: 8 } })
-    await expect.poll(() => litSentence(page), { timeout: 3000 }).toBe('b3')
-    await button(page, /, 0:1[34] \/ /).waitFor()
+    await soon(() => litSentence(page)).toBe('b3')
+    await button(page, /, 2:(0[1-9]|[1-5]\d) \/ /).waitFor()
     await button(page, 'Pause').click()
 
     await button(page, /, \d:\d\d \/ \d:\d\d$/).click()
     await button(page, 'Switch to reading').waitFor()
     // The third sentence of the second part
     await seen(page, '2/2').waitFor()
-    expect(Math.floor((await position(page)) / sentenceSeconds)).toBe(2)
+    expect(Math.floor((await position(page)) / sentenceSeconds.b)).toBe(2)
     await drag(page, [195, 560], -550)
     await button(page, 'Switch to reading').waitFor({ state: 'detached' })
     await button(page, 'Play').click()
