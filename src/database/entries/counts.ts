@@ -29,7 +29,7 @@ export const creditedAuthors = () =>
   entryCopies()
     .innerJoin('bookToCreator as credit', (join) => join.on('credit.bookUuid', '=', copyUuid))
     .innerJoin('creator', 'creator.uuid', 'credit.creatorUuid')
-    .where('credit.role', '=', 'aut')
+    .where('credit.role', '=', sql.lit('aut'))
     .where(sql<boolean>`not ${isReplaced('credit.bookUuid', 'authors')}`)
     .where(sql<boolean>`not ${bookIsHiddenFreePatreon()}`)
 

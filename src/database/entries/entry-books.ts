@@ -1,11 +1,12 @@
 import { sortBy } from 'es-toolkit/array'
-import { expressionBuilder, sql } from 'kysely'
+import { expressionBuilder, type SqlBool, sql } from 'kysely'
 import { jsonArrayFrom } from 'kysely/helpers/sqlite'
 import { type BookRow, bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
 import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
 import { entryDisplayTitle, entryUuid } from '#app/database/links/entry-name.ts'
 import type { Bit, Database } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { bookOrbitLibraryVisible } from './bookorbit-libraries.ts'
 import { entryPageCount, isUsable } from './copies.ts'
 
@@ -77,11 +78,14 @@ export type EntrySource = ReturnType<typeof entrySources>['expressionType'] exte
   : never
 export type EntryBook = BookRow & { sources: EntrySource[] }
 
+/** With a plain `=`, SQLite would prepare these long statements anew at each run, which takes longer than running them. */
+const isBook = (uuid: string) => sql<SqlBool>`book.uuid in ${valueList([uuid])}`
+
 /** The book as it is, with its copies. */
 export async function getBook(uuid: string): Promise<EntryBook | null> {
   const row = await bookQuery({ reader: 'getBook' })
     .select(entrySources().as('sources'))
-    .where('book.uuid', '=', uuid)
+    .where(isBook(uuid))
     .executeTakeFirst()
   return row ? withDecodedTitle(row) : null
 }
@@ -97,7 +101,7 @@ export async function getEntryBook(uuid: string): Promise<ShownBook | null> {
       entryUuid().as('entryUuid'),
       entryDisplayTitle().as('entryTitle'),
     ])
-    .where('book.uuid', '=', uuid)
+    .where(isBook(uuid))
     .executeTakeFirst()
   if (!row) return null
   const { entryTitle: title, ...book } = row
