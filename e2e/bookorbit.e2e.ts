@@ -46,6 +46,11 @@ async function startWithServer(options?: Parameters<typeof startApp>[0]) {
   ])
   onTestFinished(() => peer.stop())
   const { page, host } = await startApp(options)
+  // Otherwise it goes on playing and asking its server during the next tests
+  onTestFinished(async () => {
+    await page.close()
+    await host.end()
+  })
   await seen(page, 'Welcome to Lectern Voduro').waitFor()
   await page.goto(`${host.origin}/home/server?provider=bookorbit_manual`)
   await page.getByTestId('server-url-input').fill(peer.url)
