@@ -218,6 +218,24 @@ test('correcting the title of one copy keeps it with the others', async () => {
 })
 
 test.each([
+  ['the same ebook file', { ebook: { uuid: 'second text', fileSizeBytes: 5000 } }],
+  ['the same recording', { audiobook: { uuid: 'second audio', durationSeconds: 4000 } }],
+])('%s from another source joins an ebook and its audiobook, and never parts them', async (what, third) => {
+  const [text, heard, later] = ['text', 'heard', 'later'].map((part) => `${what}: ${part}`)
+  const title = `Ebb and ${what}`
+  await createBooks(db, [
+    { ...copy(text!, title, 'ebook'), ebook: { uuid: text!, fileSizeBytes: 5000 } },
+    { ...copy(heard!, title, 'audiobook'), audiobook: { uuid: heard!, durationSeconds: 4000 } },
+  ])
+  await runAutoLinkPass()
+  expect(await groups()).toContain(`${heard} ${text}`)
+  const { book, creators } = copy(later!, title, 'ebook')
+  await createBooks(db, [{ book, creators, ...third }])
+  await runAutoLinkPass()
+  expect(await groups()).toContain(`${heard} ${later} ${text}`)
+})
+
+test.each([
   ['its server corrects the title', false, false],
   ['the user corrects the title', true, false],
   ['the right book arrives after the correction', false, true],
