@@ -39,6 +39,27 @@ test('questions wait their turn, and the focus comes back after the last', async
   expect(currentDialog()).toBeUndefined()
 })
 
+test('the focus also comes back after a question that an answer leads to', async () => {
+  render(
+    <>
+      <button type="button">Opener</button>
+      <DialogHost />
+    </>,
+  )
+  const opener = screen.getByText('Opener')
+  opener.focus()
+  const { answer } = await ask(async () => {
+    await showActionSheet('Word', [{ text: 'Edit' }])
+    await showTextPrompt({ title: 'Written' })
+    return showTextPrompt({ title: 'Sounds like' })
+  })
+  press('Edit')
+  for (const title of ['Written', 'Sounds like'])
+    fireEvent.keyDown(await screen.findByRole('textbox', { name: title }), { key: 'Enter' })
+  await answer
+  await waitFor(() => expect(document.activeElement).toBe(opener))
+})
+
 test('a text is given by Enter and withheld by Escape', async () => {
   render(<DialogHost />)
   const prompt = { title: 'Rename list', value: 'Summer' }

@@ -5,6 +5,8 @@ import { dialogInFront, guardDialogInFront } from './dialog-in-front.ts'
 /** The element that had the focus before a layer opened. It may be in the layer below, which may be closed by then. */
 type FocusHolder = { element?: Element | null; below?: FocusHolder; isLeft?: boolean; isPassed?: boolean }
 let newest: FocusHolder | undefined
+/** That of a layer which has just closed, until the focus is back there. */
+let closing: FocusHolder | undefined
 
 /**
  * Called in a layer that has led the user to another place on the page: once the layer is closed, the focus goes there,
@@ -31,18 +33,23 @@ function restoreFocus(place: FocusHolder) {
 
 /** Returns the focus to its previous element when this component is unmounted. */
 export function useFocusReturn() {
-  const [place] = useState<FocusHolder>(() => ({
-    element: globalThis.document?.activeElement,
-    below: newest,
-  }))
+  const [place] = useState<FocusHolder>(() => {
+    const element = globalThis.document?.activeElement
+    // The answer to one question can lead to the next, while nothing has the focus
+    return closing && element === document.body ? { ...closing, isLeft: false } : { element, below: newest }
+  })
   useLayoutEffect(guardDialogInFront, [])
   useEffect(() => {
     newest = place
     return () => {
       place.isLeft = true
       while (newest?.isLeft) newest = newest.below
+      closing = place
       // Delayed, because a dialog keeps the focus until it is removed
-      setTimeout(() => restoreFocus(place))
+      setTimeout(() => {
+        if (closing === place) closing = undefined
+        restoreFocus(place)
+      })
     }
   }, [place])
 }
