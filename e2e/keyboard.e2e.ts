@@ -180,3 +180,21 @@ test('after a book was deleted, the next one has the focus', async () => {
   await button('Delete').press('Enter')
   await soon(focused).toContain('Tides and Letters')
 })
+
+test('the focus comes back after a word was taught, and goes to the next one after it was deleted', async () => {
+  await page.goto(new URL('/home/settings/narration', page.url()).href)
+  for (const word of ['Orrin', 'Vane']) {
+    await button('Add a Word').press('Enter')
+    for (const [title, text] of [
+      ['Add a Word', word],
+      ['Sounds Like', 'or-in'],
+    ] as const) {
+      await find('textbox', title).fill(text)
+      await page.keyboard.press('Enter')
+    }
+    await soon(focused).toBe('Add a Word')
+  }
+  await button('Orrin').press('Enter')
+  await button('Delete').press('Enter')
+  await soon(focused).toBe('Vane')
+})

@@ -20,7 +20,7 @@ export function CardSection({
   return (
     <SettingsSection label={label}>
       {rows.length > 0 && (
-        <SettingsListCard tone="glass">
+        <SettingsListCard tone="glass" role="group" aria-label={label}>
           {rows.map((row, index) => (
             <Fragment key={row.key}>
               {index > 0 && <SettingsDivider />}
