@@ -27,10 +27,11 @@ export function makeSwap(typedWord: string, typedSayAs: string): SoundsLikeSwap 
 export const removeSwap = (swaps: readonly SoundsLikeSwap[], word: string): SoundsLikeSwap[] =>
   swaps.filter((swap) => swap.word.toLowerCase() !== word.toLowerCase())
 
+export const sortSwaps = (swaps: readonly SoundsLikeSwap[]): SoundsLikeSwap[] =>
+  swaps.toSorted((a, b) => a.word.localeCompare(b.word, undefined, { sensitivity: 'base' }))
+
 export const upsertSwap = (swaps: readonly SoundsLikeSwap[], swap: SoundsLikeSwap): SoundsLikeSwap[] =>
-  [...removeSwap(swaps, swap.word), swap].toSorted((a, b) =>
-    a.word.localeCompare(b.word, undefined, { sensitivity: 'base' }),
-  )
+  sortSwaps([...removeSwap(swaps, swap.word), swap])
 
 /** Korean adds endings to a word, and the others write no spaces between two. */
 const JOINS_WORDS = /[\p{scx=Hang}\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}\p{sc=Thai}]/u

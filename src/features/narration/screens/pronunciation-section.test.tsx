@@ -21,7 +21,7 @@ function Words() {
   )
 }
 
-test('a word that another device adds while one is typed here stays', async () => {
+test('words that another device adds while one is typed here stay, and are listed in order', async () => {
   const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
   const { ttsNarration } = await store.dispatch(getGlobalPreferences.initiate()).unwrap()
   render(
@@ -31,14 +31,20 @@ test('a word that another device adds while one is typed here stays', async () =
   )
   fireEvent.click(await screen.findByText('Add a Word'))
   await expect.poll(() => currentDialog()?.title).toBe('Add a Word')
-  const soundsLike = [{ word: 'Persephone', sayAs: 'per-sef-oh-nee' }]
+  const soundsLike = [
+    { word: 'Persephone', sayAs: 'per-sef-oh-nee' },
+    { word: 'Anaïs', sayAs: 'ana-ees' },
+  ]
   await store.dispatch(
     updateGlobalPreference.initiate({ name: 'ttsNarration', value: { ...ttsNarration, soundsLike } }),
   )
+  await expect
+    .poll(() => screen.queryAllByText(/^(Anaïs|Persephone)$/).map(({ textContent }) => textContent))
+    .toEqual(['Anaïs', 'Persephone'])
   currentDialog()!.answer('Hermione')
   await expect.poll(() => currentDialog()?.title).toBe('Sounds Like')
   currentDialog()!.answer('her-my-oh-nee')
   await expect
     .poll(async () => (await getPreferences()).ttsNarration.soundsLike.map(({ word }) => word))
-    .toEqual(['Hermione', 'Persephone'])
+    .toEqual(['Anaïs', 'Hermione', 'Persephone'])
 })

@@ -1,6 +1,7 @@
 import {
   makeSwap,
   removeSwap,
+  sortSwaps,
   type SoundsLikeSwap,
   upsertSwap,
 } from '#app/features/narration/text-cleanup.ts'
@@ -57,7 +58,8 @@ export function PronunciationSection({
       label="Pronunciation"
       note="Every voice says your words the way you spell them here. Chapters narrated before a change keep the old sound until you narrate them again."
     >
-      {swaps.map((entry) => (
+      {/* Those of another device were added at the end */}
+      {sortSwaps(swaps).map((entry) => (
         <ListRow
           key={entry.word}
           title={entry.word}
