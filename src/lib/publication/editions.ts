@@ -3,13 +3,38 @@ import { isSameChapter } from './hrefs.ts'
 import { isAudioLocator } from './locator-fractions.ts'
 import type { Locator } from './locator.ts'
 import { onVoduroScale, pageAtShare } from './pages.ts'
-import { flattenToc, type TocManifest } from './toc.ts'
+import { flattenToc, type TocEntry, type TocManifest } from './toc.ts'
+
+const chaptersOf = ({ toc }: TocManifest): TocEntry[] => flattenToc(toc).map(({ link }) => link)
+const chaptersIn = (edition: TocManifest, file: string): TocEntry[] =>
+  chaptersOf(edition).filter(({ href }) => href && isSameChapter(href, file))
+
+/** Returns the file that contains the only chapter with this title, and no other chapter. */
+function fileOfChapter(edition: TocManifest, title: string | undefined) {
+  const key = chapterKey(title)
+  const [chapter, another] = key ? chaptersOf(edition).filter((one) => chapterKey(one.title) === key) : []
+  const file = edition.readingOrder?.find(({ href }) => chapter?.href && isSameChapter(href, chapter.href))
+  return file && !another && chaptersIn(edition, file.href).length === 1 ? file : undefined
+}
+
+/**
+ * Returns whether the place's chapter is in another file here than its own, with which another chapter begins: an edition
+ * with a new preface often has the same file names.
+ */
+function hasMovedChapter(edition: TocManifest, { href, title }: Locator): boolean {
+  const here = chaptersIn(edition, href)
+  const beginsChapter = here.some((chapter) => !chapter.href?.includes('#'))
+  if (!beginsChapter || here.some((chapter) => chapter.title === title)) return false
+  const file = fileOfChapter(edition, title)
+  return !!file && !isSameChapter(file.href, href)
+}
 
 /** Returns whether the book has the file that the place is in. Another edition may have other file names. */
-export const isInEdition = ({ readingOrder }: TocManifest, place: Locator): boolean =>
-  !readingOrder?.length ||
+export const isInEdition = (edition: TocManifest, place: Locator): boolean =>
+  !edition.readingOrder?.length ||
   isAudioLocator(place) ||
-  readingOrder.some(({ href }) => isSameChapter(href, place.href))
+  (edition.readingOrder.some(({ href }) => isSameChapter(href, place.href)) &&
+    !hasMovedChapter(edition, place))
 
 /**
  * Converts a place of another edition: to the only chapter with the same title, if it has a file of its own, else to
@@ -17,14 +42,9 @@ export const isInEdition = ({ readingOrder }: TocManifest, place: Locator): bool
  */
 export function placeInEdition(edition: TocManifest, place: Locator, pages: readonly Locator[]): Locator {
   if (isInEdition(edition, place)) return place
-  const entries = flattenToc(edition.toc ?? []).map(({ link }) => link)
-  const key = chapterKey(place.title)
-  const [chapter, another] = key ? entries.filter(({ title }) => chapterKey(title) === key) : []
-  const file = edition.readingOrder?.find(({ href }) => chapter?.href && isSameChapter(href, chapter.href))
-  const isWhole =
-    file && !another && entries.filter(({ href }) => href && isSameChapter(href, file.href)).length === 1
+  const file = fileOfChapter(edition, place.title)
   const { type, title, text } = place
-  const found = isWhole
+  const found = file
     ? { href: file.href, type, title, locations: { progression: place.locations?.progression ?? 0 } }
     : pageAtShare(place.locations?.totalProgression ?? 0, pages)
   return found ? onVoduroScale({ ...found, ...(text && { text }) }, pages) : place

@@ -32,6 +32,8 @@ test('bookmarks of an edition that was replaced lead to the same chapter, else t
     mark('old/part1.htm', 'Chapter Two', 0.1),
     mark('3.xhtml', 'Chapter 3', 0.6),
     mark('old/part9.htm', 'A Title of Its Own', 0.8),
+    // It had no preface, and the same names of files
+    mark('3.xhtml', 'Chapter 4', 0.9),
   ]
   for (const [at, locator] of marks.entries())
     await createBookmark({ uuid: String(at), bookUuid: 'book', locator: JSON.stringify(locator) })
@@ -41,6 +43,7 @@ test('bookmarks of an edition that was replaced lead to the same chapter, else t
     ['2.xhtml', 0.4],
     ['3.xhtml', 0.4],
     ['4.xhtml', 0],
+    ['4.xhtml', 0.4],
   ])
 })
 
