@@ -1,6 +1,7 @@
 import { pick } from 'es-toolkit/object'
 import { db } from '#app/database/handles.ts'
 import {
+  allowLoginAt,
   deleteServerCredentials,
   type LoginScope,
   parseLoginScope,
@@ -143,9 +144,12 @@ export async function restoreSessionTokens(bundle: ServerSecretsBundle): Promise
     })
     const scope: LoginScope | null = secrets.length ? parseLoginScope(secretsOf(entry).login) : null
     if (scope) {
+      const here = await readLoginScope(uuid)
       // A login that isn't in the backup must not be sent to the backup's addresses
       await deleteServerCredentials(uuid)
       await writeLoginScope(uuid, scope)
+      // The server may have moved since the backup, and the user signed in there
+      await allowLoginAt(uuid, here?.origins ?? [])
     }
     for (const [key, secret] of secrets) await saveCredential(key, secret)
     if (secrets.length) await readLoginScope(uuid)
