@@ -1,4 +1,4 @@
-import { isAnyOf } from '@reduxjs/toolkit'
+import type { Action } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
@@ -6,6 +6,7 @@ import { audioChapterTiming } from '#app/features/playback/chapters.ts'
 import { LAST_REPORT_SECONDS } from '#app/features/playback/playback-clock.ts'
 import {
   audioPositionChanged,
+  audioTrackChanged,
   bookOpened,
   isPlayingChanged,
   sleepTimerChapterDecrement,
@@ -17,13 +18,14 @@ import {
   getCurrentTrack,
   getChapterIndexAt,
   getHeldBook,
+  getIsPlaying,
   getPosition,
   getSleepTimer,
 } from '#app/features/playback/selectors.ts'
 import { shouldRetireSleepTimerOnOpen, sleepTimerRemainingMs } from '#app/features/playback/sleep-timer.ts'
 import { sleepTimerRanOut } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import type { AppDispatch } from '#app/store/types.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
 
 async function pauseForSleep(dispatch: AppDispatch) {
   dispatch(sleepTimerRanOut())
@@ -67,11 +69,15 @@ function startRetirementListeners() {
   })
 }
 
+/** A new track counts at once, as its first position is reported only after some of it was heard. */
+const hasMoved = (action: Action, state: RootState) =>
+  audioPositionChanged.match(action) || (audioTrackChanged.match(action) && getIsPlaying(state))
+
 export function startSleepTimerListeners(): void {
   startRetirementListeners()
 
   startAppListening({
-    actionCreator: audioPositionChanged,
+    predicate: hasMoved,
     async effect(_, listener) {
       const timer = getSleepTimer(listener.getState())
       if (timer && timer.type !== 'chapter' && sleepTimerRemainingMs(timer) === 0)
@@ -91,7 +97,7 @@ export function startSleepTimerListeners(): void {
   /** Where the countdown last stood. Its chapter has another number once earlier ones are recorded. */
   let lastPlace: { uri: string; seconds: number; secondsLeft: number } | null = null
   startAppListening({
-    matcher: isAnyOf(audioPositionChanged, sleepTimerChapterSet),
+    predicate: (action, state) => hasMoved(action, state) || sleepTimerChapterSet.match(action),
     async effect(action, listener) {
       const state = listener.getState()
       if (getSleepTimer(state)?.type !== 'chapter') {

@@ -27,6 +27,7 @@ import {
   audioPositionChanged,
   bookOpened,
   isPlayingChanged,
+  NOT_RECORDED_YET,
   OPEN_FAILED_MISSING_DOWNLOAD,
   playbackIssueCleared,
   playerChaptersSynced,
@@ -864,6 +865,34 @@ test('"End of chapter" doesn’t count an earlier chapter that is recorded meanw
   await expect.poll(() => nativePlayer.getPosition(), { timeout: 5000 }).toBeGreaterThan(at + 1)
   expect(playback()).toMatchObject({ isPlaying: true, sleepTimer: { chaptersRemaining: 1 } })
 })
+
+test.each([
+  ['time', sleepTimerSet({ durationMs: 60_000 }), sleepTimerSet({ durationMs: 0 })],
+  ['chapter', sleepTimerChapterSet({ chaptersRemaining: 1 }), audioPositionChanged({ position: 1.9 })],
+])(
+  'a sleep timer of kind %s that ends while the next chapter is recorded keeps it silent',
+  async (kind, arm, end) => {
+    const uuid = `recorded, ${kind}`
+    const recorded = ['1-2.mp3', '2-2.mp3'].map((href) => ({ href, type: 'audio/mpeg', duration: 2 }))
+    await addBooks({ [uuid]: { audiobook: 'DOWNLOADED' } })
+    await addAudioFiles(uuid, recorded)
+    await storeAudioManifest(uuid, 'audiobook', { readingOrder: recorded.slice(0, 1) })
+    await nativePlayer.setGrowing(uuid, true)
+    await open(uuid, { autoPlay: true })
+    dispatch(arm)
+    await expect.poll(() => playback().playbackIssue?.cause).toBe(NOT_RECORDED_YET)
+    dispatch(end)
+
+    const heard = vi.fn<() => void>()
+    onTestFinished(onNativeEvent('positionChanged', heard).remove)
+    const first = playback().tracks[0]!
+    const next = { ...first, relativeUri: '2-2.mp3', uri: first.uri.replace('1-2.mp3', '2-2.mp3') }
+    dispatch(playerChaptersSynced({ tracks: [first, next] }))
+    await nativePlayer.appendTracks([first, next])
+    await expect.poll(playback).toMatchObject({ isPlaying: false, sleepTimer: null })
+    expect(heard).not.toHaveBeenCalled()
+  },
+)
 
 test('the end of the book also ends a sleep timer for the end of the chapter', async () => {
   await open('b')
