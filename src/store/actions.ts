@@ -141,6 +141,9 @@ export const progressSyncedFromICloud = createAction<Jump & { deviceName: string
 )
 
 // Narration by voices of the device
+/** After the user has corrected the language of a copy, or undone that. */
+export const bookLanguageChanged = createAction<OfBook>('bookLanguageChanged')
+
 export const ttsGenerationRequested = createAction<OfBook & Voice>('ttsGenerationRequested')
 /** Without `startHref`, an unfinished recording is continued. */
 export const ttsStreamRequested = createAction<OfBook & Voice & { startHref?: string }>('ttsStreamRequested')

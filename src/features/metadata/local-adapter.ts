@@ -15,6 +15,7 @@ import { getBookServerFields } from '#app/database/books/lookups.ts'
 import {
   clearMetadataOverride,
   getBookIdentifiers,
+  getSourceMetadata,
   hasMetadataOverride,
   saveMetadataOverride,
 } from '#app/database/books/metadata.ts'
@@ -28,6 +29,8 @@ import { sourceDisplayName } from '#app/features/library/source-names.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { DEVICE } from '#app/platform/system.ts'
+import { bookLanguageChanged } from '#app/store/actions.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import {
   type CoverFormat,
   coverFormatsOf,
@@ -167,6 +170,12 @@ function entryCoverFormats(book: EntryBook): CoverFormat[] {
   return orEbookCover(coverFormatsOf({ ebook: hasEbook, audiobook: hasAudio, readaloud: hasReadaloud }))
 }
 
+async function followLanguage(bookUuid: string, language: string | null, dispatch: AppDispatch) {
+  const { forgetTranscriptUnlessIn } = await import('#app/features/transcripts/whole-book.ts')
+  if (language) await forgetTranscriptUnlessIn(language, bookUuid, dispatch)
+  dispatch(bookLanguageChanged({ bookUuid }))
+}
+
 /**
  * Edits every copy of the entry in the library. Where a server has the book, they get overrides, which syncs keep and undo
  * removes: an imported copy has its own values to go back to, also after it was unlinked. Copies that are away are edited,
@@ -176,8 +185,9 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
   const members = membersOf(book)
   const readCopies = () => entryMemberUuidsOf(book.uuid)
   const hasServer = members.some(({ serverUuid }) => serverUuid)
-  async function revert() {
+  async function revert(dispatch: AppDispatch) {
     const copies = await readCopies()
+    const former = await Promise.all(copies.map(getSourceMetadata))
     // They are found by the overrides
     const covers = await chosenCovers(copies)
     await db.transaction().execute(async (transaction) => {
@@ -186,6 +196,8 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
     await reelectGroupOfBook(book.uuid)
     await removeCovers(covers)
     await forgetFormerCovers(copies, ['ebook', 'audiobook'])
+    for (const [at, { language }] of former.entries())
+      if (language !== undefined) await followLanguage(copies[at]!, language, dispatch)
   }
 
   return {
@@ -238,9 +250,8 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
         for (const [bookUuid, update, previous] of edits)
           await saveMetadataOverride(bookUuid, update, previous, transaction)
       })
-      const { forgetTranscriptUnlessIn } = await import('#app/features/transcripts/whole-book.ts')
       for (const [bookUuid, { columns }] of edits)
-        if (columns.language) await forgetTranscriptUnlessIn(columns.language, bookUuid, dispatch)
+        if (columns.language !== undefined) await followLanguage(bookUuid, columns.language, dispatch)
       if (covers) await storeCovers(copies, coversFor(covers, entryCoverFormats(book)))
       return 'saved'
     },

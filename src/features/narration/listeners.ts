@@ -11,6 +11,7 @@ import { bookDeleted, isPlayingChanged } from '#app/features/playback/playback-s
 import { getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { files } from '#app/platform/storage/files.ts'
 import {
+  bookLanguageChanged,
   ebookDownloadFinished,
   migrationsComplete,
   playbackEnded,
@@ -99,6 +100,11 @@ function startSpeakListeners(): void {
       if (name === 'ttsNarration' && store.getState().speak.status !== 'idle')
         (await live()).applyNarrationSettings(value, store)
     },
+  })
+  startAppListening({
+    predicate: (action, { speak }) =>
+      bookLanguageChanged.match(action) && action.payload.bookUuid === speak.bookUuid,
+    effect: async (_, store) => (await live()).beginSentenceAnew(store),
   })
   startAppListening({
     actionCreator: speakStopRequested,

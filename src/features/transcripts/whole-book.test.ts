@@ -133,8 +133,8 @@ test('a complete transcript whose audio was replaced can be made anew', async ()
   expect(pillOf('replaced')).toBe('Transcribe Book')
 })
 
-test('a transcript in the wrong language goes when the user corrects the book’s language', async () => {
-  await addBooks({ mislabeled: { audiobook: 'DOWNLOADED' } })
+test('a transcript in the wrong language goes when the user corrects the book’s language, or undoes that', async () => {
+  await addBooks({ mislabeled: { audiobook: 'DOWNLOADED', language: 'en', opdsEntryId: '1' } })
   await requestAudiobookTranscript('mislabeled', { status: 'QUEUED', origin: 'user' })
   const path = getAudiobookTranscriptUrl('mislabeled')
   await ensureBookDirectory('mislabeled')
@@ -147,6 +147,9 @@ test('a transcript in the wrong language goes when the user corrects the book’
   }
   expect(await correct('en-GB')).toEqual([true, 'QUEUED'])
   expect(await correct('de')).toEqual([false, undefined])
+  await files.writeText(path, '\n{"minute":0,"language":"de"}')
+  await localAdapter((await getEntryBook('mislabeled'))!).revert!(store.dispatch)
+  expect(await files.exists(path)).toBe(false)
 })
 
 test('of a show, the episodes on the device can be transcribed; an audiobook must be there as a whole', async () => {

@@ -146,11 +146,14 @@ export async function startSpeaking(request: SpeakRequest, store: Store): Promis
   }
 }
 
-/** A reading keeps its voices and how they say words, so it is started again at its sentence. */
-export function applyNarrationSettings(prefs: NarrationPreferences, { dispatch, getState }: Store): void {
+export function applyNarrationSettings(prefs: NarrationPreferences, store: Store): void {
+  if (!isEqual({ ...prefs, speed: 0 }, { ...live.prefs, speed: 0 })) beginSentenceAnew(store)
+}
+
+/** A reading keeps its voices and how they say words until it is started again. */
+export function beginSentenceAnew({ dispatch, getState }: Store): void {
   const { bookUuid, status, locator } = getState().speak
-  const isSame = isEqual({ ...prefs, speed: 0 }, { ...live.prefs, speed: 0 })
-  if (!live.session || isSame || !bookUuid || !locator) return
+  if (!live.session || !bookUuid || !locator) return
   if (status === 'paused') dispatch(speakSettingsChanged())
   else dispatch(speakRequested({ bookUuid, locator }))
 }
