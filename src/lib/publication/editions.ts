@@ -1,5 +1,5 @@
 import { chapterKey } from './chapter-titles.ts'
-import { isSameChapter } from './hrefs.ts'
+import { extractPath, isSameChapter } from './hrefs.ts'
 import { isAudioLocator } from './locator-fractions.ts'
 import type { Locator } from './locator.ts'
 import { onVoduroScale, pageAtShare } from './pages.ts'
@@ -17,16 +17,21 @@ function fileOfChapter(edition: TocManifest, title: string | undefined) {
   return file && !another && chaptersIn(edition, file.href).length === 1 ? file : undefined
 }
 
+const lastNumber = (href: string) => Number(/(\d+)\D*$/.exec(extractPath(href))?.[1])
+
 /**
- * Returns whether the place's chapter is in another file here than its own, with which another chapter begins: an edition
- * with a new preface often has the same file names.
+ * Returns whether the place's chapter is in another file here than its own, with which another chapter begins: where names
+ * only count the files, an edition with a new preface has the same ones. Other names belong to a chapter for good.
  */
 function hasMovedChapter(edition: TocManifest, { href, title }: Locator): boolean {
   const here = chaptersIn(edition, href)
   const beginsChapter = here.some((chapter) => !chapter.href?.includes('#'))
   if (!beginsChapter || here.some((chapter) => chapter.title === title)) return false
   const file = fileOfChapter(edition, title)
-  return !!file && !isSameChapter(file.href, href)
+  if (!file) return false
+  const indexOf = (name: string) => edition.readingOrder!.findIndex((one) => isSameChapter(one.href, name))
+  const filesApart = indexOf(file.href) - indexOf(href)
+  return filesApart !== 0 && lastNumber(file.href) - lastNumber(href) === filesApart
 }
 
 /** Returns whether the book has the file that the place is in. Another edition may have other file names. */

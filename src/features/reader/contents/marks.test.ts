@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { isInEdition } from '#app/lib/publication/editions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
@@ -45,6 +46,13 @@ test('bookmarks of an edition that was replaced lead to the same chapter, else t
     ['4.xhtml', 0],
     ['4.xhtml', 0.4],
   ])
+})
+
+test('a place stays in its file when only the titles of a story’s chapters were numbered anew', () => {
+  const readingOrder = ['rr-501.xhtml', 'rr-640.xhtml', 'rr-522.xhtml'].map((href) => ({ href }))
+  const toc = readingOrder.map(({ href }, at) => ({ href, title: `Chapter ${at + 1}` }))
+  const place = { href: 'rr-522.xhtml', type: 'text/html', title: 'Chapter 2' }
+  expect(isInEdition({ readingOrder, toc }, place)).toBe(true)
 })
 
 test('copies share a highlight only at the same place, and it goes from all of them', async () => {
