@@ -205,12 +205,24 @@ test(
     await highlightFirstParagraph(page)
     await page.goBack()
 
-    campaign.publish('Tide')
+    campaign.publish('Tide', { content: '<p>هل وصلت السفينة!</p>' })
     await returnLater(page, 'Ida Marsh: Tide')
     await button(page, /^(Read|Continue|Resume)\b/).click()
     await shownText(page).toContain('Text of Ember')
     await marks(page).toEqual(['lectern-green'])
     await openChapter(page, 'Tide')
-    await shownText(page).toContain('Text of Tide')
+    await shownText(page).toContain('السفينة')
+    // The mark at its end is on the left
+    const [first, mark] = await readerText(page)
+      .getByText('السفينة')
+      .evaluate(({ firstChild: words }) =>
+        [0, words!.textContent!.length - 1].map((at) => {
+          const letter = new Range()
+          letter.setStart(words!, at)
+          letter.setEnd(words!, at + 1)
+          return letter.getBoundingClientRect().left
+        }),
+      )
+    expect(mark).toBeLessThan(first!)
   },
 )

@@ -19,7 +19,7 @@ export function chapterEntry({ id: postId, title }: Pick<PatreonPost, 'id' | 'ti
 function postHeading({ title, publishedAt }: PatreonPost): string {
   const date = new Date(publishedAt)
   const label = date.toLocaleDateString(undefined, { year: 'numeric', month: 'long', day: 'numeric' })
-  const titleLine = title.trim() && `<h1 class="post-title">${escapeXml(title.trim())}</h1>`
+  const titleLine = title.trim() && `<h1 class="post-title" dir="auto">${escapeXml(title.trim())}</h1>`
   const dateLine = Number.isNaN(date.getTime())
     ? ''
     : `<p class="post-date"><time datetime="${escapeXml(publishedAt)}">${escapeXml(label)}</time></p>`
@@ -28,11 +28,12 @@ function postHeading({ title, publishedAt }: PatreonPost): string {
 
 const hasText = ({ currentUserCanView, content }: PatreonPost): boolean => currentUserCanView && !!content
 
+/** Posts don't say that they are in Arabic or Hebrew: `dir="auto"` goes by their letters. */
 export function postChapterBody(post: PatreonPost): string {
   const text = post.currentUserCanView
     ? (convertContentToHtml(post.content) ?? '<p><em>This post has no text.</em></p>')
     : '<p><em>This post is for a higher tier than your membership.</em></p>'
-  return `${postHeading(post)}${text}<p class="patreon-link"><a href="${escapeXml(post.url)}">View on Patreon</a></p>`
+  return `${postHeading(post)}<div dir="auto">${text}</div><p class="patreon-link"><a href="${escapeXml(post.url)}">View on Patreon</a></p>`
 }
 
 /** Returns a text that changes whenever the post's chapter would. */
