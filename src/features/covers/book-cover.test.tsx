@@ -104,6 +104,12 @@ test('a recording made here has a blurred cover of its ebook until the user choo
   expect(sharpPicture('Books/b/cover-audiobook-x1.png')).toMatch(/x1\.png$/)
 })
 
+test('an ebook that a voice reads aloud is shown with its own cover', () => {
+  const ebook = { downloadStatus: 'DOWNLOADED' } as const
+  const read = { ...local, ebook, ebookCoverLocalPath: 'chosen.png' }
+  expect(address(draw(<AudioPoster book={read} />))).toMatch(/chosen\.png$/)
+})
+
 test('a server is asked once it is known how; a changed cover takes over when it is there', async () => {
   const container = show({
     serverUuid: 's',
