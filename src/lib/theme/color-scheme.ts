@@ -95,7 +95,8 @@ export function mixHex(from: string, to: string, t: number) {
   return toHex(a.map((channel, i) => Math.min(255, Math.max(0, Math.round(channel + (b[i]! - channel) * t)))))
 }
 
-function brightness(color: string) {
+/** From 0 to 1. */
+export function brightness(color: string) {
   const [red, green, blue] = parseHex(color) ?? [0, 0, 0]
   return (0.2126 * red! + 0.7152 * green! + 0.0722 * blue!) / 255
 }
