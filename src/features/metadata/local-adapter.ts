@@ -134,7 +134,7 @@ const FILE_COVERS = {
 } as const
 type CoverColumn = keyof typeof FILE_COVERS
 
-/** Returns the cover that came with an imported file. It stays beside a chosen one. */
+/** Returns the cover that came with an imported file or a download. It stays beside a chosen one. */
 async function getFileCover(bookUuid: string, column: CoverColumn): Promise<string | null> {
   const folder = getBookDirUrl(bookUuid)
   const names = await files.list(folder).catch(() => [])
@@ -159,8 +159,9 @@ async function chosenCovers(bookUuids: readonly string[]) {
   })
 }
 async function removeCovers(covers: Awaited<ReturnType<typeof chosenCovers>>): Promise<void> {
-  for (const { uuid, serverUuid, column, path } of covers) {
-    await updateBook(uuid, { [column]: serverUuid ? null : await getFileCover(uuid, column) })
+  for (const { uuid, column, path } of covers) {
+    // The server may have another one since. The next sync fetches that
+    await updateBook(uuid, { [column]: await getFileCover(uuid, column), coversOutdated: 'true' })
     await deleteReplacedCover(path)
   }
 }

@@ -233,6 +233,21 @@ test('a download keeps the cover that the user chose; a new cover on the server 
   expect(await coverOf(plain.uuid)).toMatch(/cover-audiobook-.*png$/)
 })
 
+test('undoing a chosen cover gives a downloaded book its own back, also offline, and then the server’s newest', async () => {
+  const { uuid: bookUuid } = await addBook(kinds.Audiobookshelf)
+  const { downloadBook } = bookDownloadEndpoints.endpoints
+  await dispatch(downloadBook.initiate({ bookUuid, format: 'audiobook', origin: 'manual' }))
+  await soon(bookUuid).toMatchObject({ audiobookCoverLocalPath: expect.any(String) })
+  const { audiobookCoverLocalPath } = (await getBook(bookUuid))!
+  const { adapter, saveCover } = await open(bookUuid, { onDevice: true })
+  await saveCover()
+  await adapter.revert!(dispatch)
+  expect(await getBook(bookUuid)).toMatchObject({ audiobookCoverLocalPath })
+  await sync(kinds.Audiobookshelf)
+  await soon(bookUuid).not.toMatchObject({ audiobookCoverLocalPath })
+  expect(await getBook(bookUuid)).toMatchObject({ audiobookCoverLocalPath: expect.any(String) })
+})
+
 test('a cover that the user chooses while the server’s is downloaded stays', async () => {
   const { uuid: bookUuid } = await addBook(kinds.Audiobookshelf)
   const answered = Promise.withResolvers<void>()
