@@ -41,7 +41,7 @@ export type WidgetSnapshot = {
   authors: WidgetAuthors
 }
 export type WidgetSnapshotInput = {
-  progressBooks: readonly ProgressBook[]
+  progressBooks: readonly (ProgressBook & { sources: readonly { bookUuid: string }[] })[]
   lists: readonly List<ProgressBook>[]
   sessions: readonly ReadingSessionRow[]
   /** Newest first. */
@@ -74,7 +74,12 @@ export function buildWidgetSnapshot({
   const reading = booksInProgress(progressBooks)
   const listBooks = (books: readonly ProgressBook[]) =>
     books.slice(0, WIDGET_BOOK_LIMIT).map((book) => toListBook(book, durations))
-  const titles = new Map(progressBooks.map(({ uuid, title }) => [uuid, title]))
+  // A highlight may be in any copy of the book
+  const titles = new Map(
+    progressBooks.flatMap(({ uuid, title, sources }) =>
+      [{ bookUuid: uuid }, ...sources].map(({ bookUuid }) => [bookUuid, title]),
+    ),
+  )
   return {
     updatedAt: now,
     continueItems: reading

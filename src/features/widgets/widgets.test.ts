@@ -187,22 +187,22 @@ test('a widget shows each book as far as it is read', () => {
   ])
 })
 
-test('highlights without words are left out', () => {
+test('highlights are shown with the title of the book in whose copy they are; those without words are left out', () => {
   const highlight = (uuid: string, words?: string) => ({
     uuid,
-    bookUuid: uuid === '1' ? 'a' : 'gone',
+    bookUuid: uuid === '1' ? 'copy of a' : 'gone',
     createdAt: 'then',
     locator: { href: '', type: '', title: ' ', ...(words && { text: { highlight: words } }) },
   })
   const { highlights } = buildWidgetSnapshot({
     ...nothing,
-    progressBooks: [book('a')],
+    progressBooks: [book('a', { sources: [{ bookUuid: 'a' }, { bookUuid: 'copy of a' }] as EntrySource[] })],
     highlights: [highlight('0', '  '), highlight('1', ' So it goes. '), highlight('2'), highlight('3', 'x')],
   })
   expect(highlights).toEqual([
     {
       uuid: '1',
-      bookUuid: 'a',
+      bookUuid: 'copy of a',
       bookTitle: 'Title a',
       chapterTitle: null,
       text: 'So it goes.',
