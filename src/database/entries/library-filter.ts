@@ -57,10 +57,13 @@ function feedScopeClause(feeds: string | undefined): RawBuilder<SqlBool> | null 
 
 const booksOf = (serverUuid: string) => sql`(select uuid from book where ${isShownOf(serverUuid)})`
 
-/** Readalouds made on this device don't count: they come with the formats they were made from. */
+/**
+ * Readalouds that only this device has made don't count: they come with the formats they were made from. Their row also tells
+ * whether the server has one.
+ */
 const offers = (bookUuid: RawBuilder<unknown>, format: BookFormat) =>
   sql<SqlBool>`exists (select 1 from ${sql.table(format)} where book_uuid = ${bookUuid}
-    ${format === 'readaloud' ? sql`and status = 'ALIGNED' and generated <> 'true'` : sql``})`
+    ${format === 'readaloud' ? sql`and status = 'ALIGNED' and (generated <> 'true' or server_status = 'ALIGNED')` : sql``})`
 /** Whether the `book` itself has these formats, whatever its copies have. */
 export const hasOwnFormat = (formats: readonly BookFormat[] = []): RawBuilder<SqlBool> =>
   formats.length ? any(formats.map((format) => offers(sql`book.uuid`, format))) : sql`true`

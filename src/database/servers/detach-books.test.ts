@@ -62,7 +62,11 @@ const progressOf = async (bookUuid: string) => {
 test('a deleted server leaves its downloaded books with their places; a book added again starts anew', async () => {
   await createBook(book('read', 'server', '1'), { position: at(0.4) })
   await createBook(book('opened', 'server', '2'), { position: at(0.001) })
-  await createBook(book('here', 'server', '3'), { position: at(0.6), ebook: downloaded() })
+  await createBook(book('here', 'server', '3'), {
+    position: at(0.6),
+    ebook: downloaded(),
+    readaloud: { ...downloaded(), status: 'ALIGNED', generated: 'true', serverStatus: 'ALIGNED' },
+  })
   await createBook(book('elsewhere', null, '1'))
   const [unread, reading] = await Promise.all([getStatusByName('Unread'), getStatusByName('Reading')])
   await upsertBookStatus('read', reading.uuid)
@@ -75,6 +79,8 @@ test('a deleted server leaves its downloaded books with their places; a book add
     { uuid: 'here', serverUuid: null },
   ])
   expect(await progressOf('here')).toBe(0.6)
+  const recordings = db.selectFrom('readaloud').select(['generated', 'serverStatus'])
+  expect(await recordings.execute()).toEqual([{ generated: 'true', serverStatus: null }])
   // Continued, and deleted only then
   await db.updateTable('position').set(at(0.7, 6)).execute()
   await deleteBook('here')

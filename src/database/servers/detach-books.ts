@@ -15,6 +15,7 @@ import { ensureBookDirectory } from '#app/database/storage/book-files.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { cachedFile } from '#app/platform/display/images.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { forgetServerReadalouds } from './format-rows.ts'
 
 /*
  * Downloaded books stay when their server no longer has them, or is deleted: then they are books of this device. They keep
@@ -34,6 +35,7 @@ async function leaveServer(
     .where('generated', '=', 'false')
     .where('downloadStatus', '<>', 'DOWNLOADED')
     .execute()
+  await forgetServerReadalouds(handle, bookUuids)
   await handle
     .updateTable('book')
     .set({ ...values, serverUuid: null })

@@ -1,7 +1,6 @@
-import { type Kysely, sql } from 'kysely'
+import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { BookFormat, Database, NewTableRow } from '#app/database/schema.ts'
-import { valueList } from '#app/database/value-list.ts'
 
 /** The columns that come from the source. The others belong to the download. */
 const SOURCE_COLUMNS: Record<BookFormat, string[]> = {
@@ -27,14 +26,14 @@ function valueOf(format: BookFormat, column: string): string {
 /** Otherwise the user would be offered to replace generated audio by a readaloud that the server no longer has. */
 export async function forgetServerReadalouds(
   handle: Kysely<Database>,
-  bookUuids: readonly string[],
+  bookUuids: RawBuilder<string>,
 ): Promise<void> {
   await handle
     .updateTable('readaloud')
     .set({ serverStatus: null })
     .where('generated', '=', 'true')
     .where('serverStatus', 'is not', null)
-    .where('bookUuid', 'in', valueList(bookUuids))
+    .where('bookUuid', 'in', bookUuids)
     .execute()
 }
 

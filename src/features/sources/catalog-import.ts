@@ -218,7 +218,7 @@ async function ensureFormats(handle: Handle, books: Written[]): Promise<void> {
   const narrated = new Set(offering('readaloud').map(({ row }) => row.bookUuid))
   await forgetServerReadalouds(
     handle,
-    books.flatMap(({ uuid }) => (narrated.has(uuid) ? [] : uuid)),
+    valueList(books.flatMap(({ uuid }) => (narrated.has(uuid) ? [] : uuid))),
   )
   await upsertFormatRows(
     handle,

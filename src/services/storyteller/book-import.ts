@@ -199,7 +199,7 @@ async function writeFormats(handle: Handle, serverUuid: string, books: ImportedB
   )
   await forgetServerReadalouds(
     handle,
-    books.flatMap(({ record, bookUuid }) => (record.readaloud ? [] : bookUuid)),
+    valueList(books.flatMap(({ record, bookUuid }) => (record.readaloud ? [] : bookUuid))),
   )
 }
 
