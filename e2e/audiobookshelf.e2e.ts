@@ -145,6 +145,34 @@ async function playChapter(title: string) {
   await find('tab', 'Playing').click()
 }
 
+test('with the keyboard, one tries again until the server is there', async () => {
+  onTestFinished(() => peer.stop().then(() => peer.start()))
+  const focused = () =>
+    page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent)
+  /** Presses the button while the server is away, and only Enter once it is back. */
+  async function insistOn(name: string) {
+    await find('button', name).press('Enter')
+    await find('button', name).and(page.locator(':enabled')).waitFor()
+    await soon(focused).toBe(name)
+    await peer.start()
+    await page.keyboard.press('Enter')
+  }
+  await page.goto(serverPage)
+  await find('button', 'Browse Library').waitFor()
+  await peer.stop()
+  await press('Browse Library')
+  await insistOn('Try again')
+  await find('heading', 'Books').waitFor()
+
+  peer.put({ id: 'Filler 60', files: [absFile('long.mp3', 120)] })
+  await openBook('Filler 60')
+  await peer.stop()
+  await press('Start Listening')
+  await seen(page, 'Unable to communicate with server').waitFor()
+  await insistOn('Play')
+  await soon(focused).toBe('Pause')
+})
+
 test('a stream that drops says so, and goes on from the same second when the server is back', async () => {
   peer.fail('/api/items/storm/file/:ino', { times: 1, stallAfter: 36_000 })
   await openBook('The Storm')

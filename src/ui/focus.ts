@@ -92,40 +92,52 @@ export function returnFocus(from?: Element) {
   setTimeout(settle)
 }
 
-/** A control that is disabled for longer than this, in ms, gives the focus to its neighbour. */
+/** Returns what has taken the place of a deleted element. */
+function replacementOf(lost: Element) {
+  const place = surroundings.get(lost)?.[0]
+  return place?.parent.isConnected ? place.parent.children[place.index] : undefined
+}
+const gaveWayToSpinner = (lost: Element) =>
+  !lost.isConnected && replacementOf(lost)?.matches('[role=progressbar]') === true
+
+/** A control that is busy for longer than this, in ms, gives the focus to its neighbour. */
 const BUSY_MS = 500
 
 /**
  * Keeps the focus from being on nothing, where a keyboard would begin at the top of the page and a screen reader would
  * be silent. It moves on when the focused control is deleted, hidden or disabled. A control that was disabled while it
- * worked gets the focus back. After a click on nothing, the focus stays there.
+ * worked, or gave its place to a spinner, gets the focus back. After a click on nothing, the focus stays there.
  */
 export function keepFocus(): () => void {
   let last: Element | undefined
-  /** A control that was disabled while it had the focus, and the neighbour that has the focus instead. */
-  let busy: { control: Element; neighbour?: Element | null } | undefined
+  /** A control that became busy while it had the focus, and the neighbour that has the focus instead. */
+  let busy: { control: Element; isReplaced: boolean; neighbour?: Element | null } | undefined
 
   function giveToNeighbour() {
     if (!busy || isFocusHeld()) return
-    const { control } = busy
-    wanted = { from: control }
+    const waiting = busy
+    wanted = { from: waiting.control }
     settle()
     // The neighbour's focus event has just ended the wait for this control
-    busy = { control, neighbour: document.activeElement }
+    busy = { ...waiting, neighbour: document.activeElement }
   }
   function follow() {
     const held = isFocusHeld()
     // There is no event when a frame gets the focus
     if (document.activeElement?.matches(TEXT)) last = document.activeElement
-    if (busy && canFocus(busy.control) && (!held || document.activeElement === busy.neighbour)) {
-      const control = busy.control as HTMLElement
+    const control = busy?.isReplaced ? replacementOf(busy.control) : busy?.control
+    if (
+      control?.matches(CONTROLS) &&
+      canFocus(control) &&
+      (!held || document.activeElement === busy?.neighbour)
+    ) {
       busy = undefined
-      control.focus({ preventScroll: true })
+      ;(control as HTMLElement).focus({ preventScroll: true })
     } else if (held) return
     else if (wanted) setTimeout(settle)
-    else if (last?.matches(':disabled')) {
+    else if (last && (last.matches(':disabled') || gaveWayToSpinner(last))) {
       if (!busy) setTimeout(giveToNeighbour, BUSY_MS)
-      busy ??= { control: last }
+      busy ??= { control: last, isReplaced: !last.isConnected }
     } else if (last && !canFocus(last)) returnFocus(last)
   }
   function onFocusIn({ target }: FocusEvent) {

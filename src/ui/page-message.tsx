@@ -12,7 +12,7 @@ export const PageMessage = ({
 }: {
   title: string
   text?: string
-  button?: { label: string; press: () => void; testID?: string }
+  button?: { label: string; press: () => void; disabled?: boolean; testID?: string }
   /** Further buttons, below the first. */
   children?: ReactNode
 }) => (
@@ -29,7 +29,7 @@ export const PageMessage = ({
       </View>
     )}
     {button && (
-      <Button variant="secondary" testID={button.testID} onPress={button.press}>
+      <Button variant="secondary" testID={button.testID} disabled={button.disabled} onPress={button.press}>
         <Text>{button.label}</Text>
       </Button>
     )}

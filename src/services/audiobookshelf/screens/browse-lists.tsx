@@ -18,11 +18,13 @@ import { BY_TITLE, type ItemsLevel, type Level, type ValueGroup } from './levels
 
 type ListProps = OfAbsLibrary & { onNavigate: (level: Level) => void }
 
-export const LoadFailed = ({ error, refetch }: { error?: unknown; refetch: () => unknown }) => (
+type Failed = { error?: unknown; isFetching: boolean; refetch: () => unknown }
+/** Also for a query that is tried again, which keeps its error until it succeeds: the button keeps the focus. */
+export const LoadFailed = ({ error, isFetching, refetch }: Failed) => (
   <PageMessage
     title="Couldn't load from the server"
     text={syncErrorMessage(error)}
-    button={{ label: 'Try again', press: () => void refetch() }}
+    button={{ label: 'Try again', press: () => void refetch(), disabled: isFetching }}
   />
 )
 
@@ -45,7 +47,7 @@ export function SeriesListView({ serverUuid, libraryId, onNavigate }: ListProps)
       })),
     [rows],
   )
-  if (query.isError && !rows.length) return <LoadFailed {...query} />
+  if (query.error && !rows.length) return <LoadFailed {...query} />
   return (
     <BrowseNameList
       rows={names}
@@ -81,7 +83,7 @@ export function AuthorListView({ serverUuid, libraryId, onNavigate }: ListProps)
       })),
     [query.data],
   )
-  if (query.isError) return <LoadFailed {...query} />
+  if (query.error) return <LoadFailed {...query} />
   return (
     <BrowseNameList
       rows={rows}
@@ -102,7 +104,7 @@ export function FilterValueListView({
     () => (query.data?.[group] ?? []).map((value) => ({ key: value, title: value })),
     [query.data, group],
   )
-  if (query.isError) return <LoadFailed {...query} />
+  if (query.error) return <LoadFailed {...query} />
   return (
     <BrowseNameList
       rows={rows}
@@ -133,7 +135,7 @@ export function ItemGridView({
       })),
     [rows, auth],
   )
-  if (query.isError && !rows.length) return <LoadFailed {...query} />
+  if (query.error && !rows.length) return <LoadFailed {...query} />
   return (
     <BrowseCoverGrid
       items={cells}

@@ -104,8 +104,8 @@ export function AbsLibraryScreen() {
     )
   return (
     <>
-      <Stack.Screen options={{ title: libraries.isError ? serverName : 'Loading...' }} />
-      {libraries.isError ? <LoadFailed {...libraries} /> : <BrowseSpinner />}
+      <Stack.Screen options={{ title: libraries.error ? serverName : 'Loading...' }} />
+      {libraries.error ? <LoadFailed {...libraries} /> : <BrowseSpinner />}
     </>
   )
 }
