@@ -1,7 +1,11 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { extendReadingSession, startReadingSession } from '#app/database/shelves/reading-sessions.ts'
-import { speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
+import {
+  speakPlayingChanged,
+  speakRequested,
+  speakSentenceChanged,
+} from '#app/features/narration/speak/slice.ts'
 import { getIsPlaying } from '#app/features/playback/selectors.ts'
 import {
   bookDoubleTapped,
@@ -17,13 +21,14 @@ import { creditForGap, type HeldSession, shouldWrite, startsNewSession } from '.
 /** The row is a promise, so that pages that are turned while it is written belong to the same session. */
 let held: (HeldSession & { row: Promise<string> }) | null = null
 
+/** A voice reads also while the reader is closed. */
+const voiceReads = isAnyOf(speakRequested, speakSentenceChanged, speakPlayingChanged)
 const someoneReads = isAnyOf(
   bookLocatorChanged,
   bookDoubleTapped,
   navItemPressed,
   bookmarkPressed,
-  // A voice reads also while the reader is closed
-  speakSentenceChanged,
+  voiceReads,
 )
 
 export function startHistoryListeners(): void {
@@ -31,7 +36,8 @@ export function startHistoryListeners(): void {
 
   startAppListening({
     matcher: someoneReads,
-    async effect({ payload }, api) {
+    async effect(action, api) {
+      const { payload } = action
       const bookUuid = 'bookUuid' in payload ? payload.bookUuid : api.getState().speak.bookUuid
       if (getIsPlaying(api.getState()) || !bookUuid) return
       const now = Date.now()
@@ -40,7 +46,8 @@ export function startHistoryListeners(): void {
         const row = startReadingSession(bookUuid, format, now)
         held = { row, bookUuid, lastEventAt: now, lastWriteAt: now, seconds: 0 }
       } else {
-        held.seconds = creditForGap(held, now)
+        const wasPaused = voiceReads(action) && api.getOriginalState().speak.status === 'paused'
+        if (!wasPaused) held.seconds = creditForGap(held, now)
         held.lastEventAt = now
         if (!shouldWrite(held, now)) return
         held.lastWriteAt = now
