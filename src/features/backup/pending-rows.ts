@@ -1,5 +1,6 @@
 import { mapValues } from 'es-toolkit/object'
 import { logger } from '#app/core/logging/logger.ts'
+import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
 import { noteRestored } from '#app/features/icloud-sync/records/after-restore.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { TableDump } from './archive-format.ts'
@@ -55,6 +56,8 @@ export const applyPendingRestoreRows = (): Promise<number> =>
       Object.fromEntries((apply.position ?? []).map((row) => [String(row.bookUuid), Number(row.timestamp)])),
     )
     await writePendingRows(keep)
+    // The sync that brought the books has chosen which copies represent linked ones, but without these rows
+    await reattachOrphanedLinks()
     logger.info(`[backup] applied ${applied} deferred row(s); ${countDeferredRows(keep)} still waiting`)
     return applied
   })
