@@ -233,6 +233,23 @@ test('an ebook can be read on after its recording was deleted', async () => {
   expect(await getResource('heard', readingOrder[0]!)).toContain('Good night.')
 })
 
+test('a recording that is deleted as soon as it ends isn’t made again', async () => {
+  await addEbook('unwanted', ['<p>One.</p>', '<p>Two.</p>'])
+  await queue('unwanted')
+  await hasText('unwanted')
+  await files.deleteAsync(`${getLocalBookExtractedUrl('unwanted', 'ebook')}.recorded`)
+  const { deleteBook } = bookDownloadEndpoints.endpoints
+  onTestFinished(() => interceptDeviceCalls())
+  interceptDeviceCalls(async (call, [uri]) => {
+    if (call !== 'files.readText' || !/readaloud.*page1/.test(String(uri))) return
+    interceptDeviceCalls()
+    await store.dispatch(deleteBook.initiate({ bookUuid: 'unwanted', format: 'readaloud' })).unwrap()
+  })
+  await takeNewText('unwanted', store.dispatch)
+  expect(await getReadaloudByBookUuid('unwanted')).toBeUndefined()
+  expect(await getNarrationJob('unwanted')).toBeUndefined()
+})
+
 test.each([
   ['record', { deleteRecord: true }],
   ['ebook', { format: 'ebook' }],

@@ -74,6 +74,8 @@ async function renewText(bookUuid: string, dispatch: AppDispatch): Promise<void>
     if (words === null && recorded !== null) return
     if (words === recorded) kept.push(chapter)
   }
+  // The user has deleted the recording meanwhile
+  if ((await getReadaloudByBookUuid(bookUuid))?.generated !== 'true') return
   const filesOf = (text: { readingOrder: { href: string }[] } | null) =>
     text?.readingOrder.map(({ href }) => href)
   if (kept.length === chapters.length && isEqual(filesOf(readaloud.epubManifest), filesOf(manifest)))
