@@ -6,7 +6,12 @@ import type { Publication } from './publication.ts'
 import type { SentenceAlignment } from './sentence-alignment.ts'
 import type { Quotation } from './word-alignment.ts'
 
-type Book = { publication: Publication; clips: () => Clips; sentences: () => SentenceAlignment }
+type Book = {
+  publication: Publication
+  clips: () => Clips
+  sentences: () => SentenceAlignment
+  forgetText: Publication['forgetText']
+}
 
 /** The questions that the app can ask about an opened book. */
 export const answers = {
@@ -17,7 +22,7 @@ export const answers = {
   resource: ({ publication }: Book, link: { href: string }) => publication.resource(link),
   quotations: ({ publication }: Book, link: { href: string }, words: string) =>
     publication.quotations(link, words),
-  forgetText: ({ publication }: Book, link: { href: string }) => publication.forgetText(link),
+  forgetText: (book: Book, link: { href: string }) => book.forgetText(link),
   search: ({ publication }: Book, text: string) => publication.search(text),
   clips: ({ clips }: Book) => clips().all(),
   clip: ({ clips }: Book, locator: Locator, otherwise?: Locator) => clips().at(locator, otherwise),

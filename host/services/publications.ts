@@ -3,6 +3,7 @@ import { pathOf } from '../files/paths.ts'
 import { folderUri } from '../folders.ts'
 import { ask } from '../publications/ask.ts'
 import { fetchRemoteBook, type RemoteBook } from '../publications/remote.ts'
+import { forgetLinkedSentences } from '../recognition/ebook-sentences.ts'
 
 /** The folder of every opened book. The app's uuid is the key: a book's own identifier isn't unique. */
 const folders = new Map<string, string>()
@@ -42,6 +43,8 @@ export const findQuotations = async (uuid: string, link: { href: string }, words
 /** Call this when a chapter of a book that may be open has another text. */
 export async function forgetText(uuid: string, link: { href: string }): Promise<void> {
   if (folders.has(uuid)) await ask(opened(uuid), 'forgetText', link)
+  // The sentences after it have other numbers now
+  forgetLinkedSentences()
 }
 export const search = async (uuid: string, text: string) => ask(opened(uuid), 'search', text)
 

@@ -16,6 +16,7 @@ import { continueBookJobs } from '../recognition/book-jobs.ts'
 import { RECOGNITION_MODEL } from '../recognition/model.ts'
 import { stopRecognition } from '../recognition/queue.ts'
 import { modelFolder } from '../speech/models.ts'
+import { forgetText, openPublication } from './publications.ts'
 import {
   bookTranscriptProgress,
   ensureRange,
@@ -192,6 +193,28 @@ test('a sentence is found in a part that nobody has transcribed yet, from a few 
   expect(await locate(downloaded)).toEqual({ trackKey: 'download.wav', start: eighth!.start })
   const stored = readFileSync(join(folder, 'long/audiobook-transcript.jsonl'), 'utf8').trim().split('\n')
   expect(stored.map((line) => JSON.parse(line).track)).toEqual(['download.wav'])
+})
+
+test('a chapter of a serial that loads while its audiobook plays is followed, too', async () => {
+  const pages = [opening, 'This chapter comes later'].map((text, at) => ({
+    name: `${at}`,
+    title: `${at}`,
+    body: `<p>${text}.</p>`,
+  }))
+  unpackInto(join(folder, 'serial'), epub({ title: 'Serial', pages }))
+  await openPublication('serial', uriOf('serial'))
+  const lines = [opening, 'Nobody wound it again until her father came']
+  mkdirSync(join(folder, 'told'))
+  writeFileSync(join(folder, 'told/serial.wav'), wav(lines.flatMap(say)))
+  const minute = { ...trackOf('told/serial.wav'), trackDuration: 21, from: 0, to: 60, maxChunks: 1 }
+  const linked = { ebookDir: uriOf('serial'), ebookBookUuid: 'serial', relativeUrl: 'serial.wav' }
+  const request = { ...book, mapPath: uriOf('told/audiobook-transcript.jsonl'), ...minute, ...linked }
+  const chapters = async () => (await ensureRange(request)).clips.map(({ locator }) => locator?.href)
+  expect(await chapters()).toEqual(['EPUB/0.xhtml'])
+  const later = join(folder, 'serial/EPUB/1.xhtml')
+  writeFileSync(later, readFileSync(later, 'utf8').replace('This chapter comes later', lines[1]!))
+  await forgetText('serial', { href: 'EPUB/1.xhtml' })
+  expect(await chapters()).toEqual(['EPUB/0.xhtml', 'EPUB/1.xhtml'])
 })
 
 test('words that can’t be stored are shown all the same, and stored later', async () => {

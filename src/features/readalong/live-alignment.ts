@@ -1,3 +1,4 @@
+import { createAction, isAnyOf } from '@reduxjs/toolkit'
 import { delay } from 'es-toolkit/promise'
 import { getLinkedReadalongMapUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
@@ -35,6 +36,7 @@ import {
 import { chunkAt, secondsOf, streamedWindowChunks } from '#app/features/transcripts/windows.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { appState } from '#app/platform/app-state.ts'
+import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import {
   type BackgroundFillJob,
   onSpeechModelProgress,
@@ -57,6 +59,9 @@ const NOTICE_MS = 8000
 const MAX_INCOMPLETE_RETRIES = 2
 const MAX_FAILURES = 3
 const FILL_JOB_LIFETIME_SECONDS = 7 * 86_400
+
+/** A serial's chapters load while it is read. */
+const chapterLoaded = createAction('linkedReadalong/chapterLoaded')
 
 type Books = Omit<BackgroundFillJob, 'tracks' | 'expiresAt'>
 
@@ -181,6 +186,12 @@ async function alignChunks(
   const allowsCellular = await streamFetchAllowsCellular()
   if (!streamed) scheduleFill(speech, books, tracks)
   const asked = new Set<string>()
+  const loads = onNativeEvent('chapterRewritten', ({ bookUuid }) => {
+    if (bookUuid !== books.ebookBookUuid) return
+    asked.clear()
+    api.dispatch(chapterLoaded())
+  })
+  api.signal.addEventListener('abort', loads.remove)
   const incomplete = new Map<string, number>()
   const failures = createFailureHandler(api, books)
   let transcribed = 0
@@ -204,7 +215,7 @@ async function alignChunks(
       streamed && !isPlaying ? null : (streamed ? nextStreamedChunk : nextChunk)(tracks, place, asked)
     const track = next && tracks[next.track]
     if (!track) {
-      await api.take(isPlaybackChange, streamed ? STREAM_WAIT_MS : IDLE_WAIT_MS)
+      await api.take(isAnyOf(isPlaybackChange, chapterLoaded), streamed ? STREAM_WAIT_MS : IDLE_WAIT_MS)
       continue
     }
 

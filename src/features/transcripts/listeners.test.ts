@@ -13,6 +13,7 @@ import { flushRecordedPositions } from '#app/features/positions/recorded-positio
 import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
 import { linkedReadalongSentenceChanged } from '#app/features/readalong/slice.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { store } from '#app/startup/store.ts'
 import {
   bookLocatorChanged,
@@ -232,6 +233,10 @@ describe('a loaded audiobook', () => {
       [0, false],
     ])
     expect(fill).toHaveBeenCalledOnce()
+
+    // A serial's next chapter
+    emitNativeEvent('chapterRewritten', { bookUuid: 'linked', href: 'two.xhtml', newFiles: [] })
+    await expect.poll(() => align.mock.calls.map(([{ from }]) => from).slice(4)).toEqual([60, 120, 180, 0])
   })
 
   test('is aligned first where the listener has gone, whatever minute is in progress', async () => {
