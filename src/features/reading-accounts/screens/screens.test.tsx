@@ -69,6 +69,7 @@ test('each book whose changes wait for a match is listed once, until it is match
     await waitFor(() => expect(path()).toBe(`/reading-match/${book}`))
     await confirmBookMatch(book, candidate!)
     act(() => router.back())
+    await waitFor(() => expect(path()).toBe('/needs-match'))
   }
   await screen.findByText('Every book is matched. Nothing is waiting on you.')
 })
