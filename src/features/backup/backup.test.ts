@@ -444,6 +444,34 @@ test('a book that its server lacked when the backup was made stays, with its dow
   })
 })
 
+test('what the user did since the backup in a book that its server lacks at the restore is there once it is back', async () => {
+  const { name } = await backUpAll()
+  await addBooks({ linden: { on: 'home', serverBookUuid: 'L', ebook: 'NONE', progress: 0.2 } })
+  await createHighlight({ uuid: 'mark', bookUuid: 'linden', color: 'red', locator: '{}' })
+  await removeDepartedBooks(['linden'])
+  await restoreBackup(name, { passphrase })
+  await createBooks(db, [
+    { book: { uuid: 'linden', serverUuid: 'home', serverBookUuid: 'L', title: 'linden' } },
+  ])
+  expect(await placedBooks()).toEqual(['alder', 'birch', 'linden'])
+  expect(await getEntryHighlights('linden')).toMatchObject([{ uuid: 'mark' }])
+})
+
+test('a book that its server lacks at the restore gets the place from another computer’s backup', async () => {
+  const { name } = await createBackup(['progress'])
+  await emptyLibrary()
+  await addServer('here', 'plex_manual', { username: 'ada-secret', baseUrl: 'http://home' })
+  await addBooks({ 'own birch': { on: 'here', serverBookUuid: 'B', progress: 0.7 } })
+  await removeDepartedBooks(['own birch'])
+  await restoreBackup(name)
+  await createBooks(db, [
+    { book: { uuid: 'own birch', serverUuid: 'here', serverBookUuid: 'B', title: 'birch' } },
+  ])
+  await applyPendingRestoreRows()
+  const { position } = (await getBook('own birch'))!
+  expect(position?.locator.locations?.totalProgression).toBe(0.1)
+})
+
 /** Everything that the user has, by titles and names: uuids differ between computers. */
 async function belongings() {
   const books = await Promise.all((await getLibraryBooks()).map(async ({ uuid }) => (await getBook(uuid))!))

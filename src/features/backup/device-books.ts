@@ -62,14 +62,15 @@ export async function takeBackupUuids(
 }
 
 /**
- * Returns the books that the backup doesn't contain. `numbered` are this device's books that their source numbers, as in
- * `readNumberedBooks`.
+ * Returns the uuids of the books that the backup contains, with those that they have on this device. All other books are
+ * unknown to it, also those that their server lacks or the user has deleted. `booksByKey` are this device's books that their
+ * source numbers, as in `readNumberedBooks`, and those that have left with their source.
  */
-export async function findUnknownBooks(
+export async function findKnownBooks(
   handle: Handle,
   dump: TableDump,
   { bookKeys, travellingKeys }: Record<'bookKeys' | 'travellingKeys', BookKeyMap>,
-  numbered: ReadonlyMap<string, string>,
+  booksByKey: ReadonlyMap<string, string>,
 ): Promise<string[]> {
   const tables = Object.entries(dump) as [BackupTable, Row[] | null][]
   // With the books, what the backup also has of one that its server lacked then can't replace the book
@@ -78,10 +79,13 @@ export async function findUnknownBooks(
     : tables.flatMap(([table, rows]) => (isBookScopedTable(table) ? textsOf(rows, 'bookUuid') : []))
   const uuids = new Set([...bookKeys.keys(), ...named])
   const keys = new Set([...uuids].flatMap((uuid) => travellingKeys.get(uuid) ?? []))
-  for (const [key, uuid] of numbered) if (keys.has(key)) uuids.add(uuid)
-  return (await selectBooks(handle)).flatMap(({ uuid, key }) =>
-    uuids.has(uuid) || (key && keys.has(key)) ? [] : uuid,
-  )
+  for (const [key, uuid] of booksByKey) if (keys.has(key)) uuids.add(uuid)
+  // With those that their server lacked then, unless they are here now
+  const known = new Set([...uuids, ...travellingKeys.keys()])
+  for (const { uuid, key } of await selectBooks(handle))
+    if (uuids.has(uuid) || (key && keys.has(key))) known.add(uuid)
+    else known.delete(uuid)
+  return [...known]
 }
 
 /** Only rows with the same value in this column are replaced. */
@@ -103,20 +107,20 @@ const SHARED: Partial<Record<BackupTable, [links: string, column: string]>> = {
 }
 
 /**
- * Returns the SQL condition for the rows of a table that stay. `unknownBooks` are those that the backup doesn't contain.
- * Call it for child tables first.
+ * Returns the SQL condition for the rows of a table that stay. `knownBooks` are those that the backup contains. Call it for
+ * child tables first.
  */
 export async function staysWith(
   handle: Handle,
   table: BackupTable,
   dump: TableDump,
-  unknownBooks: readonly string[],
+  knownBooks: readonly string[],
 ): Promise<RawBuilder<unknown>> {
   const isNew = (column: string, given: readonly string[]) =>
     sql`${sql.ref(column)} not in ${valueList(given)}`
   const given = (column: string) => textsOf(dump[table], column)
-  const isOfUnknownBook = sql`book_uuid in ${valueList(unknownBooks)}`
-  if (table === 'book') return sql`uuid in ${valueList(unknownBooks)}`
+  const isOfUnknownBook = isNew('bookUuid', knownBooks)
+  if (table === 'book') return isNew('uuid', knownBooks)
   const column = REPLACED_BY[table]
   if (column) return isNew(column, given(column))
   const shared = SHARED[table]
@@ -133,7 +137,7 @@ export async function staysWith(
     return sql`${isOfUnknownBook} and book_uuid not in (select own.book_uuid from book_link own
       join book_link known using (group_uuid) where known.book_uuid in ${valueList(given('bookUuid'))})`
   if (table === 'bookProviderLink')
-    return sql`book_key in (select ${ownKeySql} from book where uuid in ${valueList(unknownBooks)})`
+    return sql`book_key in (select ${ownKeySql} from book where uuid not in ${valueList(knownBooks)})`
   return (await columnsOf(table, handle)).includes('bookUuid') ? isOfUnknownBook : sql`false`
 }
 
@@ -143,42 +147,42 @@ export async function staysWith(
  */
 export async function unlinkKnownCopies(
   handle: Handle,
-  unknownBooks: readonly string[],
+  knownBooks: readonly string[],
   knownUuids: readonly string[],
 ): Promise<void> {
   await sql`delete from book_link where group_uuid not in (select group_uuid from book_link
-    where book_uuid in ${valueList(unknownBooks)}
+    where book_uuid not in ${valueList(knownBooks)}
       or (book_uuid not in (select uuid from book) and book_uuid not in ${valueList(knownUuids)}))`.execute(
     handle,
   )
 }
 
-/** Returns the copies that are linked with these books, with their group. */
-export const linksWith = async (handle: Handle, books: readonly string[]) =>
+/** Returns the copies that are linked with unknown books, with their group. */
+export const linksWithUnknown = async (handle: Handle, knownBooks: readonly string[]) =>
   handle
     .selectFrom('bookLink')
     .select(['bookUuid', 'groupUuid'])
     .where(
       'groupUuid',
       'in',
-      handle.selectFrom('bookLink').select('groupUuid').where('bookUuid', 'in', valueList(books)),
+      handle.selectFrom('bookLink').select('groupUuid').where('bookUuid', 'not in', valueList(knownBooks)),
     )
     .execute()
 /**
  * Called after the backup's rows have been inserted. Where the backup has linked a copy otherwise, the unknown books that
- * were linked with it follow. `before` is what `linksWith` returned.
+ * were linked with it follow. `before` is what `linksWithUnknown` returned.
  */
 export async function followLinkedCopies(
   handle: Handle,
-  unknownBooks: readonly string[],
-  before: Awaited<ReturnType<typeof linksWith>>,
+  knownBooks: readonly string[],
+  before: Awaited<ReturnType<typeof linksWithUnknown>>,
 ): Promise<void> {
   await sql`with moved as materialized (
       select before.value ->> 'groupUuid' as former, min(link.group_uuid) as next from json_each(${JSON.stringify(before)}) before
         join book_link link on link.book_uuid = before.value ->> 'bookUuid' and link.group_uuid <> before.value ->> 'groupUuid'
       group by 1)
     update book_link set group_uuid = next from moved
-      where group_uuid = former and book_uuid in ${valueList(unknownBooks)}`.execute(handle)
+      where group_uuid = former and book_uuid not in ${valueList(knownBooks)}`.execute(handle)
 }
 
 /** Called after the backup's rows have been inserted. Removes duplicate statuses such as a second "Reading". */

@@ -14,6 +14,7 @@ import { withoutUrlLogin } from '#app/database/servers/sources.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { readCompletedDownloads } from '#app/features/downloads/storage/auto-delete-queries.ts'
 import { devicePreferenceKeys } from '#app/features/icloud-sync/preference-scopes.ts'
+import { bookKeyMaps } from '#app/features/icloud-sync/records/pass-helpers.ts'
 import { refreshPodcastSummary } from '#app/features/podcasts/queries.ts'
 import { isFileName } from '#app/lib/file-name.ts'
 import {
@@ -34,10 +35,10 @@ import {
   withGivenBooks,
 } from './book-remapping.ts'
 import {
-  findUnknownBooks,
+  findKnownBooks,
   followLinkedCopies,
   joinStatuses,
-  linksWith,
+  linksWithUnknown,
   staysWith,
   takeBackupUuids,
   textsOf,
@@ -138,13 +139,13 @@ async function emptyTable(
   handle: Handle,
   table: BackupTable,
   dump: TableDump,
-  unknownBooks: string[],
+  knownBooks: string[],
 ): Promise<void> {
   if (MERGES[table]) return
   const stays =
     table === 'preferences'
       ? sql`name in ${valueList(devicePreferenceKeys())}`
-      : await staysWith(handle, table, dump, unknownBooks)
+      : await staysWith(handle, table, dump, knownBooks)
   const hasFile = HAS_FILES[table]
     ? sql`${HAS_FILES[table]} and book_uuid in ${valueList(textsOf(dump.book, 'uuid'))}`
     : sql`false`
@@ -238,6 +239,7 @@ export async function restoreTables(
   if (!tables.length) return deferred
 
   const numberedBooks = await readNumberedBooks()
+  const booksByKey = new Map([...(await bookKeyMaps()).departed, ...numberedBooks])
   await withoutForeignKeys(async (transaction) => {
     const renamed = await takeBackupUuids(transaction, dump, bookKeys)
     const keepMarkedAsCompleted = await readCompletedDownloads(transaction)
@@ -251,15 +253,10 @@ export async function restoreTables(
       const book = present.get(String(uuid))
       return { ...book, storageDir: book?.storageDir ?? (isBookFolder(storageDir, uuid) ? storageDir : null) }
     }
-    const unknownBooks = await findUnknownBooks(
-      transaction,
-      dump,
-      { bookKeys, travellingKeys },
-      numberedBooks,
-    )
-    const links = await linksWith(transaction, unknownBooks)
-    if (dump.bookLink) await unlinkKnownCopies(transaction, unknownBooks, [...bookKeys.keys()])
-    for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, unknownBooks)
+    const knownBooks = await findKnownBooks(transaction, dump, { bookKeys, travellingKeys }, booksByKey)
+    const links = await linksWithUnknown(transaction, knownBooks)
+    if (dump.bookLink) await unlinkKnownCopies(transaction, knownBooks, [...bookKeys.keys()])
+    for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, knownBooks)
     // Books in the backup keep their uuids, so nothing must be remapped
     const givenBooks = new Set(textsOf(dump.book, 'uuid'))
     const index =
@@ -288,7 +285,7 @@ export async function restoreTables(
         .set(NOTHING_SYNCED)
         .where('uuid', 'not in', valueList(textsOf(dump.server, 'uuid')))
         .execute()
-    await followLinkedCopies(transaction, unknownBooks, links)
+    await followLinkedCopies(transaction, knownBooks, links)
     await giveToLinkedCopies(transaction, deferred)
     await joinStatuses(transaction, dump)
     await detachFromMissingServers(transaction)
