@@ -6,6 +6,7 @@ import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { unlinkBook } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { recordSpot } from '#app/database/positions/position-history.ts'
 import { getSeedTimes } from '#app/database/positions/position-seeds.ts'
 import {
   adoptLinkedPosition,
@@ -29,6 +30,7 @@ import {
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
 import { saveServerSession, serverTokenKey } from '#app/features/sources/server-credentials.ts'
+import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { setAppState } from '#app/platform/app-state.ts'
@@ -545,6 +547,24 @@ test('who reads on from a search result finds in the history the page that was l
   await placesSettled()
   const spots = await loadSpotRows({ bookUuid: 'sought', sources: [], now: Date.now() })
   expect(spots.map(({ percent }) => percent)).toEqual([10, 40])
+})
+
+test('the history names a page of a readaloud once, and not also the second at which its voice waited', async () => {
+  await addBooks({ told: { readaloud: 'DOWNLOADED' } })
+  const heard = (second: number) => ({
+    href: '1.mp3',
+    type: 'audio/mpeg',
+    locations: { fragments: [`t=${second}`], totalProgression: second / 2000 },
+  })
+  const read = enrichLocatorWithAudioCoords(page(0.24), '1.mp3', 400)
+  const at = Date.now()
+  for (const [later, locator] of [read, heard(400), heard(700)].entries())
+    await recordSpot({ bookUuid: 'told', locator, at: at + later, jumpedSinceLast: true })
+  const spots = await loadSpotRows({ bookUuid: 'told', sources: [], now: at })
+  expect(spots.map(({ kind, percent }) => [kind, percent])).toEqual([
+    ['audio', 35],
+    ['text', 24],
+  ])
 })
 
 test('the page to which the reader of a book with text and audio has jumped is kept on leaving', async () => {

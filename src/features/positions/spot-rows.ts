@@ -7,7 +7,8 @@ import { getSeedTimes } from '#app/database/positions/position-seeds.ts'
 import { getPositionsForBooks, settledOrLive } from '#app/database/positions/positions.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
 import { clockTime, midnightOf, shortDate } from '#app/lib/days.ts'
-import { isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
+import { isSpokenAt } from '#app/lib/publication/audio-coordinates.ts'
+import { audioSeekOf, isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { type Dimension, ownManifest } from '#app/lib/publication/toc.ts'
 import { describeSpot } from './spot-descriptions.ts'
@@ -48,6 +49,18 @@ function withoutFollowers(spots: readonly SpotCandidate[]): SpotCandidate[] {
   }
   return read
 }
+
+/**
+ * Leaves out where the voice of a readaloud waited while a page was read: the history has the page, which tells the same
+ * second.
+ */
+const withoutWaitingVoice = (spots: readonly SpotCandidate[]): SpotCandidate[] =>
+  spots.filter(({ bookUuid, locator }) => {
+    const { relativeUri, position } = audioSeekOf(locator)
+    return !spots.some(
+      (page) => page.bookUuid === bookUuid && isSpokenAt(page.locator, relativeUri, position),
+    )
+  })
 
 /** Newest first, without untouched places and without near repeats within one copy. */
 function listSpots(candidates: readonly SpotCandidate[]): SpotCandidate[] {
@@ -104,7 +117,7 @@ export async function loadSpotRows({
   const candidates = [...left, ...current].flatMap(({ locator, ...spot }) =>
     locator ? { ...spot, locator, fraction: locatorFraction(locator) } : [],
   )
-  const spots = listSpots(withoutFollowers(candidates))
+  const spots = listSpots(withoutWaitingVoice(withoutFollowers(candidates)))
   const books = await Promise.all(
     [...new Set(spots.map((spot) => spot.bookUuid))].map((uuid) => getBookRow(uuid)),
   )

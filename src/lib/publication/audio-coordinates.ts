@@ -15,6 +15,13 @@ export function enrichLocatorWithAudioCoords(locator: Locator, trackHref: string
   }
 }
 
+/** Whether a text place carries this second of this track. */
+export function isSpokenAt({ locations }: Locator, trackHref: string, seconds: number): boolean {
+  const { fragments = [] } = locations ?? {}
+  const spokenAt = parseFloat(fragments.find((each) => each.startsWith('audioT='))?.slice(7) ?? '')
+  return fragments.includes(`audioHref=${trackHref}`) && Math.abs(spokenAt - seconds) < 1
+}
+
 export const shouldEnrichWithAudio = (facts: {
   format: string | null | undefined
   trackBookUuid: string | null | undefined
