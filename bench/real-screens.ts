@@ -69,13 +69,18 @@ export async function importByPicker(page: Page, path: string): Promise<number> 
 export const peakMemoryOf = (pid: number): number =>
   Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024
 
-/** Turns a page with the keyboard. Returns the time until the end of the next frame. */
+/** Turns a page with the keyboard, also while the chapter's frame has the focus. Returns the time until the end of the next frame. */
 export async function timePageTurn(page: Page): Promise<number> {
   const watch = await page.evaluateHandle(() => ({
     ms: new Promise<number>((done) => {
-      const pressed = ({ timeStamp }: Event) =>
-        requestAnimationFrame(() => setTimeout(() => done(performance.now() - timeStamp)))
-      addEventListener('keydown', pressed, { once: true, capture: true })
+      const now = () => performance.timeOrigin + performance.now()
+      const pressed = ({ timeStamp, view }: KeyboardEvent) =>
+        requestAnimationFrame(() => setTimeout(() => done(now() - view!.performance.timeOrigin - timeStamp)))
+      const chapters = [...document.querySelectorAll('iframe')].flatMap(
+        ({ contentWindow }) => contentWindow ?? [],
+      )
+      for (const each of [window, ...chapters])
+        each.addEventListener('keydown', pressed, { once: true, capture: true })
     }),
   }))
   await page.keyboard.press('ArrowRight')
