@@ -31,7 +31,6 @@ import {
 import {
   type AutoDeleteRules,
   bookQualifiesForAutoDelete,
-  buildResetLocator,
   computeRescue,
   decideTriggerAction,
 } from './auto-delete-rules.ts'
@@ -39,6 +38,8 @@ import {
 /* Removes the downloads of finished books, and of books on auto-delete lists: at once, or a day later. */
 
 const DELAY_24H_MS = 86_400_000
+/** Each copy gets its own first chapter. */
+const START_OF_BOOK = { href: '', type: '', locations: { totalProgression: 0 } }
 const logFailure = (text: string, bookUuid?: string) => (error: unknown) =>
   logger.error(`[auto-delete] ${text}`, { bookUuid, error })
 const fetchBook = (uuid: string) => getEntryBook(uuid).catch(() => null)
@@ -160,11 +161,10 @@ export function scheduleAutoDeletePass(dispatch: AppDispatch): void {
   )
 }
 
-async function applyResetProgress(dispatch: AppDispatch, book: EntryBook): Promise<void> {
-  const bookUuid = book.uuid
+async function applyResetProgress(dispatch: AppDispatch, bookUuid: string): Promise<void> {
   logger.info(`[auto-delete] rescue: resetting progress for ${bookUuid}`)
-  const locator = buildResetLocator(book)
-  const place = locator ? { locator, timestamp: Date.now() } : undefined
+  // Also for a book without a place here: otherwise its server's would finish it again when it is opened
+  const place = { locator: START_OF_BOOK, timestamp: Date.now() }
   await getStatusByName('Unread')
     .then(({ uuid: statusUuid }) =>
       dispatch(bookRecordEndpoints.endpoints.updateStatus.initiate({ bookUuid, statusUuid, place })).unwrap(),
@@ -180,7 +180,7 @@ async function rescueOnDownload(
 ): Promise<void> {
   for (const member of await entryMemberUuidsOf(book.uuid)) await clearAutoDelete(member)
   const { resetProgress, removeFromLists } = computeRescue(book, rules)
-  if (resetProgress) await applyResetProgress(dispatch, book)
+  if (resetProgress) await applyResetProgress(dispatch, book.uuid)
   if (!removeFromLists.length) return
   for (const { uuid: listUuid } of removeFromLists)
     await dispatch(listEndpoints.endpoints.removeBookFromList.initiate({ bookUuid: book.uuid, listUuid }))
