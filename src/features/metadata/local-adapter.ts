@@ -25,6 +25,7 @@ import { hasBookKey } from '#app/database/links/book-keys.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
+import { isDeviceOnlyBook } from '#app/features/library/downloaded-formats.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -152,10 +153,10 @@ async function chosenCovers(bookUuids: readonly string[]) {
   return (Object.keys(FILE_COVERS) as CoverColumn[]).flatMap((column) => {
     const chosen = rows.flatMap((row) => {
       const path = row[column]
-      return isChosenCover(path) ? { ...pick(row, ['uuid', 'serverUuid']), column, path } : []
+      return isChosenCover(path) ? { ...pick(row, ['uuid', 'serverUuid', 'isRoyalRoad']), column, path } : []
     })
     // Linked copies got it together
-    return wasLinked || chosen.some(({ serverUuid }) => serverUuid) ? chosen : []
+    return wasLinked || !chosen.every(isDeviceOnlyBook) ? chosen : []
   })
 }
 async function removeCovers(covers: Awaited<ReturnType<typeof chosenCovers>>): Promise<void> {
@@ -178,14 +179,15 @@ async function followLanguage(bookUuid: string, language: string | null, dispatc
 }
 
 /**
- * Edits every copy of the entry in the library. Where a server has the book, they get overrides, which syncs keep and undo
- * removes: an imported copy has its own values to go back to, also after it was unlinked. Copies that are away are edited,
- * too, because their server is switched off or lacks them for now: they would come back with the details from before.
+ * Edits every copy of the entry in the library. Where a server has the book, or a story's site, they get overrides, which
+ * syncs keep and undo removes: an imported copy has its own values to go back to, also after it was unlinked. Copies that
+ * are away are edited, too, because their server is switched off or lacks them for now: they would come back with the
+ * details from before.
  */
 export function localAdapter(book: EntryBook): MetadataEditAdapter {
   const members = membersOf(book)
   const readCopies = () => entryMemberUuidsOf(book.uuid)
-  const hasServer = members.some(({ serverUuid }) => serverUuid)
+  const hasSource = ![book, ...book.sources].every(isDeviceOnlyBook)
   async function revert(dispatch: AppDispatch) {
     const copies = await readCopies()
     const former = await Promise.all(copies.map(getSourceMetadata))
@@ -206,7 +208,7 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
     providerName: 'This Device',
     dateShape: YEAR_OR_DATE,
     supports: new Set(FIELDS_WITHOUT_PUBLISHER),
-    notice: hasServer ? OVERRIDE_NOTICE : ONLY_RECORD_NOTICE,
+    notice: hasSource ? OVERRIDE_NOTICE : ONLY_RECORD_NOTICE,
     revert,
     async load() {
       const copies = await readCopies()
@@ -233,7 +235,7 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
     },
     async save(original, draft, dispatch, covers) {
       const copies = await readCopies()
-      const isOnlyRecord = !hasServer && copies.length === members.length
+      const isOnlyRecord = !hasSource && copies.length === members.length
       const edits: Parameters<typeof saveMetadataOverride>[] = []
       for (const bookUuid of copies) {
         const update = buildLocalUpdate(original, draft, bookUuid)
