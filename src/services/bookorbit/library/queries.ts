@@ -60,8 +60,9 @@ export async function rescannedIds(
   serverUuid: string,
   books: readonly BookOrbitBook[],
 ): Promise<Set<string>> {
+  // With a plain join, SQLite goes through all known books, and through the given ones again for each
   const { rows } = await sql<{ id: number }>`select remote_id as id
-    from json_each(${JSON.stringify(books)}) join bookorbit_book on server_uuid = ${serverUuid} and remote_id = value ->> 'id'
+    from json_each(${JSON.stringify(books)}) cross join bookorbit_book on server_uuid = ${serverUuid} and remote_id = value ->> 'id'
     where data ->> 'addedAt' <> value ->> 'addedAt'`.execute(db)
   return new Set(rows.map(({ id }) => String(id)))
 }
