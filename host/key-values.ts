@@ -21,8 +21,8 @@ function open(): DatabaseSync {
   } catch (error) {
     file.close()
     if (!isDamaged(error)) throw error
-    // Without it, a damaged file would keep the app from opening for ever
-    removeNow(path)
+    // Otherwise a damaged file would keep the app from opening for ever. Its log would damage the new one
+    for (const ending of ['', '-wal', '-shm']) removeNow(path + ending)
     return open()
   }
   return (store = file)

@@ -174,13 +174,13 @@ test.each([1, 2, 3])(
   },
 )
 
-test("a device with another account on the same server doesn't get the first one's statuses, places and lists", async () => {
+/** Two devices without books, and a Storyteller server with the book "Salt". */
+async function startTwoDevices() {
   const root = mkdtempSync(join(tmpdir(), 'lectern-devices-'))
   const peer = await startStoryteller()
   const devices = range(2).map((number) =>
     startServedDevice(join(root, String(number)), { begins: number === 0 }),
   )
-  const [annas, bens] = devices as [(typeof devices)[0], (typeof devices)[0]]
   onTestFinished(async () => {
     await Promise.all(devices.map((device) => device.end()))
     await peer.stop()
@@ -188,6 +188,12 @@ test("a device with another account on the same server doesn't get the first one
   })
   for (const { folder } of devices) mkdirSync(join(folder, 'records'), { recursive: true })
   peer.addBook({ title: 'Salt' })
+  return { peer, devices: devices as [(typeof devices)[0], (typeof devices)[0]] }
+}
+
+test("a device with another account on the same server doesn't get the first one's statuses, places and lists", async () => {
+  const { peer, devices } = await startTwoDevices()
+  const [annas, bens] = devices
 
   await annas.run('addServer', peer.url, peer.tokens.issue(), 'anna')
   await annas.run('syncServer')
@@ -207,19 +213,8 @@ test("a device with another account on the same server doesn't get the first one
 })
 
 test('a finished book that is to be read again is on the list of the other device too', async () => {
-  const root = mkdtempSync(join(tmpdir(), 'lectern-devices-'))
-  const peer = await startStoryteller()
-  const devices = range(2).map((number) =>
-    startServedDevice(join(root, String(number)), { begins: number === 0 }),
-  )
-  const [desk, sofa] = devices as [(typeof devices)[0], (typeof devices)[0]]
-  onTestFinished(async () => {
-    await Promise.all(devices.map((device) => device.end()))
-    await peer.stop()
-    rmSync(root, { recursive: true })
-  })
-  for (const { folder } of devices) mkdirSync(join(folder, 'records'), { recursive: true })
-  peer.addBook({ title: 'Salt' })
+  const { peer, devices } = await startTwoDevices()
+  const [desk, sofa] = devices
   async function exchange() {
     for (const from of devices) {
       await from.run('sync')

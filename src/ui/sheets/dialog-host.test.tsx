@@ -11,7 +11,8 @@ const ask = async <T,>(question: () => Promise<T>) => {
   return { answer }
 }
 
-test('questions wait their turn, and the focus comes back after the last', async () => {
+/** Returns a button that has the focus when the first question is asked. */
+function renderWithOpener() {
   render(
     <>
       <button type="button">Opener</button>
@@ -20,6 +21,11 @@ test('questions wait their turn, and the focus comes back after the last', async
   )
   const opener = screen.getByText('Opener')
   opener.focus()
+  return opener
+}
+
+test('questions wait their turn, and the focus comes back after the last', async () => {
+  const opener = renderWithOpener()
   const first = await ask(() => showAlert('First'))
   const second = await ask(() =>
     showAlert('Second', 'Why', [
@@ -40,14 +46,7 @@ test('questions wait their turn, and the focus comes back after the last', async
 })
 
 test('the focus also comes back after a question that an answer leads to', async () => {
-  render(
-    <>
-      <button type="button">Opener</button>
-      <DialogHost />
-    </>,
-  )
-  const opener = screen.getByText('Opener')
-  opener.focus()
+  const opener = renderWithOpener()
   const { answer } = await ask(async () => {
     await showActionSheet('Word', [{ text: 'Edit' }])
     await showTextPrompt({ title: 'Written' })
