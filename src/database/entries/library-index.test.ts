@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { getAllListShelves } from '#app/database/shelves/list-shelves.ts'
 import { reorderBooksInList } from '#app/database/shelves/reading-lists.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
@@ -198,6 +199,16 @@ test('the pages of a list and of a series have orders of their own', async () =>
   expect(await listed({ ...list, sortBy: 'title' })).toBe('a b d')
   await db.updateTable('list').set({ manualOrder: 0 }).execute()
   expect(await listed(list)).toBe('d b a')
+
+  // Home has the same order, also of books that were added in the same second
+  await addBooks({ f: {}, e: {} })
+  await insertRows(
+    db,
+    'bookToList',
+    ['e', 'f'].map((bookUuid) => ({ uuid: bookUuid, listUuid: 'l', bookUuid, createdAt: '2026-01-02' })),
+  )
+  const { l: shelf } = await getAllListShelves(9)
+  expect(await listed(list)).toBe(shelf?.books.map(({ uuid }) => uuid).join(' '))
 })
 
 test('what was read last comes first, once it was really read', async () => {
