@@ -68,6 +68,11 @@ test('colours and log follow the preferences, from the start and at each change'
   await change('zenMode', true)
   expect(page.fill).toHaveBeenCalledTimes(2)
 
+  // Dark colours can be chosen for light mode: the browser's own controls follow the colours
+  page.fill.mockClear()
+  await change('lightTheme', 'Night')
+  expect(page.fill.mock.calls[0]).toEqual(['light', expect.objectContaining({ 'color-scheme': 'dark' })])
+
   page.show.mockClear()
   await change('darkMode', true)
   expect(page.show).toHaveBeenCalledExactlyOnceWith('dark')

@@ -3,6 +3,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import {
   appTokensFromScheme,
   type ColorScheme,
+  isDarkPage,
   MATERIAL_ROLES,
   materialCssVariables,
   resolveAccentHex,
@@ -60,6 +61,8 @@ function applyAndroidTheme(preferences: GlobalPreferences): void {
         ...appTokensFromScheme(scheme),
         ...materialCssVariables(scheme),
         ...legibleTextVariables(scheme),
+        // For what the browser draws, such as the clock of a time field
+        'color-scheme': isDarkPage(scheme.surface, scheme.onSurface) ? 'dark' : 'light',
       })
   }
 }

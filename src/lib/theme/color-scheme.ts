@@ -95,11 +95,14 @@ export function mixHex(from: string, to: string, t: number) {
   return toHex(a.map((channel, i) => Math.min(255, Math.max(0, Math.round(channel + (b[i]! - channel) * t)))))
 }
 
-/** From 0 to 1. */
-export function brightness(color: string) {
+function brightness(color: string) {
   const [red, green, blue] = parseHex(color) ?? [0, 0, 0]
   return (0.2126 * red! + 0.7152 * green! + 0.0722 * blue!) / 255
 }
+
+/** Asks the colours, as the user may have chosen dark ones for light mode. */
+export const isDarkPage = (background: string, foreground: string): boolean =>
+  brightness(background) < brightness(foreground)
 
 /** A theme names two colours; the accent tints all surfaces between them. */
 export function schemeFromTheme(theme: {

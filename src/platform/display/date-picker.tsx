@@ -12,7 +12,7 @@ export const DatePicker = ({
     type="date"
     max="9999-12-31"
     aria-label={label}
-    className="bg-secondary text-foreground rounded-lg px-3 py-1.5 font-sans text-base tabular-nums dark:scheme-dark"
+    className="bg-secondary text-foreground rounded-lg px-3 py-1.5 font-sans text-base tabular-nums"
     // Not controlled: a half-typed day has no value, and would be overwritten
     defaultValue={value}
     onChange={({ target }) => onChange(target.value)}

@@ -18,7 +18,7 @@ export function TimePicker({
       type="time"
       required
       aria-label={label}
-      className={`bg-secondary text-foreground self-center font-sans tabular-nums dark:scheme-dark ${compact ? 'rounded-lg px-3 py-1.5 text-base' : 'rounded-2xl px-5 py-3 text-4xl'}`}
+      className={`bg-secondary text-foreground self-center font-sans tabular-nums ${compact ? 'rounded-lg px-3 py-1.5 text-base' : 'rounded-2xl px-5 py-3 text-4xl'}`}
       // Not controlled: a half-typed time has no value, and would be overwritten
       defaultValue={`${twoDigits(value.getHours())}:${twoDigits(value.getMinutes())}`}
       onChange={({ target }) => {
