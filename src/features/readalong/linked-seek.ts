@@ -215,3 +215,14 @@ export async function playAt(
   if (target) await nativePlayer.seekTo(target.relativeUri, target.seconds)
   if (!(await isPausedSince(pausesBefore))) await nativePlayer.play(false)
 }
+
+/** Plays a passage that was chosen in the text. The history leads back to the place that the player leaves. */
+export async function playPassage(
+  { getState }: Pick<Store, 'getState'>,
+  audioBookUuid: string,
+  target: SeekTarget | null,
+  pausesBefore: ReturnType<typeof nativePlayer.getPauseCount>,
+): Promise<void> {
+  if (target) await keepSpotBeforeMove(audioBookUuid, getTracks(getState()), target)
+  await playAt(target, pausesBefore)
+}

@@ -14,7 +14,7 @@ import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { noteHeard } from './follow-write.ts'
 import { choosePlayFromHere } from './linked-seek-rules.ts'
-import { noteSpoken, playAt, seekTargetNear } from './linked-seek.ts'
+import { noteSpoken, playPassage, type SeekTarget, seekTargetNear } from './linked-seek.ts'
 import { findChosen } from './reader-follow.ts'
 
 /* Plays or speaks a book from a sentence that was selected in its text. */
@@ -74,7 +74,8 @@ export function startPlayFromHereListeners(): void {
           audioBookUuid: choice.bookUuid,
           locator: fraction === null ? locator : withTotalProgression(locator, fraction),
         }
-        const playNear = async () => playAt(await seekTargetNear(store, spot), pausesBefore)
+        const play = (target: SeekTarget | null) => playPassage(store, choice.bookUuid, target, pausesBefore)
+        const playNear = async () => play(await seekTargetNear(store, spot))
         try {
           const { target, isLate } = await findChosen(
             store,
@@ -85,7 +86,7 @@ export function startPlayFromHereListeners(): void {
           )
           if (!target) return
           if (isLate) await nativePlayer.seekTo(target.relativeUri, target.seconds)
-          else await playAt(target, pausesBefore)
+          else await play(target)
           await noteSpoken(store, choice.bookUuid, spot.locator, target)
           await noteHeard(store, { audio: choice.bookUuid, ebook: bookUuid }, spot.locator)
         } finally {

@@ -36,6 +36,7 @@ import {
   secondsToMove,
   noticeUnrecorded,
   playAt,
+  playPassage,
   readPlayerPlace,
   type SeekTarget,
   seekTargetNear,
@@ -191,7 +192,8 @@ export function startReaderFollowListeners(): void {
       store.cancelActiveListeners()
       try {
         const spot = { ebookBookUuid: bookUuid, audioBookUuid, locator }
-        const playNear = async () => playAt(await seekTargetNear(store, spot), pausesBefore)
+        const playNear = async () =>
+          playPassage(store, audioBookUuid, await seekTargetNear(store, spot), pausesBefore)
         const { target, isLate } = isChosen
           ? await findChosen(store, bookUuid, audioBookUuid, locator, play ? playNear : undefined)
           : { target: await findTurned(store, bookUuid, audioBookUuid, locator), isLate: false }

@@ -3,6 +3,7 @@ import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from
 import { retainPublication, nativePlayer } from '#app/core/native/native-player.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { listPositionHistory } from '#app/database/positions/position-history.ts'
 import { getBookPosition, noteHeardPage, setEntryPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
@@ -12,10 +13,12 @@ import { audioSeeked, playbackSlice, playerQueued } from '#app/features/playback
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
 import { linkedReadalongSentenceChanged } from '#app/features/readalong/slice.ts'
+import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { store } from '#app/startup/store.ts'
 import {
+  bookDoubleTapped,
   bookLocatorChanged,
   ebookDownloadFinished,
   miniPlayerSliderChapterPositionChanged,
@@ -414,6 +417,31 @@ describe('a loaded audiobook', () => {
     store.dispatch(playbackSlice.actions.isPlayingChanged({ isPlaying: false }))
     await flushRecordedPositions('pause')
     await expect.poll(async () => (await readLastPlace('chapters'))?.locator.href).toBe('two.xhtml')
+  })
+
+  test.each([
+    ['double tap', bookDoubleTapped],
+    [
+      'Play from here',
+      ({ bookUuid, locator }: Moved) => {
+        const targets = { readaloudUuid: null, audiobookUuid: bookUuid }
+        return playFromHereRequested({ bookUuid, locator, fraction: null, targets })
+      },
+    ],
+  ])('keeps the place that it leaves at a %s in its history', async (uuid, choose) => {
+    const locate = vi.spyOn(speech, 'locate').mockResolvedValue(null)
+    await load(uuid, { ebook: true })
+    await sync().toMatchObject({ status: 'ready' })
+    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.9 } }
+    const heard = async () =>
+      (await listPositionHistory([uuid])).map((spot) => spot.locator && audioSeekOf(spot.locator).position)
+    store.dispatch(choose({ bookUuid: uuid, locator, timestamp: Date.now() }))
+    await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(539)
+    expect(await heard()).toContainEqual(expect.closeTo(5, 0))
+    locate.mockResolvedValue({ trackKey: `${uuid}.mp3`, start: 60 })
+    store.dispatch(choose({ bookUuid: uuid, locator, timestamp: Date.now() }))
+    await expect.poll(() => nativePlayer.getPosition()).toBeLessThan(70)
+    expect(await heard()).toContainEqual(expect.closeTo(540, -1))
   })
 
   test('falls silent at a passage that it lacks, and the text stays there', async () => {

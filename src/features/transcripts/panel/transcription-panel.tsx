@@ -5,7 +5,7 @@ import { ActivityIndicator, Pressable, useWindowDimensions, View } from 'react-n
 import { useReducedMotion } from 'react-native-reanimated'
 import { getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
-import { playAt } from '#app/features/readalong/linked-seek.ts'
+import { SENTENCE_SEEK_NUDGE } from '#app/features/readalong/linked-seek-rules.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
 import { transcriptStopCopy } from '#app/features/transcripts/failures.ts'
 import {
@@ -22,6 +22,7 @@ import {
 import { modelProgressText, useSpeechModelProgress } from '#app/features/transcripts/speech-model.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
+import { playerTrackChanged } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
@@ -57,9 +58,9 @@ function SentenceList({ track, sentences }: { track: PlayerTrack; sentences: Tra
   const playFrom = useCallback(
     ({ start }: TranscriptSentence) => {
       heldUntil.current = 0
-      void playAt({ relativeUri, seconds: start + 0.01 })
+      dispatch(playerTrackChanged({ relativeUri, position: start + SENTENCE_SEEK_NUDGE, plays: true }))
     },
-    [relativeUri],
+    [dispatch, relativeUri],
   )
   const wantMore = (direction: 'before' | 'after') => () => {
     dispatch(savedTranscriptMoreWanted({ trackKey: trackKeyOf(track.uri), direction }))
