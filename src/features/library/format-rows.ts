@@ -5,7 +5,7 @@ import { preferredHolderUuid } from '#app/database/servers/preferred-formats.ts'
 import { providerStreams } from '#app/database/servers/provider-facts.ts'
 import { type CreationJob, creationRowView, type CreationView } from './creation-view.ts'
 import { DOWNLOAD_STATUS_WORDS, downloadFailureReason, downloadStatusLabel } from './download-status.ts'
-import { availableCopies } from './downloaded-formats.ts'
+import { availableCopies, isDeviceOnlyBook } from './downloaded-formats.ts'
 import {
   bitrateOf,
   fileTypeOf,
@@ -133,7 +133,7 @@ function describeCopy(copy: EntrySource, format: BookFormat): EntryFormatCopy {
     provider: copy.provider,
     sourceColor: copy.serverColor,
     onDevice,
-    onServer: !!copy.serverUuid,
+    onServer: !isDeviceOnlyBook(copy),
     detail: joinDetails(onDevice ? 'On this device' : null, detailsOf(copy, format, true)) || null,
   }
 }
@@ -190,7 +190,7 @@ function rowState(holder: EntrySource, format: BookFormat, generated: boolean): 
             progress: null,
             subtitle:
               failure ??
-              joinDetails(holder.serverUuid ? 'Not downloaded' : 'File not on this device', details),
+              joinDetails(isDeviceOnlyBook(holder) ? 'File not on this device' : 'Not downloaded', details),
           }
   }
 }
@@ -217,7 +217,7 @@ function heldRow(
     title: `${FORMAT_WORD[format]} · ${sourceName}`,
     fileType: fileTypeOf(holder, format),
     sourceLine: generated ? THIS_DEVICE : sourceLine(holder),
-    onServer: !!holder.serverUuid && !generated,
+    onServer: !isDeviceOnlyBook(holder) && !generated,
     copies: copies.map((copy) => describeCopy(copy, format)),
     creation: null,
   }
