@@ -1,10 +1,9 @@
-import { delay } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { yesNo } from '#app/core/reporting/report-helpers.ts'
 import { reportableError, type ReportableError } from '#app/core/reporting/reportable-error.ts'
+import { runningSyncEnded, syncsInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { httpStatusOf } from '#app/lib/failure-code.ts'
-import type { AppDispatch, RootState } from '#app/store/types.ts'
 
 export type SaveFailure = { source: string; status: number | null; cover: boolean }
 
@@ -62,27 +61,16 @@ export function metadataSaveError(
   })
 }
 
-const RECHECK_MS = 250
 /**
  * Reads a book again that was edited on its server. The edit is saved there even if this fails, and the next sync brings
  * it. A running sync may have asked for the book before, and would undo the edit here: after it, the book is read once
  * more.
  */
-export async function readSavedBook(
-  serverUuid: string,
-  read: () => Promise<unknown>,
-  dispatch: AppDispatch,
-): Promise<void> {
+export async function readSavedBook(serverUuid: string, read: () => Promise<unknown>): Promise<void> {
   const tryToRead = () =>
     read().catch((error: unknown) =>
       logger.warn('[metadata-edit] could not read the saved book', { error: syncErrorMessage(error) }),
     )
-  const isSyncing = () =>
-    dispatch((_, getState: () => RootState) => getState().library.serversSyncing.includes(serverUuid))
-  async function readAfterSync() {
-    while (isSyncing()) await delay(RECHECK_MS)
-    await tryToRead()
-  }
-  if (isSyncing()) void readAfterSync()
+  if (syncsInProgress.has(serverUuid)) void runningSyncEnded(serverUuid).then(tryToRead)
   await tryToRead()
 }

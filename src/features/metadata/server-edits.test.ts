@@ -11,7 +11,7 @@ import { BOOK_LINK_MATCHER_VERSION, recordLinkPass } from '#app/features/linking
 import { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { sourcesEndpoints } from '#app/features/sources/source-endpoints.ts'
-import { absSyncInProgress, plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
+import { syncsInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { upsertPlexResources } from '#app/services/plex/account/resources.ts'
 import { setActivePlexLibrary } from '#app/services/plex/library-choice.ts'
 import { loadProvider } from '#app/services/providers.ts'
@@ -106,7 +106,7 @@ const kinds = {
 type Kind = (typeof kinds)[keyof typeof kinds]
 
 async function sync({ uuid }: Kind) {
-  await vi.waitUntil(() => !absSyncInProgress.size && !plexSyncInProgress.size, 20_000)
+  await vi.waitUntil(() => !syncsInProgress.size, 20_000)
   await (await loadProvider((await getServer(uuid)).provider))!.sync(uuid, dispatch, { force: true })
 }
 async function addBook(kind: Kind, prepare?: (id: string) => unknown) {

@@ -16,7 +16,7 @@ import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { reportSourceFailure, showSyncFailure } from './source-failures.ts'
 import { syncSkipReason } from './sync-pacing.ts'
-import { runningSyncEnded } from './syncs-in-progress.ts'
+import { runningSyncEnded, syncsInProgress } from './syncs-in-progress.ts'
 
 export type SyncResult = { synced: number; changed: boolean }
 export type SyncPass = { force: boolean; phase: string; dispatch: AppDispatch }
@@ -29,11 +29,7 @@ const NOTHING_SYNCED: SyncResult = { synced: 0, changed: false }
  */
 export const syncQuery =
   (
-    {
-      provider,
-      source,
-      inProgress,
-    }: { provider: ServerProvider; source: 'abs' | 'plex'; inProgress: Set<string> },
+    { provider, source }: { provider: ServerProvider; source: 'abs' | 'plex' },
     failureLabel: string,
     sync: (server: Server, pass: SyncPass) => Promise<SyncResult>,
   ) =>
@@ -42,8 +38,8 @@ export const syncQuery =
     api: { dispatch: unknown },
   ) => {
     if (force) await runningSyncEnded(serverUuid)
-    else if (inProgress.has(serverUuid)) return { data: NOTHING_SYNCED }
-    inProgress.add(serverUuid)
+    else if (syncsInProgress.has(serverUuid)) return { data: NOTHING_SYNCED }
+    syncsInProgress.add(serverUuid)
     const dispatch = api.dispatch as AppDispatch
     dispatch(serverSyncStarted(serverUuid))
     const phase = `${source} ${serverUuid}`
@@ -62,7 +58,7 @@ export const syncQuery =
       await showSyncFailure(serverUuid, error, dispatch)
       return { error: { error: message, failureCode: failureCodeOf(error) } }
     } finally {
-      inProgress.delete(serverUuid)
+      syncsInProgress.delete(serverUuid)
       leavePhase(phase)
       dispatch(serverSyncFinished(serverUuid))
     }
@@ -73,7 +69,6 @@ export function startSyncListener(
   name: string,
   provider: ServerProvider,
   requested: typeof absSyncRequested,
-  inProgress: ReadonlySet<string>,
   sync: (serverUuid: string, dispatch: AppDispatch) => Promise<SyncResult>,
 ): void {
   const label = `[${name.toLowerCase()}SyncListener]`
@@ -100,7 +95,7 @@ export function startSyncListener(
       )
       if (servers.length) logger.info(`${label} Found ${servers.length} ${name} server(s), triggering sync`)
       for (const { uuid, lastSyncedAt } of servers) {
-        if (inProgress.has(uuid)) continue
+        if (syncsInProgress.has(uuid)) continue
         const skipped = syncSkipReason(request, {
           lastSyncedAt,
           succeededAt: successTimes.get(uuid),

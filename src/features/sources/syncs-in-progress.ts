@@ -1,9 +1,7 @@
 import { delay } from 'es-toolkit/promise'
 
 /** The servers whose library is being read now: a second sync of the same server would find nothing new. */
-export const absSyncInProgress = new Set<string>()
-export const plexSyncInProgress = new Set<string>()
-export const bookOrbitSyncInProgress = new Set<string>()
+export const syncsInProgress = new Set<string>()
 
 const RECHECK_MS = 250
 /**
@@ -11,6 +9,5 @@ const RECHECK_MS = 250
  * everything again: the running one may have missed it.
  */
 export async function runningSyncEnded(serverUuid: string): Promise<void> {
-  const inProgress = [absSyncInProgress, plexSyncInProgress, bookOrbitSyncInProgress]
-  while (inProgress.some((servers) => servers.has(serverUuid))) await delay(RECHECK_MS)
+  while (syncsInProgress.has(serverUuid)) await delay(RECHECK_MS)
 }

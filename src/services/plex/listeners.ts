@@ -4,7 +4,6 @@ import { audioPositionChanged, bookOpened, isPlayingChanged } from '#app/feature
 import { getCurrentTrackIndex } from '#app/features/playback/selectors.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { startSyncListener } from '#app/features/sources/source-sync.ts'
-import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import { migrationsComplete, playbackEnded, plexSyncRequested, sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -85,12 +84,8 @@ function startTimelineListener(): void {
 
 export function startPlexListeners(): void {
   startSessionListeners()
-  startSyncListener(
-    'Plex',
-    'plex_manual',
-    plexSyncRequested,
-    plexSyncInProgress,
-    async (serverUuid, dispatch) => (await import('./sync-endpoints.ts')).runPlexSync(serverUuid, dispatch),
+  startSyncListener('Plex', 'plex_manual', plexSyncRequested, async (serverUuid, dispatch) =>
+    (await import('./sync-endpoints.ts')).runPlexSync(serverUuid, dispatch),
   )
   startTimelineListener()
 }

@@ -21,7 +21,7 @@ import { sendUnsentPlaces, syncServerProgress } from '#app/features/positions/se
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
-import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
+import { syncsInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -264,11 +264,11 @@ test('each member of a Plex Home has their own places', async () => {
   )
 
   // Tom is chosen by mistake, and then Ida again, while the library is read
-  await expect.poll(() => plexSyncInProgress.size).toBe(0)
+  await expect.poll(() => syncsInProgress.size).toBe(0)
   const answer = Promise.withResolvers<void>()
   peer.fail('GET /library/sections', { until: answer.promise, times: 1 })
   const running = sync()
-  await expect.poll(() => plexSyncInProgress.has(serverUuid)).toBe(true)
+  await expect.poll(() => syncsInProgress.has(serverUuid)).toBe(true)
   const servers = store.getState().plexAuth.discoveredServers
   const choices = ['2', '1'].map((accountId) =>
     storeDiscoveredServers(servers, { username: null, accountId }, dispatch, { isChosen: true }),
@@ -593,7 +593,7 @@ test("the server's owner edits an album, and a refresh reads it again", async ()
   expect(await adapter.save(original, { ...original, title: 'Salt & Ember' }, dispatch)).toBe('saved')
   expect(await provider.refreshBook!(server, { bookUuid: book.uuid, serverBookUuid: 'tale' })).toBe(true)
   expect(await readBook()).toMatchObject({ title: 'Salt & Ember', audiobookCoverUrl: book.audiobookCoverUrl })
-  await expect.poll(() => plexSyncInProgress.size).toBe(0)
+  await expect.poll(() => syncsInProgress.size).toBe(0)
 })
 
 test.each([

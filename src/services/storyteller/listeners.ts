@@ -11,6 +11,7 @@ import {
   serverSyncStarted,
 } from '#app/features/library/slice.ts'
 import { syncFailureText } from '#app/features/sources/source-failures.ts'
+import { syncsInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -48,6 +49,7 @@ async function reconcile(
     logger.debug(`[listBooksListener] main-${serverUuid} took ${Date.now() - started}ms`)
     logger.debug('Done syncing book metadata from server')
     runningReconciles.delete(serverUuid)
+    syncsInProgress.delete(serverUuid)
     leavePhase(phase)
     dispatch(serverSyncFinished(serverUuid))
   }
@@ -59,7 +61,9 @@ export function startStorytellerListeners(): void {
   startAppListening({
     matcher: listBooks.matchPending,
     effect({ meta }, { dispatch }) {
-      dispatch(serverSyncStarted(meta.arg.originalArgs.serverUuid))
+      const { serverUuid } = meta.arg.originalArgs
+      syncsInProgress.add(serverUuid)
+      dispatch(serverSyncStarted(serverUuid))
     },
   })
   startAppListening({
@@ -68,7 +72,10 @@ export function startStorytellerListeners(): void {
       // The caller got the cached list, or joined a running request
       if (meta.condition) return
       const { serverUuid } = meta.arg.originalArgs
-      if (!runningReconciles.has(serverUuid)) dispatch(serverSyncFinished(serverUuid))
+      if (!runningReconciles.has(serverUuid)) {
+        syncsInProgress.delete(serverUuid)
+        dispatch(serverSyncFinished(serverUuid))
+      }
       // A refused sign-in is shown in the server's status
       if (!meta.aborted && payload?.status !== 401)
         dispatch(markServerSyncError({ serverUuid, message: syncFailureText(payload ?? error) }))

@@ -131,7 +131,7 @@ function storytellerAdapter(
     )
     // The query imports only its first answer into the library
     const adopt = async () => adoptServerBookQuietly(await dispatch(reread).unwrap(), serverUuid)
-    await readSavedBook(serverUuid, adopt, dispatch)
+    await readSavedBook(serverUuid, adopt)
   }
 
   return {

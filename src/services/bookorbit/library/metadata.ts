@@ -22,7 +22,6 @@ import { hasStatus } from '#app/services/bookorbit/errors.ts'
 import type { BookOrbitBook } from '#app/services/bookorbit/records.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
-import type { AppDispatch } from '#app/store/types.ts'
 import { bookOrbitEditAllowed, refreshBookOrbitBook } from './details.ts'
 import { discoverBookOrbitLibraries } from './discovery.ts'
 import { bookOrbitSeries, canEditLibrary, fileKind } from './mapping.ts'
@@ -138,8 +137,7 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
     )
     return { client, remote, patch }
   }
-  const refresh = (dispatch: AppDispatch) =>
-    readSavedBook(serverUuid, () => refreshBookOrbitBook(serverUuid, id), dispatch)
+  const refresh = () => readSavedBook(serverUuid, () => refreshBookOrbitBook(serverUuid, id))
 
   return {
     ...DEFAULT_LABELS,
@@ -155,15 +153,15 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
       const hasAudio = coverFormats.includes('audiobook')
       return { original: bookOrbitDraft(remote), fileIdentifiers: [], hasAudio, coverFormats }
     },
-    async save(original, draft, dispatch) {
+    async save(original, draft) {
       const metadata = bookOrbitMetadataPatch(original, draft)
       if (!Object.keys(metadata).length) return 'nothing'
       const { remote, patch } = await authorize()
       await patch({ metadata, lockedFields: bookOrbitLocksAfterEdit(remote.lockedFields, metadata) })
-      await refresh(dispatch)
+      await refresh()
       return 'saved'
     },
-    async saveCover(covers, dispatch) {
+    async saveCover(covers) {
       const { client, remote, patch } = await authorize()
       const picked = coversFor(covers, remoteCoverFormats(remote))
       const locks = picked.map(({ format }) => COVER_SLOTS[format].lock)
@@ -184,7 +182,7 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
         await patch({ lockedFields: difference(remote.lockedFields, COVER_LOCKS) })
         await upload().finally(() => patch({ lockedFields }))
       }
-      await refresh(dispatch)
+      await refresh()
     },
   }
 }

@@ -18,7 +18,7 @@ import {
 import { findUnlistedBooks, trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
 import { holdBackNamesakes } from '#app/features/sources/changed-catalog-ids.ts'
 import { showSyncFailure } from '#app/features/sources/source-failures.ts'
-import { bookOrbitSyncInProgress, runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
+import { runningSyncEnded, syncsInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { stopsOtherRequests } from '#app/lib/failure-code.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
@@ -162,9 +162,9 @@ const oncePerServer = createKeyedSingleFlight<BookOrbitSyncResult>()
 /** Syncs a server. A call during a sync joins it, unless everything must be read again. */
 export async function syncBookOrbit(serverUuid: string, force = false): Promise<BookOrbitSyncResult> {
   if (force) await runningSyncEnded(serverUuid)
-  bookOrbitSyncInProgress.add(serverUuid)
+  syncsInProgress.add(serverUuid)
   return oncePerServer(serverUuid, () =>
-    syncPass(serverUuid, force).finally(() => bookOrbitSyncInProgress.delete(serverUuid)),
+    syncPass(serverUuid, force).finally(() => syncsInProgress.delete(serverUuid)),
   )
 }
 
