@@ -6,6 +6,7 @@ import { getBook } from '#app/database/entries/entry-books.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getList, isBookInAutoGenerateList } from '#app/database/shelves/reading-lists.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { bookDeleted, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack } from '#app/features/playback/selectors.ts'
@@ -105,6 +106,13 @@ function startSpeakListeners(): void {
     predicate: (action, { speak }) =>
       bookLanguageChanged.match(action) && action.payload.bookUuid === speak.bookUuid,
     effect: async (_, store) => (await live()).beginSentenceAnew(store),
+  })
+  startAppListening({
+    matcher: bookRecordEndpoints.endpoints.getBook.matchFulfilled,
+    async effect({ payload: book, meta }, { getState }) {
+      if (book && meta.arg.originalArgs.uuid === getState().speak.bookUuid)
+        (await live()).describeSpokenBook(book)
+    },
   })
   startAppListening({
     actionCreator: speakStopRequested,

@@ -61,14 +61,16 @@ export function offerControls({ play, pause, seekBy, skip }: Commands): void {
 }
 
 /** Takes the media keys over from the player, which gets them back on `release`. */
-export function borrowControls(metadata: MediaMetadataInit, handlers: Handlers) {
+export function borrowControls(handlers: Handlers) {
   const controls = session()
   owners.borrower = handlers
   shown = null
   setHandlers()
   controls?.setPositionState()
-  if (controls) controls.metadata = new MediaMetadata(metadata)
   return {
+    describe(metadata: MediaMetadataInit): void {
+      if (controls) controls.metadata = new MediaMetadata(metadata)
+    },
     showPlaying(playing: boolean): void {
       if (controls) controls.playbackState = playing ? 'playing' : 'paused'
     },

@@ -13,21 +13,20 @@ const silentWav = () => wav(new Uint8Array(SILENCE_SECONDS * SAMPLE_RATE * 2), S
  * element plays, so this plays silence beside the voice.
  */
 export function takeMediaKeys(
-  { title, author }: NowPlayingCard,
+  card: NowPlayingCard,
   { setPlaying, skip }: { setPlaying: (playing: boolean) => void; skip: (sentences: number) => void },
 ) {
-  const borrowed = borrowControls(
-    { title, artist: author ?? '' },
-    {
-      play: () => setPlaying(true),
-      pause: () => setPlaying(false),
-      stop: () => setPlaying(false),
-      seekbackward: () => skip(-1),
-      previoustrack: () => skip(-1),
-      seekforward: () => skip(1),
-      nexttrack: () => skip(1),
-    },
-  )
+  const borrowed = borrowControls({
+    play: () => setPlaying(true),
+    pause: () => setPlaying(false),
+    stop: () => setPlaying(false),
+    seekbackward: () => skip(-1),
+    previoustrack: () => skip(-1),
+    seekforward: () => skip(1),
+    nexttrack: () => skip(1),
+  })
+  const describe = ({ title, author }: NowPlayingCard) => borrowed.describe({ title, artist: author ?? '' })
+  describe(card)
   const address = URL.createObjectURL(silentWav())
   const silence = Object.assign(new Audio(), { src: address, loop: true })
   function showPlaying(playing: boolean): void {
@@ -38,6 +37,7 @@ export function takeMediaKeys(
   }
   showPlaying(true)
   return {
+    describe,
     showPlaying,
     release(): void {
       silence.removeAttribute('src')

@@ -168,6 +168,8 @@ export const readiumSpeak = {
     if ('title' in request && state.text) state.controls ??= takeMediaKeys(request, mediaKeyCommands)
     return { engine, voiceName: name }
   },
+  /** For the system's controls, when the book was edited. */
+  describeBook: (card: NowPlayingCard): void => state.controls?.describe(card),
   /** Synthesis begins at once, so that each sentence is ready when the one before it ends. */
   async enqueue(utterances: SpeakUtterance[]): Promise<void> {
     const { engine, voiceId, language, hasCharacters, rate } = state

@@ -26,7 +26,7 @@ export type SpeakVoice = {
 }
 
 /** The data that the system's media controls show while a book is read aloud. */
-export type NowPlayingCard = { bookUuid: string; title: string; author: string | null }
+export type NowPlayingCard = { title: string; author: string | null }
 
 /** One download: a voice of a neural engine, all of its voices, or the language model that finds who speaks. */
 export type TtsModelPackage = {

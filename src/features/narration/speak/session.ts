@@ -19,7 +19,7 @@ export type SpeakCallbacks = {
   onEnded: () => void
   onFailed: (message: string) => void
 }
-export type SessionModule = Omit<SpeakModule, 'addListener' | 'isEngineAvailable'>
+export type SessionModule = Omit<SpeakModule, 'addListener' | 'isEngineAvailable' | 'describeBook'>
 
 const BLOCKS_PER_READ = 8
 const MAX_CONSECUTIVE_FAILURES = 3

@@ -54,6 +54,7 @@ import { emitNativeEvent, onNativeEvent } from '#app/platform/bridge/native-even
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { readiumSpeak } from '#app/platform/speech/speak.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { publications } from '#app/platform/storage/publications.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { store } from '#app/startup/store.ts'
 import {
@@ -647,7 +648,7 @@ test('opening the book that plays keeps it playing, and goes to a chapter that w
   expect(playback().isPlaying).toBe(true)
 })
 
-test('the media controls show what is edited while a book is loaded', async () => {
+function watchMediaControls() {
   const controls = {
     setActionHandler() {},
     setPositionState() {},
@@ -658,6 +659,37 @@ test('the media controls show what is edited while a book is loaded', async () =
     return data
   })
   onTestFinished(() => void vi.unstubAllGlobals())
+  return controls
+}
+
+test('the media controls show what is edited while a voice reads an ebook', async () => {
+  const controls = watchMediaControls()
+  vi.stubGlobal(
+    'Audio',
+    class {
+      async play() {}
+      load() {}
+      removeAttribute() {}
+    },
+  )
+  vi.spyOn(readiumSpeak, 'enqueue').mockResolvedValue()
+  onTestFinished(() => void vi.restoreAllMocks())
+  await addBooks({ aloud: { ebook: 'DOWNLOADED' } })
+  const folder = getLocalBookExtractedUrl('aloud', 'ebook')
+  unpackInto(pathOf(folder), novel(1, 1))
+  const manifest = await publications.openPublication('aloud', folder)
+  const shown = dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'aloud' }))
+  onTestFinished(() => shown.unsubscribe())
+  dispatch(speakRequested({ bookUuid: 'aloud', locator: { href: manifest.readingOrder[0]!.href, type: '' } }))
+  await expect.poll(() => controls.metadata?.title).toBe('aloud')
+  await writeBookMetadata(db, 'aloud', { columns: { title: 'Aloud!' }, authors: ['Ada Abbott'] })
+  await expect.poll(() => controls.metadata).toMatchObject({ title: 'Aloud!', artist: 'Ada Abbott' })
+  dispatch(speakStopRequested())
+  await expect.poll(() => store.getState().speak.status).toBe('idle')
+})
+
+test('the media controls show what is edited while a book is loaded', async () => {
+  const controls = watchMediaControls()
   await addAudiobook('typo')
   await open('typo')
   const shown = dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'typo' }))
