@@ -1,7 +1,7 @@
 import { isEqual } from 'es-toolkit/predicate'
-import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { writeTabValue } from '#app/platform/storage/tab-storage.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { libraryReadEndpoints } from './index-endpoints.ts'
 import { LIBRARY_VIEW_KEY, libraryView, setSourceFilter } from './slice.ts'
 
 export function startLibraryViewListeners(): void {
@@ -10,13 +10,12 @@ export function startLibraryViewListeners(): void {
       now.library !== before.library && !isEqual(libraryView(now.library), libraryView(before.library)),
     effect: (_action, api) => writeTabValue(LIBRARY_VIEW_KEY, libraryView(api.getState().library)),
   })
-  // A filter for a server that was removed, here or on another device, would show an empty library
+  // A filter for a server that was removed or switched off, here or on another device, would show an empty library
   startAppListening({
-    matcher: serversEndpoints.endpoints.listServers.matchFulfilled,
+    matcher: libraryReadEndpoints.endpoints.listLibraryServerUuids.matchFulfilled,
     effect({ payload }, api) {
       const { sourceFilter } = api.getState().library
-      if (sourceFilter && !payload.some(({ uuid }) => uuid === sourceFilter))
-        api.dispatch(setSourceFilter(null))
+      if (sourceFilter && !payload.includes(sourceFilter)) api.dispatch(setSourceFilter(null))
     },
   })
 }
