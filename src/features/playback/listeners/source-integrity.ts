@@ -30,7 +30,7 @@ async function measure(track: PlayerTrack, streamed: boolean) {
 
 /** Tells the listener where the audio will stop when a track's file is shorter than its container declares. */
 export function startSourceIntegrityListeners(): void {
-  /** The notice of each file measured in this run; null for a whole one. */
+  /** The notice of each file measured in this run; null for a whole one, which isn't measured again. */
   const results = new Map<string, string | null>()
 
   startAppListening({
@@ -43,7 +43,7 @@ export function startSourceIntegrityListeners(): void {
       const file = track && integrityCheckable(track.uri)
       if (!track || !file) return
 
-      const raise = (message: string | null | undefined) => {
+      const raise = (message: string | undefined) => {
         if (message && !listener.getState().playback.playbackIssue)
           listener.dispatch(
             playbackIssueRaised({
@@ -55,20 +55,21 @@ export function startSourceIntegrityListeners(): void {
           )
       }
       const key = `${track.bookUuid}:${trackKeyOf(track.uri)}`
-      if (results.has(key)) return raise(results.get(key))
+      if (results.get(key) === null) return
 
       const length = await listener.pause(measure(track, file.streamed).catch(() => null))
       if (!length) return
       const startInBook = sumBy(tracks.slice(0, indexOfTrack(tracks, track)), ({ duration }) => duration)
       const notice = incompleteAudioNotice(length, { startInBook, duration: track.duration })
+      const isKnown = results.get(key) === notice?.message
       results.set(key, notice?.message ?? null)
-      if (!notice) return
+      raise(notice?.message)
+      if (!notice || isKnown) return
 
       const source = file.streamed ? 'streamed' : 'downloaded'
       logger.warn(
         `[source-integrity] audio file ends early (${notice.percent}% of its declared length, ${source})`,
       )
-      raise(notice.message)
       reportWarning(
         reportableError(
           'SourceAudioIncomplete',
