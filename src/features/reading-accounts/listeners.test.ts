@@ -11,12 +11,12 @@ import { voduroSessionEnded } from '#app/store/actions.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { startHardcover } from '../../../test/servers/hardcover.ts'
 import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library.ts'
-import { matchQuietlyOnOpen } from './prompts.ts'
+import { finishSheets, matchQuietlyOnOpen, offerFinishAtEnd } from './prompts.ts'
 import { linkedHardcoverAccount, updateReadingAccountOptions } from './queries.ts'
 import { getTracking } from './tracking-preference.ts'
 
 // The router can't be loaded outside a page
-vi.mock('expo-router', () => ({ router: {} }))
+vi.mock('expo-router', () => ({ router: { push: vi.fn() } }))
 
 const ASIN = 'B00ABCDEFG'
 const GRAPHQL = 'POST /v1/graphql'
@@ -100,4 +100,14 @@ test('pausing audio and closing the reader queue the place of that book, and of 
     [heard]: { progression: 0.25, seconds: 9000, medium: 'audio' },
     [read]: { progression: 0.3, seconds: null, medium: 'text' },
   })
+})
+
+test('a finished audiobook and the ebook beside it are rated on one sheet', async () => {
+  await updateReadingAccountOptions(account.uuid, { askReviewOnFinish: true, askMatchOnStart: true })
+  const heard = await addBook({ asin: ASIN, audiobook: 'NONE' })
+  const shownBeside = await addBook({ ebook: 'NONE' })
+  await linkBooks(heard, shownBeside)
+  await matchQuietlyOnOpen(heard, store.dispatch)
+  for (const book of [heard, shownBeside]) await offerFinishAtEnd(book)
+  expect([...finishSheets]).toEqual([heard])
 })

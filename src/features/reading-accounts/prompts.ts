@@ -2,6 +2,7 @@ import { router } from 'expo-router'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getStatus } from '#app/database/shelves/statuses.ts'
 import { existingLink } from '#app/services/hardcover/matcher.ts'
 import { shouldAskToMatch } from '#app/services/hardcover/rules.ts'
@@ -21,7 +22,10 @@ async function openFinishSheetIfDue(bookUuid: string, { onlyIfCompleted = false 
   const book = await trackable(bookUuid)
   if (!book?.account.options.askReviewOnFinish || !isLinkedHardcover(book.account)) return
   if (onlyIfCompleted && (await getBook(bookUuid))?.status?.name !== 'Completed') return
-  if (!(await existingLink(book.keys)) || finishSheets.has(bookUuid)) return
+  if (!(await existingLink(book.keys))) return
+  // The audiobook and the ebook beside it end at the same time
+  const copies = await entryMemberUuidsOf(bookUuid)
+  if (copies.some((uuid) => finishSheets.has(uuid))) return
   finishSheets.add(bookUuid)
   deferUntilSettled(() => router.push({ pathname: '/finish-book/[uuid]', params: { uuid: bookUuid } }), {
     minDelayMs: 800,
