@@ -636,7 +636,9 @@ test('what waits for a match is sent for a linked copy when its own is deleted',
   await linkBooks(mine, theirs)
   const form = { sendProgress: false, text: 'Salty.', hasSpoilers: false, asReview: false }
   await saveFinish(store.dispatch, mine, form)
-  expect(await drainOutbox()).toMatchObject({ blocked: 1 })
+  await enqueueStatusPush(theirs)
+  expect(await drainOutbox()).toMatchObject({ blocked: 2 })
+  expect(await countPendingOutbox()).toMatchObject({ needsMatch: 1, needsMatchTitles: ['Salt'] })
   await deleteBook(mine)
   expect(await drainOutbox()).toMatchObject({ sent: 0 })
   expect(await countPendingOutbox()).toMatchObject({ needsMatch: 1 })

@@ -1,10 +1,10 @@
-import { uniq } from 'es-toolkit/array'
+import { uniqBy } from 'es-toolkit/array'
 import { sql } from 'kysely'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
-import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
+import { entryDisplayTitle, entryUuid } from '#app/database/links/entry-name.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { addText } from '#app/services/hardcover/rules.ts'
@@ -190,39 +190,36 @@ export async function releaseBackoff(bookKeys?: readonly string[]): Promise<void
     .execute()
 }
 
-/** The changes of a book that has left, which nobody can match, wait for its return without a word. */
-export async function countPendingOutbox() {
+/** Returns the books with changes that wait for a match, the most recently changed first. Linked copies are one book. */
+async function listBlockedBooks() {
   const rows = await selectRows()
     .leftJoin('book', 'book.uuid', 'providerOutbox.bookUuid')
     .select([
-      'providerOutbox.bookUuid',
-      'providerOutbox.blocked',
+      sql<string>`coalesce(${entryUuid()}, provider_outbox.book_uuid)`.as('uuid'),
       'book.uuid as present',
       entryDisplayTitle().as('title'),
     ])
-    .execute()
-  const blocked = rows.filter((row) => row.blocked !== null)
-  const present = blocked.filter(
-    (row) => row.present !== null && (row.blocked === NEEDS_MATCH || row.blocked === BOOK_GONE),
-  )
-  const titles = new Map(
-    present.map(({ bookUuid, title }) => [bookUuid, decodeHtmlEntities(title) || 'A book']),
-  )
-  return {
-    waiting: rows.length - blocked.length,
-    needsMatch: titles.size,
-    needsMatchTitles: [...titles.values()],
-  }
-}
-
-/** Returns the most recently changed first. */
-export async function listBlockedOutboxBookUuids(): Promise<string[]> {
-  const rows = await selectRows()
-    .select('bookUuid')
     .where('blocked', 'in', [NEEDS_MATCH, BOOK_GONE])
-    .orderBy('updatedAt', 'desc')
+    .orderBy('providerOutbox.updatedAt', 'desc')
     .execute()
-  return uniq(rows.map(({ bookUuid }) => bookUuid))
+  return uniqBy(rows, ({ uuid }) => uuid)
+}
+export const listBlockedOutboxBookUuids = async (): Promise<string[]> =>
+  (await listBlockedBooks()).map(({ uuid }) => uuid)
+
+/** The changes of a book that has left, which nobody can match, wait for its return without a word. */
+export async function countPendingOutbox() {
+  const [{ waiting }, blocked] = await Promise.all([
+    selectRows()
+      .select(({ fn }) => fn.countAll<number>().as('waiting'))
+      .where('blocked', 'is', null)
+      .executeTakeFirstOrThrow(),
+    listBlockedBooks(),
+  ])
+  const needsMatchTitles = blocked
+    .filter(({ present }) => present !== null)
+    .map(({ title }) => decodeHtmlEntities(title) || 'A book')
+  return { waiting, needsMatch: needsMatchTitles.length, needsMatchTitles }
 }
 
 export async function countOutboxForBook(bookKeys: readonly string[]) {
