@@ -392,7 +392,7 @@ test('a book that Hardcover knows only by its rating is being read there once it
 })
 
 test("Hardcover's place is offered, and taken only when the user agrees", async () => {
-  const book = await addBook({ asin: ASIN, audiobook: 'NONE', progress: 0.1 })
+  let book = await addBook({ asin: ASIN, audiobook: 'NONE', progress: 0.1 })
   await matchBook(book)
   let message: string | undefined
   async function ask(choice: string) {
@@ -417,6 +417,13 @@ test("Hardcover's place is offered, and taken only when the user agrees", async 
   await db.updateTable('audiobook').set({ manifest }).where('bookUuid', '=', book).execute()
   expect(await ask('Cancel')).toEqual(['Progress on Hardcover', 0.1])
   expect(await ask('Go There')).toEqual(['Progress on Hardcover', 0.75])
+
+  // The page can show a copy that is never opened
+  const heard = book
+  book = await addBook({ ebook: 'NONE' })
+  await linkBooks(book, heard)
+  state.reads[0]!.progress_pages = 100
+  expect(await ask('Go There')).toEqual(['Progress on Hardcover', 0.5])
 })
 
 test("Hardcover's place in an ebook is the page at that share of the text, however long its chapters are", async () => {
