@@ -21,7 +21,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { absSyncEndpoints } from '#app/services/audiobookshelf/sync-endpoints.ts'
-import { nextTrackPressed, playbackEnded, prevTrackPressed } from '#app/store/actions.ts'
+import { nextTrackPressed, playbackEnded, playerTrackChanged, prevTrackPressed } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { requestEpisodeDownloads, type StoreAccess } from './endpoints.ts'
@@ -194,7 +194,10 @@ export function startEpisodeProgressListeners(): void {
     },
   })
   startAppListening({
-    matcher: isAnyOf(nextTrackPressed, prevTrackPressed),
+    // In the player's list, an episode is a chapter that begins at its start
+    predicate: (action) =>
+      isAnyOf(nextTrackPressed, prevTrackPressed)(action) ||
+      (playerTrackChanged.match(action) && action.payload.position === 0 && !action.payload.follows),
     async effect(_action, store) {
       const [moved] = (await store.take(audioTrackChanged.match, STEP_MS)) ?? []
       if (mayBeEpisode(moved?.payload.track))

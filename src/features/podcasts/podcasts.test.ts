@@ -34,7 +34,7 @@ import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { runAbsSync } from '#app/services/audiobookshelf/sync-endpoints.ts'
 import { store } from '#app/startup/store.ts'
-import { migrationsComplete } from '#app/store/actions.ts'
+import { migrationsComplete, playerTrackChanged } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -42,7 +42,7 @@ import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { autoDownloadCount, planAutoDownloads } from './auto-download-rules.ts'
-import { wereDownloadsRefused } from './auto-download.ts'
+import { requestAutoDownloadPass, wereDownloadsRefused } from './auto-download.ts'
 import { podcastEndpoints, requestEpisodeDownloads } from './endpoints.ts'
 import { removeEpisodeFiles, removeHeardEpisodes } from './episode-files.ts'
 import { getPodcastEpisodes, listShownEpisodes, setEpisodeDownloadStatus } from './episode-queries.ts'
@@ -226,6 +226,33 @@ test('what the user has removed is not fetched again before they choose anew', a
   await expect.poll(() => downloads(show)).toEqual(['e5 DOWNLOADED auto', 'e4 DOWNLOADED auto'])
 })
 
+test('a stopped episode is not fetched again before the user chooses anew, but one that the app stops is', async () => {
+  await setPodcasts(true)
+  const show = await publish('stopped', 2)
+  const { setPodcastAutoDownload } = podcastEndpoints.endpoints
+  const received = () => peer.received('/api/items/stopped/file/:ino').length
+  const chooseOne = () => dispatch(setPodcastAutoDownload.initiate({ bookUuid: show, count: 1 }))
+  const stall = () => peer.fail('/api/items/:id/file/:ino', { times: 1, stallAfter: 100 })
+  stall()
+  await chooseOne()
+  await soon(received).toBe(1)
+  const { setServerEnabled } = serversEndpoints.endpoints
+  await dispatch(setServerEnabled.initiate({ uuid: serverUuid, enabled: false }))
+  await soon(() => downloads(show)).toEqual([])
+  stall()
+  await dispatch(setServerEnabled.initiate({ uuid: serverUuid, enabled: true }))
+  await publish('stopped', 1)
+  await soon(received).toBe(2)
+
+  const { cancelDownload } = bookDownloadEndpoints.endpoints
+  await dispatch(cancelDownload.initiate({ bookUuid: show, format: 'audiobook' }))
+  await publish('stopped', 0)
+  await requestAutoDownloadPass(store, 'all')
+  expect(await downloads(show)).toEqual([])
+  await chooseOne()
+  await soon(() => downloads(show)).toEqual(['e2 DOWNLOADED auto'])
+})
+
 test('an episode that the server lacks keeps no other one from coming', async () => {
   await setPodcasts(true)
   const show = await publish('gappy', 1, 2, 3)
@@ -380,6 +407,12 @@ test('playing an episode downloads it, records its progress and remembers the sl
   dispatch(audioPositionChanged({ position: 119 }))
   emitNativeEvent('trackChanged', { track: second!, position: 0 })
   await soon(() => seekTo.mock.calls).toEqual([[second!.relativeUri, 7]])
+  // Also when it is chosen in the player's list
+  seekTo.mockClear()
+  emitNativeEvent('trackChanged', { track: first!, position: 0 })
+  dispatch(playerTrackChanged({ relativeUri: second!.relativeUri, position: 0 }))
+  emitNativeEvent('trackChanged', { track: second!, position: 0 })
+  await soon(() => seekTo.mock.lastCall).toEqual([second!.relativeUri, 7])
 
   // Only the player wanted them, so the download limit takes those that were heard
   await removeHeardEpisodes([])
