@@ -13,7 +13,8 @@ export const bookProviderLinksEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getHardcoverMatchStatus: build.query<matching.HardcoverMatchStatus, OfBook>({
       queryFn: ({ bookUuid }) => run(({ getMatchStatus }) => getMatchStatus(bookUuid)),
-      providesTags: ['BookProviderLinks'],
+      // A linked copy can have a match, and a corrected book other numbers
+      providesTags: ['BookProviderLinks', 'ReadingAccounts', 'Book'],
     }),
     getHardcoverBookSummary: build.query<HardcoverBookSummary | null, { bookId: number | string }>({
       queryFn: ({ bookId }) => run(({ getBookSummary }) => getBookSummary(bookId)),

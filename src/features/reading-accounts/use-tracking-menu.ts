@@ -54,7 +54,9 @@ function useSettledOn(subject: string | null): boolean {
   return settled === subject
 }
 
-/** Watches the outbox, so that the card says "Up to date" as soon as the changes have been sent. */
+/** The tables that tell which changes of a book with its linked copies have been sent. */
+const SENDING_TABLES = new Set(['provider_outbox', 'book_provider_link', 'book_link'])
+/** Watches them, so that the card says "Up to date" as soon as the changes have been sent. */
 function useSentChanges(bookUuid: string | null) {
   const [changes, setChanges] = useState(NOTHING_SENT)
   useEffect(() => {
@@ -69,7 +71,7 @@ function useSentChanges(bookUuid: string | null) {
     }
     const recount = () => void count().catch(() => {})
     recount()
-    const stop = onTableWrite((table) => table === 'provider_outbox' && recount())
+    const stop = onTableWrite((table) => SENDING_TABLES.has(table) && recount())
     return () => {
       latest++
       stop()
