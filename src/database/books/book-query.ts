@@ -1,4 +1,6 @@
+import { memoize } from 'es-toolkit/function'
 import { type InferResult, sql } from 'kysely'
+import { asText } from '#app/database/as-text.ts'
 import { filledRating, filledText } from '#app/database/entries/copies.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
@@ -31,10 +33,46 @@ export type BookQueryOptions = {
   reader?: string
 }
 
+type ValueOptions = { light: boolean; donorFill: boolean; linking: boolean }
+/** What a book's query computes for each row, built once: their texts are long, and the rest of the query is short. */
+const bookValues = memoize(
+  ({ light, donorFill, linking }: ValueOptions) => {
+    const fill = donorFill && linking
+    const text = (column: 'subtitle' | 'publicationDate' | 'language') =>
+      asText(fill ? filledText(column) : sql.ref<string | null>(`book.${column}`)).as(column)
+    return [
+      text('subtitle'),
+      text('publicationDate'),
+      text('language'),
+      asText(fill ? filledRating() : sql.ref<number | null>('book.rating')).as('rating'),
+      asText(fill && !light ? filledText('description') : unlessLight<string>(light, 'book.description')).as(
+        'description',
+      ),
+      asText(credits('aut', fill)).as('authors'),
+      asText(credits('nrt', fill)).as('narrators'),
+      asText(otherCredits()).as('creators'),
+      asText(series(donorFill)).as('series'),
+      asText(tags(fill)).as('tags'),
+      asText(lists()).as('lists'),
+      asText(status()).as('status'),
+      asText(position()).as('position'),
+      asText(entryPositionQuery()).as('entryPosition'),
+      asText(ebook(light)).as('ebook'),
+      asText(audiobook(light)).as('audiobook'),
+      asText(readaloud(light)).as('readaloud'),
+      asText(podcast()).as('podcast'),
+      asText(sql<Bit>`${bookIsRoyalRoad()}`).as('isRoyalRoad'),
+      asText(sql<Bit>`${bookIsHiddenFreePatreon()}`).as('hiddenFreePatreon'),
+      asText(serialChapters()).as('serialChapters'),
+      asText(narrationJob()).as('narrationJob'),
+    ] as const
+  },
+  { getCacheKey: (options) => Object.values(options).join() },
+)
+
 /** A query for whole books, to which callers add conditions, an order or more columns. */
 export function bookQuery({ light = false, donorFill = false, reader = '' }: BookQueryOptions = {}) {
   if (/[^A-Za-z]/.test(reader)) throw new Error(`bad reader ${reader}`)
-  const fill = donorFill && linkingEnabled()
   const query = db
     .selectFrom('book')
     .leftJoin('server', 'server.uuid', 'book.serverUuid')
@@ -69,34 +107,7 @@ export function bookQuery({ light = false, donorFill = false, reader = '' }: Boo
       'book.asin',
       'book.uuid',
     ])
-    .select([
-      (fill ? filledText('subtitle') : sql.ref<string | null>('book.subtitle')).as('subtitle'),
-      (fill ? filledText('publicationDate') : sql.ref<string | null>('book.publicationDate')).as(
-        'publicationDate',
-      ),
-      (fill ? filledText('language') : sql.ref<string | null>('book.language')).as('language'),
-      (fill ? filledRating() : sql.ref<number | null>('book.rating')).as('rating'),
-      (fill && !light ? filledText('description') : unlessLight<string>(light, 'book.description')).as(
-        'description',
-      ),
-      credits('aut', fill).as('authors'),
-      credits('nrt', fill).as('narrators'),
-      otherCredits().as('creators'),
-      series(donorFill).as('series'),
-      tags(fill).as('tags'),
-      lists().as('lists'),
-      status().as('status'),
-      position().as('position'),
-      entryPositionQuery().as('entryPosition'),
-      ebook(light).as('ebook'),
-      audiobook(light).as('audiobook'),
-      readaloud(light).as('readaloud'),
-      podcast().as('podcast'),
-      sql<Bit>`${bookIsRoyalRoad()}`.as('isRoyalRoad'),
-      sql<Bit>`${bookIsHiddenFreePatreon()}`.as('hiddenFreePatreon'),
-      serialChapters().as('serialChapters'),
-      narrationJob().as('narrationJob'),
-    ])
+    .select(bookValues({ light, donorFill, linking: linkingEnabled() }))
   return reader ? query.modifyEnd(sql.raw(`/* reader:${reader} */`)) : query
 }
 

@@ -1,74 +1,82 @@
 import { sortBy } from 'es-toolkit/array'
+import { memoize } from 'es-toolkit/function'
 import { expressionBuilder, type SqlBool, sql } from 'kysely'
 import { jsonArrayFrom } from 'kysely/helpers/sqlite'
+import { asText } from '#app/database/as-text.ts'
 import { type BookRow, bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
 import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
 import { entryDisplayTitle, entryUuid } from '#app/database/links/entry-name.ts'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import type { Bit, Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { bookOrbitLibraryVisible } from './bookorbit-libraries.ts'
+import { nameOnlyChapter } from '#app/lib/publication/audiobook-profile.ts'
 import { entryPageCount, isUsable } from './copies.ts'
 
-/** The copies of the query's `book` that can be read or fetched, itself included. */
-export const entrySources = () =>
-  jsonArrayFrom(
-    expressionBuilder<Database>()
-      .selectFrom('book as copy')
-      .leftJoin('server', 'server.uuid', 'copy.serverUuid')
-      .leftJoin('ebook', 'ebook.bookUuid', 'copy.uuid')
-      .leftJoin('audiobook', 'audiobook.bookUuid', 'copy.uuid')
-      .leftJoin('readaloud', 'readaloud.bookUuid', 'copy.uuid')
-      .leftJoin('bookLink', 'bookLink.bookUuid', 'copy.uuid')
-      .select([
-        'copy.uuid as bookUuid',
-        'copy.createdAt',
-        'bookLink.preferredFormats',
-        'server.preferredFormats as serverPreferredFormats',
-        'copy.serverUuid',
-        sql<Bit>`${bookIsRoyalRoad('copy')}`.as('isRoyalRoad'),
-        'server.name as serverName',
-        'server.provider',
-        'server.color as serverColor',
-        'ebook.downloadStatus as ebookDownloadStatus',
-        'audiobook.downloadStatus as audiobookDownloadStatus',
-        'readaloud.downloadStatus as readaloudDownloadStatus',
-        'ebook.downloadProgress as ebookDownloadProgress',
-        'audiobook.downloadProgress as audiobookDownloadProgress',
-        'readaloud.downloadProgress as readaloudDownloadProgress',
-        'ebook.downloadLastError as ebookLastError',
-        'audiobook.downloadLastError as audiobookLastError',
-        'readaloud.downloadLastError as readaloudLastError',
-        'ebook.fileSizeBytes as ebookSizeBytes',
-        'audiobook.fileSizeBytes as audiobookSizeBytes',
-        'audiobook.durationSeconds as audiobookDurationSeconds',
-        'readaloud.status as readaloudStatus',
-        'readaloud.generated as readaloudGenerated',
-        'readaloud.serverStatus as readaloudServerStatus',
-        // Only manifests of recordings are searched: those of servers are long
-        sql<Bit | null>`case readaloud.generated when 'true'
+const sourcesOf = memoize((_linking: boolean) =>
+  asText(
+    jsonArrayFrom(
+      expressionBuilder<Database>()
+        .selectFrom('book as copy')
+        .leftJoin('server', 'server.uuid', 'copy.serverUuid')
+        .leftJoin('ebook', 'ebook.bookUuid', 'copy.uuid')
+        .leftJoin('audiobook', 'audiobook.bookUuid', 'copy.uuid')
+        .leftJoin('readaloud', 'readaloud.bookUuid', 'copy.uuid')
+        .leftJoin('bookLink', 'bookLink.bookUuid', 'copy.uuid')
+        .select([
+          'copy.uuid as bookUuid',
+          'copy.createdAt',
+          'bookLink.preferredFormats',
+          'server.preferredFormats as serverPreferredFormats',
+          'copy.serverUuid',
+          sql<Bit>`${bookIsRoyalRoad('copy')}`.as('isRoyalRoad'),
+          'server.name as serverName',
+          'server.provider',
+          'server.color as serverColor',
+          'ebook.downloadStatus as ebookDownloadStatus',
+          'audiobook.downloadStatus as audiobookDownloadStatus',
+          'readaloud.downloadStatus as readaloudDownloadStatus',
+          'ebook.downloadProgress as ebookDownloadProgress',
+          'audiobook.downloadProgress as audiobookDownloadProgress',
+          'readaloud.downloadProgress as readaloudDownloadProgress',
+          'ebook.downloadLastError as ebookLastError',
+          'audiobook.downloadLastError as audiobookLastError',
+          'readaloud.downloadLastError as readaloudLastError',
+          'ebook.fileSizeBytes as ebookSizeBytes',
+          'audiobook.fileSizeBytes as audiobookSizeBytes',
+          'audiobook.durationSeconds as audiobookDurationSeconds',
+          'readaloud.status as readaloudStatus',
+          'readaloud.generated as readaloudGenerated',
+          'readaloud.serverStatus as readaloudServerStatus',
+          // Only manifests of recordings are searched: those of servers are long
+          sql<Bit | null>`case readaloud.generated when 'true'
           then json_type(readaloud.audio_manifest, '$.metadata.unfinished') is not null end`.as(
-          'readaloudUnfinished',
-        ),
-        'ebook.sourceFilename as ebookSourceFilename',
-        'audiobook.sourceFilename as audiobookSourceFilename',
-        'readaloud.sourceFilename as readaloudSourceFilename',
-        'readaloud.fileSizeBytes as readaloudSizeBytes',
-        'readaloud.durationSeconds as readaloudDurationSeconds',
-        'copy.serverBookUuid',
-        'copy.opdsEntryId',
-        'copy.serverUpdatedAt',
-        'copy.ebookCoverUrl',
-        'copy.audiobookCoverUrl',
-        'copy.ebookCoverLocalPath',
-        'copy.audiobookCoverLocalPath',
-        'server.baseUrl as serverBaseUrl',
-        'server.provider as serverProvider',
-      ])
-      .where('copy.uuid', 'in', entryMemberUuids())
-      .where(isUsable('copy'))
-      .where(bookOrbitLibraryVisible('copy')),
-  )
+            'readaloudUnfinished',
+          ),
+          'ebook.sourceFilename as ebookSourceFilename',
+          'audiobook.sourceFilename as audiobookSourceFilename',
+          'readaloud.sourceFilename as readaloudSourceFilename',
+          'readaloud.fileSizeBytes as readaloudSizeBytes',
+          'readaloud.durationSeconds as readaloudDurationSeconds',
+          'copy.serverBookUuid',
+          'copy.opdsEntryId',
+          'copy.serverUpdatedAt',
+          'copy.ebookCoverUrl',
+          'copy.audiobookCoverUrl',
+          'copy.ebookCoverLocalPath',
+          'copy.audiobookCoverLocalPath',
+          'server.baseUrl as serverBaseUrl',
+          'server.provider as serverProvider',
+        ])
+        .where('copy.uuid', 'in', entryMemberUuids())
+        .where(isUsable('copy'))
+        .where(bookOrbitLibraryVisible('copy')),
+    ),
+  ),
+)
+/** The copies of the query's `book` that can be read or fetched, itself included. */
+export const entrySources = () => sourcesOf(linkingEnabled())
 
 /** One copy of a book, with its source and the state of its formats. */
 export type EntrySource = ReturnType<typeof entrySources>['expressionType'] extends
@@ -107,5 +115,8 @@ export async function getEntryBook(uuid: string): Promise<ShownBook | null> {
   const { entryTitle: title, ...book } = row
   // What this copy lacks is taken from the one that the library shows, if that has it
   const sources = sortBy(book.sources, [({ bookUuid }) => bookUuid !== book.entryUuid])
-  return withDecodedTitle({ ...book, title, sources })
+  const shown = withDecodedTitle({ ...book, title, sources })
+  const manifest = shown.audiobook?.manifest
+  if (shown.audiobook && manifest) shown.audiobook.manifest = nameOnlyChapter(manifest, shown.title)
+  return shown
 }
