@@ -2,12 +2,16 @@ import { maxBy, minBy } from 'es-toolkit/array'
 import { PLACEHOLDER_MAX_PROGRESSION } from '#app/database/positions/entry-positions.ts'
 import type { PositionRow } from '#app/database/positions/positions.ts'
 import { COMPLETION_THRESHOLD, parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 
 /* What a stored place means, and which one of an entry's copies was read last. */
 
 const SAME_SPOT = 0.002
-const END_FRACTION = 0.9995
+/** The last page of a text begins before its end: in a long serial, by less than a thousandth. */
+const END_OF_TEXT = 0.99999
+/** The last seconds of a recording are its end. */
+const END_OF_AUDIO = 0.9995
 
 /** False for an unknown place. */
 export const isSameSpot = (a: number | null | undefined, b: number): boolean =>
@@ -15,7 +19,7 @@ export const isSameSpot = (a: number | null | undefined, b: number): boolean =>
 
 /** Whether a book was finished, so that it begins again. */
 export const isAtEnd = (place: Locator | null | undefined): boolean =>
-  (place?.locations?.totalProgression ?? 0) >= END_FRACTION
+  (place?.locations?.totalProgression ?? 0) >= (isAudioLocator(place) ? END_OF_AUDIO : END_OF_TEXT)
 
 /** The time of a place from elsewhere, but never in the future: it would be newer than what is read next. */
 export const timeHere = (at: number): number => Math.min(at, Date.now())

@@ -52,7 +52,7 @@ describe('places that come back to the view', () => {
   })
   test('the end of the book moves nobody who turned back from it, but opens when it is chosen', () => {
     const tracker = afterTwoPages()
-    const end = { ...at(0.9), locations: { progression: 0.9, totalProgression: 0.9999 } }
+    const end = { ...at(0.9), locations: { progression: 0.9, totalProgression: 1 } }
     expect(tracker.resolve(end, 3000).locatorIsEcho).toBe(true)
     tracker.noteJump(end)
     expect(tracker.resolve(end, 3000).locatorIsEcho).toBe(false)
