@@ -13,6 +13,7 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { StatusLine } from '#app/ui/lists/status-line.tsx'
 import { Text } from '#app/ui/text.tsx'
+import { useNow } from '#app/ui/today.ts'
 import { cn } from '#app/ui/variants.ts'
 import { lastSyncedLabel, syncStatusRows } from './sync-status.ts'
 
@@ -36,6 +37,7 @@ function useSyncStatusRows() {
 
 export function SyncStatusSection() {
   const rows = useSyncStatusRows()
+  const now = useNow()
   if (!rows.length) return null
   return (
     <ListSection header="Sync Status">
@@ -51,7 +53,7 @@ export function SyncStatusSection() {
                 : 'text-muted-foreground',
             )}
           >
-            {lastSyncedLabel(row)}
+            {lastSyncedLabel(row, now)}
           </Text>
         </StatusLine>
       ))}

@@ -72,7 +72,7 @@ function timeAgo(time: number, now: number): string {
     : 'less than a minute ago'
 }
 
-export function lastSyncedLabel(row: SyncStatusRow, now = Date.now()): string {
+export function lastSyncedLabel(row: SyncStatusRow, now: number): string {
   if (row.syncing) return 'Syncing…'
   if (row.indexing) return row.indexedCount ? `Indexing… ${countOf(row.indexedCount, 'book')}` : 'Indexing…'
   if (row.syncError) return `Sync failed ${timeAgo(row.syncError.at, now)}`

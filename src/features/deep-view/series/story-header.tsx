@@ -13,6 +13,7 @@ import { countOf } from '#app/lib/format.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
+import { useToday } from '#app/ui/today.ts'
 import { audioFootnote, entityPresenceLine } from './entities.ts'
 import type { RecapName, RecapPayload } from './recap.ts'
 import type { SeriesLectern } from './story.ts'
@@ -79,7 +80,7 @@ function HistorySection({ story, booksByUuid }: Pick<Props, 'story' | 'booksByUu
   const { tabPush } = useTabRouter()
   const { accent, track, foreground } = useHomeMarkColors()
   const { summary, books } = story.history
-  const lastDay = relativeDay(summary.lastEndedAt)
+  const lastDay = relativeDay(summary.lastEndedAt, useToday())
   function ringFor(entryUuid: string) {
     const book = booksByUuid.get(entryUuid)
     const progress = book && getCoverProgress(book)

@@ -1,13 +1,15 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { SeriesRunEntry } from '#app/features/history/series-run.ts'
 import { Text } from '#app/ui/text.tsx'
+import { useToday } from '#app/ui/today.ts'
 import { ContinueCard } from './continue-card.tsx'
 import { entryOrdinal, relativeDay } from './series-texts.ts'
 
 /** Shows the book with which to continue a series. */
 export function SeriesLeftOffCard({ book, entry }: { book: EntryBook; entry: SeriesRunEntry }) {
   const reading = entry.state === 'reading'
-  const day = reading && relativeDay(entry.lastActivityAt)
+  const today = useToday()
+  const day = reading && relativeDay(entry.lastActivityAt, today)
   return (
     <ContinueCard
       testID="series-left-off-card"
