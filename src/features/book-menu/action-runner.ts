@@ -13,6 +13,7 @@ import {
   deletionConfirmation,
   removalLosesRecording,
   showDestructiveConfirmation,
+  withEpisodeWarning,
   withRecordingWarning,
 } from './confirmations.ts'
 import type { BookMenuAction } from './menu-model.ts'
@@ -52,6 +53,8 @@ export type BookActionRunnerInputs = {
   /** Stores both values or neither. */
   updateStatus: (statusUuid: string, place: Locator) => Promise<unknown>
   setEntryProgress: (locator: Locator) => Promise<unknown>
+  /** For a podcast: marks all its episodes. */
+  setEpisodesPlayed?: (played: boolean) => Promise<unknown>
   addBookToList: (membership: Membership) => unknown
   removeBookFromList: (membership: Membership) => unknown
   /** Handlers by action key, for the actions that the runner doesn't perform itself. */
@@ -74,7 +77,7 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): (actionK
     return inputs.downloadedFormats.includes(format) ? 'remove' : 'download'
   }
 
-  function runDownloadKey(actionKey: string) {
+  async function runDownloadKey(actionKey: string) {
     const [, format, holder = bookUuid, asked] = DOWNLOAD_KEY.exec(actionKey) ?? []
     if (!isBookFormat(format))
       return logger.warn(`${logPrefix} unknown download actionKey`, { actionKey, bookUuid })
@@ -94,11 +97,12 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): (actionK
         : `Remove the ${format} of "${book.title}" from this device? It stays on its server.`,
       removalLosesRecording(book, holder, format),
     )
+    const warned = book.podcast ? await withEpisodeWarning(question, [holder]) : question
     const texts = deletionConfirmation(book, holder, format) ?? {
       title: `Remove ${getFormatLabel(format)}`,
-      message: hasOther ? `${question} The other ${format} stays on this device.` : question,
+      message: hasOther ? `${warned} The other ${format} stays on this device.` : warned,
     }
-    void showDestructiveConfirmation('removeDownload', () => inputs.onDeleteDownload(holder, format), texts)
+    await showDestructiveConfirmation('removeDownload', () => inputs.onDeleteDownload(holder, format), texts)
   }
 
   async function toggleList(listUuid: string) {
@@ -120,6 +124,7 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): (actionK
     const status = inputs.statuses.find(({ name }) => name.toLowerCase() === statusName)
     const locator = getProgressionLocator(progression, inputs.locatorInputs)
     try {
+      if (book.podcast) await inputs.setEpisodesPlayed?.(progression === 1)
       if (status) await inputs.updateStatus(status.uuid, locator)
       else {
         logger.warn(`${logPrefix} no status found for progression update`, { bookUuid, progression })

@@ -215,3 +215,14 @@ test('finishing stores status and place in one go', async () => {
   )
   expect(calls).toEqual([])
 })
+
+test.each([
+  ['mark-finished', true],
+  ['reset-progress', false],
+])('%s also marks the episodes of a podcast', async (key, played) => {
+  const setEpisodesPlayed = vi.fn<NonNullable<BookActionRunnerInputs['setEpisodesPlayed']>>(async () => null)
+  const show = { ...(await addEntry({ audiobook: 'NONE' })), podcast: {} as EntryBook['podcast'] }
+  runnerOf(show, { setEpisodesPlayed }).runAction(key)
+  await answer('OK')
+  expect(setEpisodesPlayed).toHaveBeenCalledExactlyOnceWith(played)
+})

@@ -2,6 +2,8 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { canProvide, removalOf, type RemovableBook } from '#app/features/library/downloaded-formats.ts'
 import { pickHolder } from '#app/features/library/format-rows.ts'
+import { countLastCopies } from '#app/features/podcasts/queries.ts'
+import { countOf } from '#app/lib/format.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 
 type Confirmation = { title: string; message: string; confirmText: string; cancelText?: string }
@@ -46,6 +48,14 @@ const RECORDING_GOES = 'The audio that was generated from it on this device is d
 /** Adds what else goes: audio that was generated from an ebook can't be played without it. */
 export const withRecordingWarning = (message: string, losesRecording: boolean): string =>
   losesRecording ? `${message} ${RECORDING_GOES}` : message
+/** Adds how many episodes of these shows can't be downloaded again, as their server has deleted them. */
+export async function withEpisodeWarning(message: string, bookUuids: readonly string[]): Promise<string> {
+  const count = await countLastCopies(bookUuids)
+  const lost = countOf(count, 'downloaded episode')
+  return count
+    ? `${message} ${lost} can't be downloaded again: no server has ${count > 1 ? 'them' : 'it'} any more.`
+    : message
+}
 export const removalLosesRecording = (
   { sources }: Pick<EntryBook, 'sources'>,
   copyUuid: string,

@@ -9,6 +9,7 @@ import { removalOf } from '#app/features/library/downloaded-formats.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { listEndpoints, useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { claimNavigation } from '#app/features/navigation/navigation-guard.ts'
+import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
 import { type HardcoverCardInfo, useTrackingMenu } from '#app/features/reading-accounts/use-tracking-menu.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
@@ -174,6 +175,13 @@ export function useBookMenu(
       setEntryProgress: (locator) =>
         dispatch(
           setEntryPosition.initiate({ bookUuid: book.uuid, locator, timestamp: Date.now() }, untracked),
+        ).unwrap(),
+      setEpisodesPlayed: (played) =>
+        dispatch(
+          podcastEndpoints.endpoints.setPodcastEpisodesPlayed.initiate(
+            { bookUuid: book.uuid, played },
+            untracked,
+          ),
         ).unwrap(),
       addBookToList: (membership) => dispatch(addBookToList.initiate(membership, untracked)),
       removeBookFromList: (membership) => dispatch(removeBookFromList.initiate(membership, untracked)),

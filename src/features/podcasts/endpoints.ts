@@ -105,7 +105,11 @@ export const podcastEndpoints = localApi.injectEndpoints({
       queryFn: ({ serverUuid }) => attempt(() => countPodcastShows(serverUuid)),
       providesTags: ['Library'],
     }),
-    setPodcastEpisodesPlayed: build.mutation<null, OfEpisodes & { played: boolean }>({
+    /** Without `episodeIds`, marks the whole show. */
+    setPodcastEpisodesPlayed: build.mutation<
+      null,
+      Partial<OfEpisodes> & { bookUuid: string; played: boolean }
+    >({
       queryFn: ({ bookUuid, episodeIds, played }) =>
         attemptWrite(() => setEpisodePlayed(bookUuid, episodeIds, played, Date.now())),
     }),

@@ -108,6 +108,18 @@ export const canBeStreamed = sql<boolean>`(sort_index < ${sql.lit(DELETED_SORT_I
  */
 export const canBePlayed = sql<boolean>`(download_status = 'DOWNLOADED' or ${canBeStreamed})`
 
+/** Returns how many downloads of these shows no server can provide again. */
+export async function countLastCopies(bookUuids: readonly string[]): Promise<number> {
+  const { count } = await db
+    .selectFrom('podcastEpisode')
+    .select(sql<number>`count(*)`.as('count'))
+    .where('bookUuid', 'in', valueList(bookUuids))
+    .where('downloadStatus', '=', 'DOWNLOADED')
+    .where(sql<boolean>`not ${canBeStreamed}`)
+    .executeTakeFirstOrThrow()
+  return count
+}
+
 /** Updates the summary columns, so that shelves can show the podcast without reading its episodes. */
 export async function refreshPodcastSummary(bookUuid: string, now: number): Promise<void> {
   const show = await getPodcast(bookUuid)

@@ -4,6 +4,7 @@ import {
   alertRemoveDownloadFailed,
   confirmDestructive,
   deletionConfirmation,
+  withEpisodeWarning,
   withRecordingWarning,
 } from '#app/features/book-menu/confirmations.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
@@ -45,13 +46,16 @@ async function removeRows(dispatch: AppDispatch, rows: readonly DownloadListRow[
   return new Set(failed)
 }
 
-const confirmOne = (row: DownloadListRow) =>
+const confirmOne = async (row: DownloadListRow) =>
   confirmDestructive(
     deletionConfirmation(bookOfRow(row), row.bookUuid, row.format) ?? {
       title: 'Remove download',
-      message: withRecordingWarning(
-        `Remove the ${formatLabel(row).toLowerCase()} of "${row.title}" from this device?`,
-        !!row.losesRecording,
+      message: await withEpisodeWarning(
+        withRecordingWarning(
+          `Remove the ${formatLabel(row).toLowerCase()} of "${row.title}" from this device?`,
+          !!row.losesRecording,
+        ),
+        [row.bookUuid],
       ),
       confirmText: 'Remove',
     },
@@ -95,12 +99,12 @@ export function useDownloadActions(shown: readonly DownloadListRow[]) {
     onDone?: (failedKeys: Set<string>) => void,
   ): Promise<void> {
     if (busy || !rows.length) return
-    if (
-      !(await showConfirmation(title, downloadRemovalConfirmation(rows), `Remove ${rows.length}`, {
-        destructive: true,
-      }))
+    const shows = rows.filter(({ isPodcast, serverUuid }) => isPodcast && serverUuid)
+    const question = await withEpisodeWarning(
+      downloadRemovalConfirmation(rows),
+      shows.map(({ bookUuid }) => bookUuid),
     )
-      return
+    if (!(await showConfirmation(title, question, `Remove ${rows.length}`, { destructive: true }))) return
     // Downloads may have finished while the question was open
     const asked = new Map(rows.map(({ key, status }) => [key, status]))
     const fresh = latest.current.filter(({ key }) => asked.has(key))
