@@ -68,6 +68,8 @@ export function typefaceOf(wanted: string, customFonts: CustomFont[]): Promise<T
   loaded.set(key, loading)
   return loading
 }
+/** Call this when there is another font in a file, as after the user has deleted one and added another of its name. */
+export const forgetTypeface = (uri: string): void => void loaded.delete(uri)
 /** Makes the packaged typefaces known to the app's own page as well. The browser loads those that it needs. */
 export function addTypefacesToApp(): void {
   for (const name of packaged) {
