@@ -42,14 +42,17 @@ type Cancelling = {
   format: BookFormat
   /** Set when many are removed: the caller then runs `finishDownloadRemovals` after the last. */
   batch?: boolean
+  /**
+   * Set when the user hasn't asked for it: automatic downloads may fetch it again, and what was recognised in its audio,
+   * which can have taken hours, stays.
+   */
+  comesBack?: boolean
 }
 type Removal = Omit<Cancelling, 'format'> & {
   /** Removes all formats when absent. */
   format?: BookFormat
   /** Deletes the book itself, not only its files. */
   deleteRecord?: boolean
-  /** Set when only the limit removes it: what was recognised in its audio, which can have taken hours, stays. */
-  comesBack?: boolean
 }
 
 /** The download counts as removed even when some of its files can't be deleted. */
@@ -161,11 +164,12 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
     }),
 
     cancelDownload: build.mutation<null, Cancelling>({
-      queryFn: ({ bookUuid, format }) =>
+      queryFn: ({ bookUuid, format, comesBack }) =>
         attemptWrite(async () => {
           const { restoreEarlierFiles } = await import('./runners/archive.ts')
           await whileDownloadsStopped(bookUuid, [format], async () => {
-            if (format === 'audiobook' && (await getPodcast(bookUuid))) await cancelShowDownload(bookUuid)
+            if (format === 'audiobook' && (await getPodcast(bookUuid)))
+              await cancelShowDownload(bookUuid, { comesBack })
             else if (!(await restoreEarlierFiles({ bookUuid, format })))
               await removeWithFiles(
                 () => removeBookDownloads(bookUuid, format),

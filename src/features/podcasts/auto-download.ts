@@ -83,7 +83,7 @@ export async function stopShowDownloads(dispatch: AppDispatch, serverUuid: strin
   for (const bookUuid of await listShowsDownloadingFromServer(serverUuid)) {
     const { error } = await dispatch(
       bookDownloadEndpoints.endpoints.cancelDownload.initiate(
-        { bookUuid, format: 'audiobook' },
+        { bookUuid, format: 'audiobook', comesBack: true },
         { track: false },
       ),
     )

@@ -8,6 +8,7 @@ import { files, filesNow } from '#app/platform/storage/files.ts'
 import {
   countDownloadedEpisodes,
   getPodcastEpisodes,
+  keepEpisodesAway,
   listHeardStreams,
   listUnaskedEpisodes,
   type PodcastEpisodeRecord,
@@ -72,12 +73,20 @@ async function deleteFiles(bookUuid: string, episodes: readonly EpisodeFile[], f
   )
 }
 
-/** Cancels the show's pending episodes. Downloaded ones stay. */
-export async function cancelShowDownload(bookUuid: string): Promise<void> {
+/** Cancels the show's pending episodes. Downloaded ones stay. Without `comesBack`, they are kept away. */
+export async function cancelShowDownload(
+  bookUuid: string,
+  { comesBack }: { comesBack?: boolean },
+): Promise<void> {
   const wanted = (await getPodcastEpisodes(bookUuid)).filter(
     ({ downloadStatus }) => downloadStatus === 'WANTED',
   )
   await deleteFiles(bookUuid, wanted, '[podcasts] could not delete a partial episode')
+  if (!comesBack)
+    await keepEpisodesAway(
+      bookUuid,
+      wanted.map(({ episodeId }) => episodeId),
+    )
   await settleShowDownload(bookUuid)
 }
 

@@ -46,6 +46,6 @@ export async function cancelRequestedDownloads(
   const requested = await getRequestedFormats(job)
   const { cancelDownload } = bookDownloadEndpoints.endpoints
   for (const holder of missing.filter(({ format }) => requested.has(format)))
-    void dispatch(cancelDownload.initiate(holder, { track: false }))
+    void dispatch(cancelDownload.initiate({ ...holder, comesBack: true }, { track: false }))
   await forgetRequestedFormats(job)
 }

@@ -30,7 +30,7 @@ import { announce } from '#host/events.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, linkBooks } from '../../../test/small-library.ts'
 import { transcriptStopCopy } from './failures.ts'
-import { getAudiobookTranscript } from './queries.ts'
+import { getAudiobookTranscript, requestAudiobookTranscript } from './queries.ts'
 import {
   bookTranscriptRequested,
   savedTranscriptMoreWanted,
@@ -211,6 +211,35 @@ describe('the panel', () => {
     expect(await getAudiobookTranscript('saved')).toMatchObject({ status: 'COMPLETE' })
     await store.dispatch(deleteBook.initiate(download))
     await expect.poll(() => getAudiobookTranscript('saved')).toBeFalsy()
+  })
+
+  test('keeps what was recognised in a show when the download of a further episode is stopped', async () => {
+    await addBooks({ show: { audiobook: 'DOWNLOADED' } })
+    await db
+      .insertInto('podcast')
+      .values({ bookUuid: 'show', source: '', addedAt: 0, updatedAt: 0 })
+      .execute()
+    const episode = {
+      bookUuid: 'show',
+      episodeId: 'e',
+      title: 'E',
+      localFilename: 'e.mp3',
+      audioUrl: '',
+      addedAt: 0,
+    }
+    await db
+      .insertInto('podcastEpisode')
+      .values({ ...episode, downloadStatus: 'DOWNLOADED' })
+      .execute()
+    await requestAudiobookTranscript('show', { status: 'QUEUED', origin: 'user' })
+    const forgotten = vi.spyOn(speech, 'clearBookTranscript')
+    const { cancelDownload } = bookDownloadEndpoints.endpoints
+    const stop = () => store.dispatch(cancelDownload.initiate({ bookUuid: 'show', format: 'audiobook' }))
+    await stop()
+    await db.deleteFrom('podcastEpisode').execute()
+    await stop()
+    await expect.poll(() => getAudiobookTranscript('show')).toBeNull()
+    expect(forgotten).toHaveBeenCalledOnce()
   })
 })
 

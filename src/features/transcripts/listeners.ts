@@ -2,6 +2,7 @@ import { type Action, isAnyOf } from '@reduxjs/toolkit'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
@@ -123,7 +124,9 @@ export function startTranscriptListeners(): void {
     matcher: cancelDownload.matchFulfilled,
     async effect({ meta }, api) {
       const { bookUuid, format } = meta.arg.originalArgs
-      if (format === 'audiobook') await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
+      // Of a show, other episodes can be here, and of a book the edition that was to be replaced
+      if (format === 'audiobook' && (await getDownloadStatus({ bookUuid, format })) !== 'DOWNLOADED')
+        await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
     },
   })
 }
