@@ -27,6 +27,10 @@ type WidgetList = { uuid: string; name: string; count: number; books: LibraryEnt
 /** Codes for why a list didn't take a book. Single words aren't sent as crash reports. */
 const listFull = 'list-full'
 const listExcludesCompleted = 'list-excludes-completed'
+function refusalOf(error: unknown): Error | null {
+  if (error instanceof ListFullError) return new Error(listFull)
+  return error instanceof ListExcludesCompletedError ? new Error(listExcludesCompleted) : null
+}
 async function showRefusal(reason: string | undefined, listUuid: string): Promise<void> {
   if (reason === listFull)
     await showAlert(
@@ -65,17 +69,12 @@ export const listEndpoints = localApi.injectEndpoints({
       }),
 
       addBookToList: build.mutation<null, OnList>({
-        async queryFn({ bookUuid, listUuid }) {
-          try {
-            await addBookToList(bookUuid, listUuid)
-            return { data: null }
-          } catch (error) {
-            if (error instanceof ListFullError) return { error: { error: listFull } }
-            if (error instanceof ListExcludesCompletedError)
-              return { error: { error: listExcludesCompleted } }
-            return { error: { error: error instanceof Error ? error.message : String(error) } }
-          }
-        },
+        queryFn: ({ bookUuid, listUuid }) =>
+          attemptWrite(() =>
+            addBookToList(bookUuid, listUuid).catch((error: unknown) => {
+              throw refusalOf(error) ?? error
+            }),
+          ),
         async onQueryStarted({ listUuid }, { queryFulfilled }) {
           await queryFulfilled.catch(({ error }) =>
             showRefusal((error as EndpointError | undefined)?.error, listUuid),

@@ -51,10 +51,8 @@ export async function chooseShelf(
   ])
   if (answer === 'Just Sync') return enqueueRolePush(bookUuid, role)
   if (answer !== link) return undefined
-  try {
-    const listUuid = await ensureMappedList(account, role)
-    return await addTo(listUuid).unwrap()
-  } catch (error) {
-    return showAlert('Could not link the list', syncErrorMessage(error))
-  }
+  const listUuid = await ensureMappedList(account, role).catch(async (error: unknown) => {
+    await showAlert('Could not link the list', syncErrorMessage(error))
+  })
+  return listUuid && addTo(listUuid)
 }
