@@ -1,6 +1,7 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { clamp } from 'es-toolkit/math'
 import { Pressable, View } from 'react-native'
+import { isWifiRefusal } from '#app/core/network-policy.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { toExactPercent } from '#app/features/library/creation-view.ts'
@@ -66,7 +67,8 @@ export function ReadaloudSwapBanner({ book }: { book: EntryBook }) {
   }
   const swap = async (replacesRecording = false): Promise<void> => {
     const { error } = await requestSwap({ holderUuid, replacesRecording })
-    if (!error) return
+    // The download request shows its own alert without Wi-Fi
+    if (!error || isWifiRefusal(error)) return
     if ('error' in error && error.code === 'REPLACES_RECORDING') {
       if (await confirmReplacedRecording(error.error)) await swap(true)
       return
