@@ -56,6 +56,17 @@ test('reading counts from page to page, until nobody turns them', async () => {
   expect(await at(980, closed)).toHaveLength(2)
 })
 
+test('a page that the reader shows by itself doesn’t count, as while the book is read on another device', async () => {
+  const shows = { format: 'ebook', initial: true, turned: false } as const
+  expect(await at(0, bookLocatorChanged({ bookUuid: 'a', ...place, ...shows }))).toEqual(['a ebook 0-0: 0'])
+  await at(20, turn('a'))
+  for (const seconds of [150, 300]) {
+    await at(seconds, navItemPressed({ bookUuid: 'a', ...place, follows: true }))
+    await at(seconds + 1, bookLocatorChanged({ bookUuid: 'a', ...place, ...shows }))
+  }
+  expect(await at(400, turn('a'))).toEqual(['a ebook 0-20: 20', 'a readaloud 400-400: 0'])
+})
+
 test('reading counts also after the clock was set back', async () => {
   await at(3600, turn('a'))
   await at(3620, turn('a'))

@@ -1,4 +1,4 @@
-import { isAnyOf } from '@reduxjs/toolkit'
+import { type Action, isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { extendReadingSession, startReadingSession } from '#app/database/shelves/reading-sessions.ts'
 import {
@@ -31,6 +31,11 @@ const someoneReads = isAnyOf(
   voiceReads,
 )
 
+/** The reader goes where the book was read on another device, or reports the page that it was given. */
+const onlyShows = (action: Action): boolean =>
+  (navItemPressed.match(action) && action.payload.follows === true) ||
+  (bookLocatorChanged.match(action) && action.payload.initial === true && !action.payload.turned)
+
 export function startHistoryListeners(): void {
   startListeningTimeListener()
 
@@ -40,6 +45,8 @@ export function startHistoryListeners(): void {
       const { payload } = action
       const bookUuid = 'bookUuid' in payload ? payload.bookUuid : api.getState().speak.bookUuid
       if (getIsPlaying(api.getState()) || !bookUuid) return
+      // Only the first page that an opened book shows begins a session
+      if (onlyShows(action) && held?.bookUuid === bookUuid) return
       const now = Date.now()
       const format = 'format' in payload ? payload.format : 'ebook'
       if (!held || startsNewSession(held, bookUuid, now)) {
