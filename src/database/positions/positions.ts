@@ -280,6 +280,18 @@ export async function adoptLinkedPosition(
   return rows.length > 0
 }
 
+/** In a long book, that many pages are less than `PLACEHOLDER_MAX_PROGRESSION`. */
+const FIRST_PAGES = 5
+/**
+ * Whether the place is further on than where the book opens. The first track of a show is its newest episode, of which
+ * all that was heard counts.
+ */
+const isPastOpening = (
+  place: RawBuilder<unknown>,
+) => sql<SqlBool>`(${progressOf(place)} >= ${PLACEHOLDER_MAX_PROGRESSION}
+  or ${progressOf(place)} > 0 and (${place} ->> '$.locations.position' > ${FIRST_PAGES}
+    or position.book_uuid in (select book_uuid from podcast)))`
+
 /** Copies the live place into the settled pair. A placeholder, or a place without a fraction, never settles. */
 export async function markBookPositionSettled(bookUuid: string, settledAt: number): Promise<boolean> {
   const rows = await db
@@ -291,7 +303,7 @@ export async function markBookPositionSettled(bookUuid: string, settledAt: numbe
     })
     .where('bookUuid', '=', bookUuid)
     .where(
-      sql<SqlBool>`${progressOf(sql`locator`)} >= iif(${isReadAgain}, 0, ${PLACEHOLDER_MAX_PROGRESSION})`,
+      sql<SqlBool>`iif(${isReadAgain}, ${progressOf(sql`locator`)} >= 0, ${isPastOpening(sql`locator`)})`,
     )
     .returningAll()
     .execute()
