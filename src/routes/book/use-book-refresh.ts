@@ -8,14 +8,24 @@ import { networkRefusal } from '#app/features/downloads/download-request.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { getDownloadedFormats, hasDownloadStatus } from '#app/features/library/downloaded-formats.ts'
 import { bustBookCover } from '#app/features/library/slice.ts'
-import { useBookServerStatus } from '#app/features/sources/health/use-book-server-status.ts'
+import {
+  isRetractableCause,
+  useBookServerStatus,
+} from '#app/features/sources/health/use-book-server-status.ts'
 import { useRefreshBookMetadataMutation } from '#app/features/sources/source-endpoints.ts'
 import { adoptServerBook } from '#app/services/storyteller/adopt-books.ts'
 import { useLazyGetBookQuery } from '#app/services/storyteller/server-api.ts'
-import { useAppDispatch } from '#app/store/hooks.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import type { RootState } from '#app/store/types.ts'
 
 const statusOf = (error: unknown) =>
   typeof error === 'object' && error !== null && 'status' in error ? error.status : undefined
+
+/** The copy that couldn't be opened because of its server. Without a network, no server was asked. */
+const selectFailedCopy = ({ playback: { playbackIssue } }: RootState): string | null =>
+  playbackIssue && playbackIssue.cause !== 'offline' && isRetractableCause(playbackIssue.cause)
+    ? playbackIssue.bookUuid
+    : null
 
 /**
  * Reads a book from its server again when the page is pulled down or the server comes back, and checks whether the
@@ -84,12 +94,21 @@ export function useBookRefresh(book: EntryBook, serverName: string) {
     else void refreshMetadata({ bookUuid })
   }
 
+  const failedUuid = useAppSelector(selectFailedCopy)
   const { isUnreachable, recheck } = useBookServerStatus({
     bookUuid,
     serverUuid,
     serverName,
-    dependsOnServer: !hasDownloadStatus(book, 'DOWNLOADED'),
+    dependsOnServer: !hasDownloadStatus(book, 'DOWNLOADED') || failedUuid === bookUuid,
     onRecovered: refresh,
+  })
+  // The page also says that the server of a linked copy is down, until that answers
+  const linked = book.sources.find((copy) => copy.bookUuid === failedUuid && failedUuid !== bookUuid)
+  useBookServerStatus({
+    bookUuid: linked?.bookUuid ?? null,
+    serverUuid: linked?.serverUuid ?? null,
+    serverName: linked?.serverName ?? 'your server',
+    dependsOnServer: true,
   })
   return {
     onRefresh: serverUuid ? refresh : undefined,
