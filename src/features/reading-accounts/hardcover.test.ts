@@ -3,6 +3,7 @@ import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import { updateBook } from '#app/database/books/books.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { unlinkBook } from '#app/database/links/link-groups.ts'
@@ -393,7 +394,7 @@ test('a book that Hardcover knows only by its rating is being read there once it
 })
 
 test("Hardcover's place is offered, and taken only when the user agrees", async () => {
-  let book = await addBook({ asin: ASIN, audiobook: 'NONE', progress: 0.1 })
+  let book = await addBook({ asin: ASIN, audiobook: 'NONE', progress: 0.1, status: 'Completed' })
   await matchBook(book)
   let message: string | undefined
   async function ask(choice: string) {
@@ -418,6 +419,7 @@ test("Hardcover's place is offered, and taken only when the user agrees", async 
   await db.updateTable('audiobook').set({ manifest }).where('bookUuid', '=', book).execute()
   expect(await ask('Cancel')).toEqual(['Progress on Hardcover', 0.1])
   expect(await ask('Go There')).toEqual(['Progress on Hardcover', 0.75])
+  expect((await getBook(book))?.status?.name).toBe('Reading')
 
   // The page can show a copy that is never opened
   const heard = book
