@@ -204,15 +204,13 @@ async function noteReturned(
   serverUuid: string,
   successors: ReadonlyMap<string, ListedBook>,
 ): Promise<ChangedId[]> {
+  const former = await findFormerBooks(serverUuid)
+  if (!former.size) return []
   const handles = [nameOf, fileNameOf].map((handleOf) => (book: ListedBook) => [handleOf(book)])
   // Names first, because two editions can share a file's size, or a title and a format
   const candidates = [...handles, formatNamesOf].flatMap((handlesOf) => [
     ...keyByHandles([...successors.values()], handlesOf).values(),
   ])
-  const former = await findFormerBooks(
-    serverUuid,
-    candidates.map(({ handle }) => handle),
-  )
   const uuidById = new Map<string, string>()
   const found = new Set<string>()
   for (const { handle, book } of candidates) {
@@ -319,11 +317,12 @@ export async function followChangedIds(
   const isFound = (id: string) => moves.some(({ from }) => from === id)
   const isTaken = (id: string) => moves.some(({ to }) => to === id)
   for (const handlesOf of [(book: ListedBook) => [fileSizeOf(book)], formatNamesOf]) {
+    const missing = [...lost].flatMap(([id, book]) => (isFound(id) ? [] : { ...book, id }))
+    if (!missing.length) break
     const unknown = keyByHandles(
       list.filter(({ id }) => (!held.has(id) || lost.has(id)) && !isTaken(id)),
       handlesOf,
     )
-    const missing = [...lost].flatMap(([id, book]) => (isFound(id) ? [] : { ...book, id }))
     for (const [handle, { book }] of keyByHandles(missing, handlesOf)) {
       const successor = unknown.get(handle)?.book
       if (!successor || isFound(book.id) || isTaken(successor.id)) continue

@@ -106,7 +106,8 @@ function useHomeShelves() {
     home,
     ready,
     hasBooks,
-    shelves,
+    // A changed library can change every book here: they are rendered in short steps, also behind other screens
+    shelves: useDeferredValue(shelves),
     lastRead: reading[0],
     seriesCards: series.data?.cards ?? [],
   }
