@@ -19,7 +19,7 @@ import { importEbook } from '#app/features/import/import-ebook.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { ensurePublicationOpen } from '#app/features/playback/open/open-context.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
-import { playbackSlice, playerQueued } from '#app/features/playback/playback-slice.ts'
+import { bookOpened, playbackSlice, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { finishPlayedBook } from '#app/features/positions/usage-status.ts'
 import {
   type GeneratedReadaloud,
@@ -520,6 +520,13 @@ test('the book that the user chose last is recorded first, and only that one ope
   expect(await Promise.race([earlier, chosen])).toBe('chosen')
   await earlier
   expect(router.push.mock.calls).toMatchObject([[{ params: { uuid: 'chosen', autoPlay: 'true' } }]])
+
+  // Who opens another book meanwhile isn't taken away from it
+  await addEbook('waiting', ['<p>One.</p>'])
+  const waiting = record('waiting')
+  store.dispatch(bookOpened({ bookUuid: 'earlier', format: 'ebook', surface: 'read' }))
+  await waiting
+  expect(router.push).toHaveBeenCalledOnce()
 })
 
 test('at the end of an unfinished recording, the user learns how to get the rest', async () => {
