@@ -1,7 +1,11 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { hasMemberIn, isLinked } from '#app/database/links/entry-members.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
-import { STARTED_MIN_PROGRESSION, STARTED_MIN_SECONDS } from '#app/lib/publication/locator-fractions.ts'
+import {
+  STARTED_MIN_PAGES,
+  STARTED_MIN_PROGRESSION,
+  STARTED_MIN_SECONDS,
+} from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { seedSources } from './position-seeds.ts'
 
@@ -66,6 +70,7 @@ export const entryIsBegun = (): RawBuilder<SqlBool> => {
   const fragment = sql`${place} ->> '$.locations.fragments[0]'`
   const isBegun = sql<SqlBool>`iif(json_valid(${place}), ${progress} < 1
     and (${progress} > ${sql.lit(STARTED_MIN_PROGRESSION)}
+      or ${place} ->> '$.locations.position' > ${sql.lit(STARTED_MIN_PAGES)}
       or (${fragment} like 't=%' and cast(substr(${fragment}, 3) as real) >= ${sql.lit(STARTED_MIN_SECONDS)})), false)`
   // Most books have no place, and `lastPlace` takes long to say so
   return sql`(${entryHasPosition()} and ${ofLastPlace(isBegun, lastPlace)})`

@@ -10,7 +10,7 @@ import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
 import { setBookStatuses } from '#app/database/shelves/statuses.ts'
 import { valueList } from '#app/database/value-list.ts'
 import type { HeardPage } from '#app/lib/publication/heard-page.ts'
-import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
+import { copyLocatorAtFraction, STARTED_MIN_PAGES } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { PLACEHOLDER_MAX_PROGRESSION, progressOf } from './entry-positions.ts'
@@ -280,8 +280,6 @@ export async function adoptLinkedPosition(
   return rows.length > 0
 }
 
-/** In a long book, that many pages are less than `PLACEHOLDER_MAX_PROGRESSION`. */
-const FIRST_PAGES = 5
 /**
  * Whether the place is further on than where the book opens. The first track of a show is its newest episode, of which
  * all that was heard counts.
@@ -289,7 +287,7 @@ const FIRST_PAGES = 5
 const isPastOpening = (
   place: RawBuilder<unknown>,
 ) => sql<SqlBool>`(${progressOf(place)} >= ${PLACEHOLDER_MAX_PROGRESSION}
-  or ${progressOf(place)} > 0 and (${place} ->> '$.locations.position' > ${FIRST_PAGES}
+  or ${progressOf(place)} > 0 and (${place} ->> '$.locations.position' > ${STARTED_MIN_PAGES}
     or position.book_uuid in (select book_uuid from podcast)))`
 
 /** Copies the live place into the settled pair. A placeholder, or a place without a fraction, never settles. */

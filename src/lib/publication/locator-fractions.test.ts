@@ -14,6 +14,8 @@ test.each([
 test.each([
   [{ totalProgression: 0.01 }, false],
   [{ totalProgression: 0.0101 }, true],
+  [{ totalProgression: 0.002, position: 10 }, false],
+  [{ totalProgression: 0.003, position: 11 }, true],
   [{ fragments: ['t=59.9'] }, false],
   [{ totalProgression: 0.001, fragments: ['t=60'] }, true],
   [undefined, false],

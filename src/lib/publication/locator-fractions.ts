@@ -122,11 +122,15 @@ export function audioSeekOf({ href, locations }: Locator): {
 /** With less progress, the user has only looked inside. */
 export const STARTED_MIN_PROGRESSION = 0.01
 export const STARTED_MIN_SECONDS = 60
+/** These pages are two chapters of a serial, of which many are less than a hundredth. */
+export const STARTED_MIN_PAGES = 10
 /** Whether the reader has begun the book. */
 export function hasLocatorProgress(locator: Locator | null | undefined): boolean {
-  const { totalProgression = 0, fragments } = locator?.locations ?? {}
+  const { totalProgression = 0, position = 0, fragments } = locator?.locations ?? {}
   return (
-    totalProgression > STARTED_MIN_PROGRESSION || (parseFragmentsTime(fragments) ?? 0) >= STARTED_MIN_SECONDS
+    totalProgression > STARTED_MIN_PROGRESSION ||
+    position > STARTED_MIN_PAGES ||
+    (parseFragmentsTime(fragments) ?? 0) >= STARTED_MIN_SECONDS
   )
 }
 
