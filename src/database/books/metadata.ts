@@ -28,15 +28,6 @@ export function fieldsToUpdate(fields: BookMetadata): BookMetadataUpdate {
   return { columns: columns as TableRowChange<'book'>, authors, narrators, series, tags }
 }
 
-/** An audiobook without chapters has one that is called like the book. */
-async function renameOnlyChapter(handle: Kysely<Database>, bookUuid: string, title: string): Promise<void> {
-  for (const path of ['$.readingOrder[0].title', '$.toc[0].title'])
-    await sql`update audiobook set manifest = json_set(manifest, ${path}, ${title})
-      where book_uuid = ${bookUuid} and manifest ->> ${path} = (select title from book where uuid = ${bookUuid})
-        and json_array_length(manifest, '$.readingOrder') = 1
-        and ifnull(json_array_length(manifest, '$.toc'), 0) < 2`.execute(handle)
-}
-
 export async function writeBookMetadata(
   handle: Kysely<Database>,
   bookUuid: string,
@@ -44,7 +35,6 @@ export async function writeBookMetadata(
 ): Promise<void> {
   if (!(await parentExists(handle, { table: 'book', uuid: bookUuid })))
     return logSkippedWrite('writeBookMetadata', 'book')
-  if (columns.title) await renameOnlyChapter(handle, bookUuid, columns.title)
   // The time makes sure that there is something to set
   if (Object.keys(columns).length)
     await handle

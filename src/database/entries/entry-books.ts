@@ -10,8 +10,8 @@ import { entryDisplayTitle, entryUuid } from '#app/database/links/entry-name.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import type { Bit, Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { bookOrbitLibraryVisible } from './bookorbit-libraries.ts'
 import { nameOnlyChapter } from '#app/lib/publication/audiobook-profile.ts'
+import { bookOrbitLibraryVisible } from './bookorbit-libraries.ts'
 import { entryPageCount, isUsable } from './copies.ts'
 
 const sourcesOf = memoize((_linking: boolean) =>
@@ -116,7 +116,7 @@ export async function getEntryBook(uuid: string): Promise<ShownBook | null> {
   // What this copy lacks is taken from the one that the library shows, if that has it
   const sources = sortBy(book.sources, [({ bookUuid }) => bookUuid !== book.entryUuid])
   const shown = withDecodedTitle({ ...book, title, sources })
-  const manifest = shown.audiobook?.manifest
-  if (shown.audiobook && manifest) shown.audiobook.manifest = nameOnlyChapter(manifest, shown.title)
+  const { audiobook } = shown
+  if (audiobook?.manifest) audiobook.manifest = nameOnlyChapter(audiobook.manifest, shown.title)
   return shown
 }

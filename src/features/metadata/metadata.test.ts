@@ -380,6 +380,8 @@ describe('with servers', async () => {
     const manifest = buildManifest(['a.mp3'], [{ duration: 90 }], { title: 'Tipo' })
     await storeAudioManifest('typo', 'audiobook', manifest)
     await (await open('typo')).save({ title: 'Typo' })
+    // Its source still has the old title
+    await storeAudioManifest('typo', 'audiobook', manifest)
     const book = (await getEntryBook('typo'))!
     expect(buildBookChapters(book.audiobook!.manifest, null, []).listChapters).toMatchObject([
       { title: 'Typo' },

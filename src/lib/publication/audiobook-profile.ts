@@ -19,3 +19,12 @@ export const createAudiobookManifest = (
   readingOrder,
   ...(toc.length > 0 && { toc }),
 })
+
+/** An audiobook without chapters has one that is called like the book. Returns it with the title that the user sees. */
+export function nameOnlyChapter(manifest: AudiobookManifest, title: string): AudiobookManifest {
+  const { metadata, readingOrder, toc } = manifest
+  if (title === metadata?.title || readingOrder?.length !== 1 || (toc && toc.length > 1)) return manifest
+  const named = <Entry extends { title?: string }>(entry: Entry) =>
+    entry.title === metadata?.title ? { ...entry, title } : entry
+  return { ...manifest, readingOrder: readingOrder.map(named), toc: toc?.map(named) }
+}

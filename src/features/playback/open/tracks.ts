@@ -6,6 +6,7 @@ import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { downloadedEpisodeUri } from '#app/features/podcasts/episode-files.ts'
 import { getPodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
 import { episodeForHref } from '#app/features/podcasts/episode-rules.ts'
+import { nameOnlyChapter } from '#app/lib/publication/audiobook-profile.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { AudioContentsEntry, AudioTrack } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack, TrackChapter } from '#app/lib/publication/player-track.ts'
@@ -75,7 +76,8 @@ export async function generateTracks(
     getControlsDetails(book, format),
     trackAddresses(book, format, stream),
   ])
-  const manifest = stream?.manifest ?? storedAudioManifest(book, format)
+  const listed = stream?.manifest ?? storedAudioManifest(book, format)
+  const manifest = listed && nameOnlyChapter(listed, book.title)
   const items = manifest?.readingOrder?.filter(Boolean) ?? []
 
   for (const item of items)
