@@ -109,9 +109,8 @@ function startSpeakListeners(): void {
   })
   startAppListening({
     matcher: bookRecordEndpoints.endpoints.getBook.matchFulfilled,
-    async effect({ payload: book, meta }, { getState }) {
-      if (book && meta.arg.originalArgs.uuid === getState().speak.bookUuid)
-        (await live()).describeSpokenBook(book)
+    async effect({ payload: book }, store) {
+      if (book && book.uuid === store.getState().speak.bookUuid) (await live()).describeSpokenBook(book)
     },
   })
   startAppListening({
