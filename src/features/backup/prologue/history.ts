@@ -3,8 +3,8 @@ import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { entryPositionProgress } from '#app/database/positions/entry-positions.ts'
 import { upsertBookPosition } from '#app/database/positions/positions.ts'
-import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import {
   addBookToList,
   ensureTbrList,
@@ -14,6 +14,7 @@ import {
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { createBackup } from '#app/features/backup/create-backup.ts'
 import { backupServerState } from '#app/features/backup/server-state.ts'
+import { settlePlace } from '#app/features/positions/places.ts'
 import { database } from '#app/platform/storage/database.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
@@ -73,6 +74,8 @@ const readLibraryBooks = () =>
       // A server has a row for each of its libraries
       (is) => is.fn.coalesce('server.plexMachineIdentifier', 'server.uuid').as('plexServer'),
     ])
+    // The history is of audiobooks, and an ebook may have the same title and author
+    .orderBy((is) => is('audiobook.uuid', 'is', null))
     .execute()
 
 /**
@@ -149,17 +152,17 @@ export async function importHistory(
   for (const [at, { bookUuid, status, tbr, progress }] of matches.entries()) {
     const held = await db
       .selectFrom('book')
-      .leftJoin('position', 'position.bookUuid', 'book.uuid')
-      .select('position.locator')
-      .where('book.uuid', '=', bookUuid)
+      .select(entryPositionProgress().as('progress'))
+      .where('uuid', '=', bookUuid)
       .executeTakeFirst()
     // The history never takes back what was read in this app
     if (status && !(await isCompleted(bookUuid, statuses.Completed.uuid)))
       await upsertBookStatus(bookUuid, statuses[status].uuid)
     if (tbr && (await tryAddToList(bookUuid, tbrList))) tbrCount++
-    if (progress !== null && progress > (parseTotalProgression(held?.locator) ?? 0)) {
+    if (progress !== null && progress > (held?.progress ?? 0)) {
       const locator = { href: '', type: '', locations: { progression: progress, totalProgression: progress } }
       await upsertBookPosition(bookUuid, JSON.stringify(locator), Date.now())
+      await settlePlace({ bookUuid, reason: 'switch' })
     }
     onProgress(at + 1)
   }
