@@ -467,7 +467,8 @@ test.each([
   [{ isRoyalRoad: 1, chapters: 3 }, { chapters: 6 }, 0.5],
   [{ chapters: 3 }, { isRoyalRoad: 1, chapters: 6 }, 0.5],
   [{ isRoyalRoad: 1, chapters: 3 }, { chapters: 3 }, 1],
-  [{ chapters: 3 }, { chapters: 6 }, 1],
+  [{ chapters: 3 }, { chapters: 6 }, 0.5],
+  [{ chapters: 5 }, { chapters: 6 }, 1],
 ])('the end of %o in %o is at %d', async (from, to, share) => {
   const names = ['Salt', 'Ember', 'Fog', 'Tide', 'Moss', 'Dune']
   const copy = ({ chapters, ...more }: { isRoyalRoad?: number; chapters: number }) => {
@@ -481,17 +482,23 @@ test.each([
 })
 
 test.each([
-  [3, 6, 'Reading', 0.4],
-  [3, 3, 'Completed', 1],
+  [5, 'serial', 6, 'Reading', 0.4],
+  [3, 'serial', 3, 'Completed', 1],
+  [3, 'novel', 6, 'Reading', 0.4],
+  [5, 'novel', 6, 'Completed', 1],
 ])(
-  'after an edition with %d chapters of a serial with %d was heard, that is %s, at %d',
-  async (heard, written, status, share) => {
-    const [edition, serial] = [`edition ${written}`, `serial ${written}`]
-    const server = `campaigns ${written}`
+  'after a recording of %d chapters of a %s with %d was heard, that is %s, at %d',
+  async (heard, kind, written, status, share) => {
+    const [edition, serial, server] = ['edition', 'whole', 'campaigns'].map(
+      (name) => `${name} of ${kind} ${written} ${heard}`,
+    ) as [string, string, string]
     await addServer(server, 'patreon_manual')
     await addBooks({
       [edition]: { audiobook: 'DOWNLOADED' },
-      [serial]: { ebook: 'DOWNLOADED', on: server, patreonPostId: `campaign:${written}` },
+      [serial]: {
+        ebook: 'DOWNLOADED',
+        ...(kind === 'serial' && { on: server, patreonPostId: `campaign:${written}` }),
+      },
     })
     const names = ['Salt', 'Ember', 'Fog', 'Tide', 'Moss', 'Dune']
     for (const [table, bookUuid, count, ending] of [

@@ -23,7 +23,7 @@ import { playbackEnded, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { isAtEnd } from './place-rules.ts'
-import { projectSpotInto } from './project-spot.ts'
+import { projectPlace } from './project-spot.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 
 /* Moves a book between "Unread", "Reading" and "Completed" by its place. */
@@ -51,22 +51,16 @@ async function setStatus(
   )
 }
 
-/** Whether a linked serial goes on where this edition of it ends. Then neither is finished. */
-async function endsWithinSerial(bookUuid: string, end: Locator | null): Promise<boolean> {
-  if (!end) return false
+/** Whether a linked copy goes on where this one ends: a serial, or the whole of which it is the first part. */
+async function endsWithinCopy(bookUuid: string, end: Locator | null): Promise<boolean> {
   const [, ...copies] = await entryMemberUuidsOf(bookUuid)
+  const book = end && copies.length ? await getBookRow(bookUuid) : null
+  if (!book) return false
   for (const uuid of copies) {
-    const target = (await isSerial(uuid)) && (await getBookRow(uuid))
-    if (!target) continue
-    const spot = {
-      sourceBookUuid: bookUuid,
-      sourceLocator: end,
-      target,
-      kind: 'text',
-      format: 'ebook',
-    } as const
-    const there = await projectSpotInto(spot)
-    if (there && !isAtEnd(there)) return true
+    const target = await getBookRow(uuid)
+    const format = (target?.ebook ?? target?.readaloud) ? 'ebook' : 'audiobook'
+    const there = target && (await projectPlace({ book, locator: end! }, target, format))
+    if (there && !isAtEnd(there.locator) && (there.isFirstPart || (await isSerial(uuid)))) return true
   }
   return false
 }
@@ -96,7 +90,7 @@ export async function reconcileStatusWithUsage(
     if (
       book.podcast ||
       ((await isSerial(bookUuid)) && !serialMayComplete(locator?.href, fraction ?? 0, hrefs)) ||
-      (await endsWithinSerial(bookUuid, endOfBookLocator(locator)))
+      (await endsWithinCopy(bookUuid, endOfBookLocator(locator)))
     )
       wanted = 'Reading'
   }
@@ -119,7 +113,7 @@ export async function finishPlayedBook(
   const end = (await isSerial(uuid))
     ? null
     : endOfBookLocator((await readLivePlace(uuid)) ?? book.position?.locator)
-  if (await endsWithinSerial(uuid, end)) return
+  if (await endsWithinCopy(uuid, end)) return
   const completed = book.status?.name !== 'Completed'
   if (completed) {
     const { error } = await setStatus(dispatch, uuid, 'Completed', end)

@@ -134,18 +134,37 @@ function numberingIsTrackOrder(spans: Spans): boolean {
 /** If both sides have the same numbers, these mean the same chapters, also beside a foreword that only one has. */
 const numbersOf = (spans: Spans) => spans.flatMap(({ key }) => (key.startsWith('#') ? key : []))
 
-/** Whether the target is a part of the book, with at least three of its chapters, which ends before this one or begins after it. */
-export function isOutsidePart(fraction: number, source: Spans, target: Spans): boolean {
+/**
+ * The chapters that a part of a book has in common with the whole. Empty if it has others too, or less than three. The
+ * numbers of tracks don't tell, but those of two texts do.
+ */
+function chaptersOfPart(part: Spans, whole: Spans, areTexts: boolean): Spans {
+  const chapters = part.filter(({ content }) => content)
+  const shared = whole.filter(({ key }) => chapters.some((chapter) => chapter.key === key))
+  const isPart = chapters.length >= 3 && shared.length === chapters.length
+  return isPart && (areTexts || !numberingIsTrackOrder(part)) ? shared : []
+}
+
+/** Whether the target is a part of the book which ends before this chapter or begins after it. */
+export function isOutsidePart(fraction: number, source: Spans, target: Spans, areTexts: boolean): boolean {
   const from = spanAt(fraction, source)
-  const chapters = target.filter(({ content }) => content)
-  const shared = source.filter(({ key }) => chapters.some((chapter) => chapter.key === key))
+  const shared = chaptersOfPart(target, source, areTexts)
   return (
     !!from?.content &&
-    chapters.length >= 3 &&
-    shared.length === chapters.length &&
-    !numberingIsTrackOrder(target) &&
+    shared.length > 0 &&
     (shared.every(({ start }) => start < from.start) || shared.every(({ start }) => start > from.start))
   )
+}
+
+/**
+ * Returns where the source ends in the target if it is its first part: a sample, or one of several recordings. A whole book
+ * can lack chapters at the target's end as well, such as notes or the beginning of another book, but not so many.
+ */
+export function endOfFirstPart(source: Spans, target: Spans, areTexts: boolean): number | null {
+  const shared = chaptersOfPart(source, target, areTexts)
+  const last = shared.at(-1)
+  const later = target.filter(({ content, start }) => content && last && start > last.start)
+  return last && later.length > shared.length / 2 ? last.end : null
 }
 
 /** One file without chapters, often named like the book, as a title page is too. */

@@ -15,10 +15,15 @@ export type FoundPlace = { locator: Locator; confidence: 'exact' | 'approximate'
 /** While the voice is so close to the second, the page is still the right one. */
 const SAME_PAGE_SECONDS = 15
 const SAME_PAGE = 0.002
-/** A recording that is so far ahead of its text is one of the book's first part. */
+/** A recording that is so far ahead of its text is probably one of the book's first part. */
 const FIRST_PART_LEAD = 0.1
+/** Then it certainly is: not even the notes of a long study leave so much of the text. */
+const CERTAIN_LEAD = 0.35
 
 const shareOf = (place: Locator | null) => place?.locations?.totalProgression ?? 0
+const leadOf = ({ page, share }: HeardPage) => share - shareOf(page)
+/** Whether the text goes on after the recording's end. */
+export const isOfFirstPart = (heard: HeardPage): boolean => leadOf(heard) > CERTAIN_LEAD
 
 /** Carries a share over to the other scale. Its beginning and its end belong to those of the first one, too. */
 const carryShare = (at: number, from: number, to: number) =>
@@ -35,24 +40,28 @@ type Search = {
 
 /** Finds the page for a share of the recording. `pages` are those of the ebook, which may be another edition. */
 export function findHeardPage(
-  { page, share }: HeardPage,
+  heard: HeardPage,
   at: number,
   { recording, isMapped, pages }: Search & { pages: readonly Locator[] | null | undefined },
 ): FoundPlace | null {
+  const { page, share } = heard
   const isInEdition =
     !pages?.length || Math.abs(shareOf(pageForLocator(page, pages)) - shareOf(page)) < 1 / pages.length
   if (isInEdition && Math.abs(at - share) * getTotalDuration(recording) <= SAME_PAGE_SECONDS)
     return { locator: page, confidence: 'exact' }
-  return isMapped ? null : guess(pageAtShare(carryShare(at, share, shareOf(page)), pages))
+  const read = shareOf(page)
+  const reached = leadOf(heard) > FIRST_PART_LEAD ? (at * read) / share : carryShare(at, share, read)
+  return isMapped ? null : guess(pageAtShare(reached, pages))
 }
 
 /** Finds the second for a share of the text. A recording that ends before that goes on where it was last heard. */
 export function findSecondOf(
-  { page, share }: HeardPage,
+  heard: HeardPage,
   at: number,
   { recording, isMapped }: Search,
 ): FoundPlace | null {
-  const endsBefore = share - shareOf(page) > FIRST_PART_LEAD && at * share > shareOf(page)
+  const { page, share } = heard
+  const endsBefore = leadOf(heard) > FIRST_PART_LEAD && at * share > shareOf(page)
   const second = audioLocatorAtFraction(endsBefore ? share : carryShare(at, shareOf(page), share), recording)
   if (second && Math.abs(at - shareOf(page)) < SAME_PAGE) return { locator: second, confidence: 'exact' }
   return isMapped ? null : guess(second)

@@ -2,6 +2,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import {
   audioChapterSpans,
   type ChapterSpan,
+  endOfFirstPart,
   isOutsidePart,
   type MappedFraction,
   mapFractionAcrossFormats,
@@ -25,6 +26,8 @@ export type ProjectedPlace = {
   mapped: MappedFraction | null
   /** The target is only a part of the book, which lacks this place. */
   isMissing: boolean
+  /** The source is only the first part of the target, which goes on after its end. */
+  isFirstPart: boolean
   sourceSpans: ChapterSpan[]
   targetSpans: ChapterSpan[]
 }
@@ -79,14 +82,19 @@ export function projectFraction({
     sourceKind === 'text' && sourceLocator ? textSpanFraction(sourceLocator, manifest?.readingOrder) : null
   const at = onTextScale ?? fraction
   // The numbers of tracks may have no meaning, but those of two ebooks' chapters match
-  const sameChapter =
-    sourceKind === 'text' && kind === 'text' ? mapFractionByChapters(at, sourceSpans, targetSpans) : null
+  const areTexts = sourceKind === 'text' && kind === 'text'
+  const partEnd = endOfFirstPart(sourceSpans, targetSpans, areTexts)
+  const spans = targetSpans.filter(({ start }) => partEnd === null || start < partEnd)
+  const sameChapter = areTexts ? mapFractionByChapters(at, sourceSpans, spans) : null
   const mapped: MappedFraction | null =
     sameChapter === null
-      ? mapFractionAcrossFormats(at, sourceSpans, targetSpans)
+      ? mapFractionAcrossFormats(at, sourceSpans, spans)
       : { fraction: sameChapter, confidence: 'exact', via: 'key' }
   const targetFraction = mapped?.fraction ?? fraction
   const locator = locatorAtFraction(target, format, targetFraction)
-  const isMissing = !mapped && isOutsidePart(at, sourceSpans, targetSpans)
-  return locator && { locator, fraction: targetFraction, mapped, isMissing, sourceSpans, targetSpans }
+  const isMissing = !mapped && isOutsidePart(at, sourceSpans, targetSpans, areTexts)
+  const isFirstPart = partEnd !== null
+  return (
+    locator && { locator, fraction: targetFraction, mapped, isMissing, isFirstPart, sourceSpans, targetSpans }
+  )
 }

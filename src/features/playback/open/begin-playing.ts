@@ -2,7 +2,7 @@ import { noop } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
 import { isPausedSince, nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { getBookPosition } from '#app/database/positions/positions.ts'
+import { getBookPosition, type PositionRow } from '#app/database/positions/positions.ts'
 import { lacksNarration } from '#app/features/narration/queries.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { getBookDuration, getCurrentTrack, getTracks } from '#app/features/playback/selectors.ts'
@@ -53,6 +53,10 @@ type Session = {
   from: number | null
 }
 
+/** Whether only the first part of the book was heard to its end, in another copy, and this one was put there. */
+const goesOnAfter = (last: LastPlace | null, row: PositionRow | undefined) =>
+  last && row && last.bookUuid !== row.bookUuid && row.timestamp >= last.at && !isAtEnd(row.locator)
+
 /** Reads once what decides where the book begins. `heardAt` is 0 when only the app has put the player at its place. */
 async function gatherStartFacts(
   { getState }: Store,
@@ -63,13 +67,15 @@ async function gatherStartFacts(
   const length = getBookDuration(getState())
   const isOver = from !== null && length > 0 && length - from < END_SECONDS
   const unfinished = format === 'readaloud' && book.readaloud?.audioManifest?.metadata?.unfinished
-  const row = unfinished ? await getBookPosition(book.uuid) : null
-  const isUnrecorded = Boolean(row && lacksNarration(book.readaloud?.audioManifest, row.locator.href))
+  const row = await getBookPosition(book.uuid)
+  const isUnrecorded = Boolean(
+    unfinished && row && lacksNarration(book.readaloud?.audioManifest, row.locator.href),
+  )
   // Also a first page that isn't recorded says so
   const at = last?.at ?? (isUnrecorded ? row?.timestamp : undefined)
   const isEnd = book.podcast
     ? isShowOver(last?.locator, book.audiobook?.manifest?.readingOrder)
-    : isAtEnd(last?.locator)
+    : isAtEnd(last?.locator) && !goesOnAfter(last, row)
   return {
     isPodcast: Boolean(book.podcast),
     last: at === undefined ? null : { at, isEnd, isUnrecorded },
