@@ -152,6 +152,40 @@ test('a short book in fewer parts than chapters keeps the same place both ways',
   expect([heard.fraction, read?.locator.href]).toEqual([0.5, '2.xhtml'])
 })
 
+test('a book with a recording and a voice of the device keeps its chapter both ways', () => {
+  const titles = ['Rain', 'Snow', 'Wind']
+  const text = ebook(titles)
+  const spoken = audiobook(titles.map((title) => [title, 500])).audiobook.manifest
+  const [epubManifest, audioManifest] = [text.ebook.manifest, { ...spoken, readingOrder: [], toc: [] }]
+  for (const list of ['readingOrder', 'toc'] as const)
+    Object.assign(audioManifest, {
+      [list]: spoken[list].map((track) => ({ ...track, href: `voice/${track.href}` })),
+    })
+  const recording = audiobook([
+    ['An Interview', 3000],
+    ...titles.map((title): [string, number] => [title, 1000]),
+  ])
+  const book = { ...text, ...recording, readaloud: { epubManifest, audioManifest } }
+  const page = inFile('1.xhtml', 0.5)
+  const heard = projectFraction({
+    fraction: 0.5,
+    source: book,
+    sourceLocator: page,
+    target: book,
+    format: 'audiobook',
+  })!
+  expect(heard.locator).toMatchObject({ href: '2.mp3', locations: { fragments: ['t=500'] } })
+  const { fraction, locator } = heard
+  const read = projectFraction({
+    fraction,
+    source: book,
+    sourceLocator: locator,
+    target: book,
+    format: 'ebook',
+  })
+  expect(read?.locator).toMatchObject({ href: '1.xhtml', locations: { progression: expect.closeTo(0.5) } })
+})
+
 test('an audiobook in one piece isn’t taken for the title page that is named like it', () => {
   const place = projectFraction({
     fraction: 0.9,

@@ -17,7 +17,7 @@ import {
   textLocatorAtFraction,
 } from './locator-fractions.ts'
 import type { Locator } from './locator.ts'
-import { type BookManifests, type Dimension, resolveBookToc } from './toc.ts'
+import { type BookManifests, type Dimension, resolveBookToc, type Toc, type TocManifest } from './toc.ts'
 
 export type ProjectedPlace = {
   locator: Locator
@@ -34,17 +34,30 @@ export type ProjectedPlace = {
 
 const spansOf = { audio: audioChapterSpans, text: textChapterSpans }
 
+/** A format's reading order, with its chapters, or else with those of the copy's other text or recording. */
 export function targetReadingOrder(
   book: BookManifests,
   format: BookFormat,
-): { kind: Dimension; readingOrder: ReadingOrder } {
-  if (format === 'audiobook') return { kind: 'audio', readingOrder: book.audiobook?.manifest?.readingOrder }
-  if (format === 'readaloud')
-    return { kind: 'audio', readingOrder: book.readaloud?.audioManifest?.readingOrder }
-  return {
-    kind: 'text',
-    readingOrder: book.ebook?.manifest?.readingOrder ?? book.readaloud?.epubManifest?.readingOrder,
-  }
+): { kind: Dimension; readingOrder: ReadingOrder; toc: Toc } {
+  const kind = format === 'ebook' ? 'text' : 'audio'
+  const manifest = {
+    audiobook: book.audiobook?.manifest,
+    readaloud: book.readaloud?.audioManifest,
+    ebook: book.ebook?.manifest ?? book.readaloud?.epubManifest,
+  }[format]
+  return { kind, readingOrder: manifest?.readingOrder, toc: tocOf(book, kind, manifest) }
+}
+const tocOf = (book: BookManifests, kind: Dimension, manifest: TocManifest | null | undefined): Toc =>
+  manifest?.toc?.length ? manifest.toc : resolveBookToc(book, kind).toc
+
+/** The same for the format that has the place: a copy can have two texts, or a recording and a voice of the device. */
+function sourceReadingOrder(book: BookManifests, kind: Dimension, place: Locator | null | undefined) {
+  const own = (['audiobook', 'readaloud', 'ebook'] as const)
+    .map((format) => targetReadingOrder(book, format))
+    .find((format) => format.kind === kind && place && findTrack(place.href, format.readingOrder))
+  if (own) return own
+  const { toc, manifest } = resolveBookToc(book, kind)
+  return { toc, readingOrder: manifest?.readingOrder }
 }
 
 export function sourceKindOf(book: BookManifests, locator: Locator | null | undefined): Dimension {
@@ -73,13 +86,13 @@ export function projectFraction({
   target,
   format,
 }: Projection): ProjectedPlace | null {
-  const { kind, readingOrder } = targetReadingOrder(target, format)
+  const { kind, readingOrder, toc } = targetReadingOrder(target, format)
   const sourceKind = sourceKindOf(source, sourceLocator)
-  const { toc, manifest } = resolveBookToc(source, sourceKind)
-  const sourceSpans = spansOf[sourceKind](toc, manifest?.readingOrder)
-  const targetSpans = spansOf[kind](resolveBookToc(target, kind).toc, readingOrder)
+  const from = sourceReadingOrder(source, sourceKind, sourceLocator)
+  const sourceSpans = spansOf[sourceKind](from.toc, from.readingOrder)
+  const targetSpans = spansOf[kind](toc, readingOrder)
   const onTextScale =
-    sourceKind === 'text' && sourceLocator ? textSpanFraction(sourceLocator, manifest?.readingOrder) : null
+    sourceKind === 'text' && sourceLocator ? textSpanFraction(sourceLocator, from.readingOrder) : null
   const at = onTextScale ?? fraction
   // The numbers of tracks may have no meaning, but those of two ebooks' chapters match
   const areTexts = sourceKind === 'text' && kind === 'text'
