@@ -1,10 +1,13 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { getStatus } from '#app/database/shelves/statuses.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
 import { isBookOpened } from '#app/features/playback/playback-slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { bookLocatorChanged } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import { getRoyalRoadFictionIdForBook } from './queries.ts'
+import { getRoyalRoadFictionIdForBook, markRoyalRoadFictionRead } from './queries.ts'
 
 export function startRoyalRoadListeners(): void {
   // By book uuid, so that turning the pages of other books causes no query
@@ -29,6 +32,19 @@ export function startRoyalRoadListeners(): void {
   startAppListening({
     actionCreator: bookLocatorChanged,
     effect: ({ payload: { bookUuid, locator } }) => loadAhead(bookUuid, locator.href),
+  })
+  // Whoever marks the book as finished has read its new chapters too. Reading to its end gives no place: chapters that were
+  // published meanwhile are unread
+  startAppListening({
+    matcher: bookRecordEndpoints.endpoints.updateStatus.matchFulfilled,
+    async effect({ meta }) {
+      const { bookUuid, statusUuid, place } = meta.arg.originalArgs
+      if (!place || (await getStatus(statusUuid)).name !== 'Completed') return
+      for (const copy of await entryMemberUuidsOf(bookUuid)) {
+        const fictionId = await getRoyalRoadFictionIdForBook(copy)
+        if (fictionId) await markRoyalRoadFictionRead(fictionId)
+      }
+    },
   })
   // A story is also read aloud without a reader
   startAppListening({
