@@ -21,7 +21,7 @@ import type { BookManifests } from '#app/lib/publication/toc.ts'
 import type { progressSyncedFromSibling } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { findLastPlace, isAtEnd, isSameSpot, type LastPlace } from './place-rules.ts'
-import { projectPlace } from './project-spot.ts'
+import { formatToPutAt, projectPlace } from './project-spot.ts'
 
 /* Carries places between linked copies: pushed to the others when one settles, pulled from them when one opens. */
 
@@ -69,9 +69,10 @@ async function pushToSiblings(bookUuid: string, log: boolean, skip: readonly str
   for (const member of members) {
     const target = await getCachedBookRow(member)
     if (!target) continue
-    const format = projectionFormat(target)
     const position = (await getBookPosition(member)) ?? null
     const source = { book: { ...book, position: row }, locator }
+    const wanted = projectionFormat(target)
+    const format = wanted && formatToPutAt(source, target, wanted)
     const projected = format && (await projectPlace(source, { ...target, position }, format))
     if (projected?.isMissing) continue
     // Its chapters are known as soon as it is opened
@@ -106,7 +107,7 @@ function fromWordOf(source: BookRow, locator: Locator): BookFormat {
   return sourceKindOf(source, locator) === 'audio' ? 'audiobook' : 'ebook'
 }
 
-async function pullFromSiblings(target: OpenedBook, format: BookFormat): Promise<SiblingSeed | null> {
+async function pullFromSiblings(target: OpenedBook, opened: BookFormat): Promise<SiblingSeed | null> {
   const bookUuid = target.uuid
   // Read first, because a place that arrives from elsewhere after the last one was read must not be replaced by it
   const ownRow = await getBookPosition(bookUuid)
@@ -123,6 +124,7 @@ async function pullFromSiblings(target: OpenedBook, format: BookFormat): Promise
   const isOfSameMoment = ownRow && ownRow.timestamp >= last.at && ownRow.timestamp <= settledAt
   if (isOfSameMoment && ownRow.locator.href && guesses.get(bookUuid) !== ownRow.timestamp) return null
   const source = { book, locator: last.locator }
+  const format = formatToPutAt(source, target, opened)
   const projected = await projectPlace(source, { ...target, position: ownRow ?? null }, format)
   if (!projected) {
     logger.info('[linkedProgress] sibling ahead but no reading order to map into', { bookUuid, format, from })

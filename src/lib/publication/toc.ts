@@ -3,6 +3,7 @@ import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 import { extractPath, isSameChapter } from './hrefs.ts'
 import { findTrack, getTotalDuration, type ReadingOrder, type Resource } from './locator-fractions.ts'
 import type { Locator } from './locator.ts'
+import type { AudiobookManifest } from './manifests.ts'
 import { splitTimeFragment } from './time-fragments.ts'
 
 /** An entry of a text or audio table of contents. A mere heading has no `href`. */
@@ -62,7 +63,10 @@ export type TocManifest = { readingOrder?: readonly Resource[]; toc?: readonly T
 export type BookManifests = {
   ebook?: { manifest: TocManifest | null } | null
   audiobook?: { manifest: TocManifest | null } | null
-  readaloud?: { audioManifest: TocManifest | null; epubManifest: TocManifest | null } | null
+  readaloud?: {
+    audioManifest: (TocManifest & Pick<AudiobookManifest, 'metadata'>) | null
+    epubManifest: TocManifest | null
+  } | null
 }
 export type Dimension = 'text' | 'audio'
 export type ResolvedToc = {
