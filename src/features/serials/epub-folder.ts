@@ -108,6 +108,10 @@ ${chapters.map((chapter) => `      <li><a href="${chapter.href}">${escapeXml(cha
 </body>
 </html>`
 
+/** Returns whether the book lists these chapters by these names. */
+export const hasContents = async (bookUuid: string, serial: SerialPackage): Promise<boolean> =>
+  (await files.readText(contentFile(bookUuid, 'nav.xhtml')).catch(() => null)) === buildNavXhtml(serial)
+
 /** Writes everything except the chapters, which must exist. The package document comes last, because it lists them. */
 export async function writePackage(bookUuid: string, serial: SerialPackage): Promise<void> {
   const folder = serialFolder(bookUuid)

@@ -10,9 +10,11 @@ import {
   contentHref,
   createContentFolder,
   fileSafeId,
+  hasContents,
   listContentFiles,
   reopenPublication,
   serialFolder,
+  type SerialPackage,
   writePackage,
 } from '#app/features/serials/epub-folder.ts'
 import { completeChapter } from '#app/features/serials/pictures.ts'
@@ -82,12 +84,31 @@ async function estimatePages(
   await files.writeText(serialFolder(bookUuid) + packedSizesFile, JSON.stringify(sizes))
 }
 
-/** Adds placeholders for new chapters, writes the table of contents, and counts the book's pages again. */
-export const buildBook = (
-  bookUuid: string,
+const packageOf = (
   { fictionId, title, author }: RoyalRoadFollow,
   plan: readonly RoyalRoadChapter[],
-) =>
+): SerialPackage => ({
+  identifier: ROYAL_ROAD_IDENTIFIER_PREFIX + fictionId,
+  title,
+  author,
+  contentsHeading: 'Contents',
+  chapters: plan.map((chapter) => ({
+    id: `c${fileSafeId(chapter.id)}`,
+    href: chapterHref(chapter.id),
+    title: chapter.title,
+  })),
+})
+
+/** Returns whether the book has the story's chapters under their present names, and its pages are counted. */
+export const isUpToDate = async (
+  bookUuid: string,
+  story: RoyalRoadFollow,
+  plan: readonly RoyalRoadChapter[],
+): Promise<boolean> =>
+  (await readLoadState(bookUuid)).isCounted && hasContents(bookUuid, packageOf(story, plan))
+
+/** Adds placeholders for new chapters, writes the table of contents, and counts the book's pages again. */
+export const buildBook = (bookUuid: string, story: RoyalRoadFollow, plan: readonly RoyalRoadChapter[]) =>
   withFolderLock(bookUuid, async () => {
     await createContentFolder(bookUuid)
     const existing = await listContentFiles(bookUuid)
@@ -95,17 +116,7 @@ export const buildBook = (
     for (const chapter of plan)
       if (!existing.has(chapterHref(chapter.id)) || (!wasFollowed && !times.has(chapter.id)))
         await writeChapter(bookUuid, chapter, placeholderBody(chapter))
-    await writePackage(bookUuid, {
-      identifier: ROYAL_ROAD_IDENTIFIER_PREFIX + fictionId,
-      title,
-      author,
-      contentsHeading: 'Contents',
-      chapters: plan.map((chapter) => ({
-        id: `c${fileSafeId(chapter.id)}`,
-        href: chapterHref(chapter.id),
-        title: chapter.title,
-      })),
-    })
+    await writePackage(bookUuid, packageOf(story, plan))
     await estimatePages(bookUuid, plan, { times, isFollowed: true })
     const { positions, columns } = await reopenPublication(bookUuid)
     await db

@@ -244,7 +244,9 @@ test(
     expect(position?.locator?.locations?.totalProgression).toBeLessThan(1)
 
     site.settings.title = 'The Longer Stair'
+    site.chapters.at(-1)!.title = 'Larch'
     await runSerialsCheck('manual', store.dispatch)
+    expect((await titles()).slice(-2)).toEqual(['Juniper', 'Larch'])
     expect(await getBookRow(bookUuid)).toMatchObject({
       title: 'The Longer Stair',
       description: expect.stringContaining('>The Longer Stair on Royal Road<') as string,

@@ -1,5 +1,4 @@
 import { withTimeout } from 'es-toolkit/promise'
-import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { isPublicationRetained } from '#app/core/native/native-player.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
@@ -11,10 +10,18 @@ import { getBookPosition } from '#app/database/positions/positions.ts'
 import { withSourceLink } from '#app/features/serials/serial-kinds.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { buildBook, hasFiles, hrefInBook, loadChapter, markUnfollowed, readAhead } from './book-files.ts'
+import {
+  buildBook,
+  hasFiles,
+  hrefInBook,
+  isUpToDate,
+  loadChapter,
+  markUnfollowed,
+  readAhead,
+} from './book-files.ts'
 import { chapterIdFromHref, chaptersToLoad, storyOrder } from './book-plan.ts'
 import { fictionUrl } from './fiction.ts'
-import { currentIds, readLoadState, readLoadTimes } from './load-state.ts'
+import { currentIds, readLoadTimes } from './load-state.ts'
 import { loadStoryPage, type PageOptions } from './page-loader.ts'
 import {
   getRoyalRoadFollow,
@@ -151,14 +158,9 @@ export async function updateRoyalRoadBook(
     if (!story) return false
     // A renamed story's name is in its book's description
     await ensureBook(story)
-    const ebook = await db
-      .selectFrom('ebook')
-      .select(sql<number>`json_array_length(manifest, '$.readingOrder')`.as('chapterCount'))
-      .where('bookUuid', '=', bookUuid)
-      .executeTakeFirst()
-    const isComplete = ebook?.chapterCount === story.chapters.length
-    if (isComplete && (await readLoadState(bookUuid)).isCounted) return false
-    await buildBook(bookUuid, story, storyOrder(story.chapters))
+    const plan = storyOrder(story.chapters)
+    if (await isUpToDate(bookUuid, story, plan)) return false
+    await buildBook(bookUuid, story, plan)
   }
   return true
 }
