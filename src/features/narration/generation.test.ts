@@ -524,7 +524,7 @@ test('the book that the user chose last is recorded first, and only that one ope
   // Who opens another book meanwhile isn't taken away from it
   await addEbook('waiting', ['<p>One.</p>'])
   const waiting = record('waiting')
-  store.dispatch(bookOpened({ bookUuid: 'earlier', format: 'ebook', surface: 'read' }))
+  store.dispatch(bookOpened({ bookUuid: 'earlier', format: 'ebook', surface: 'read', autoPlay: false }))
   await waiting
   expect(router.push).toHaveBeenCalledOnce()
 })

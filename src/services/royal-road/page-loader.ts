@@ -15,7 +15,7 @@ import {
 
 const PAGE_GAP_MS = 2000
 const PAGE_TIMEOUT_MS = 30_000
-const ROYAL_ROAD_PAGE_ROUTE = '/royal-road-page'
+export const ROYAL_ROAD_PAGE_ROUTE = '/royal-road-page'
 
 export class RoyalRoadPageError extends Error {
   override name = 'RoyalRoadPageError'

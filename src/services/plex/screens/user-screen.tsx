@@ -1,4 +1,4 @@
-import { router, Stack } from 'expo-router'
+import { router, Stack, useNavigation } from 'expo-router'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { Pressable, View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
@@ -76,6 +76,7 @@ function PinEntry({ user, onSubmit, onCancel }: PinEntryProps) {
 
 function MemberChoice() {
   const dispatch = useAppDispatch()
+  const navigation = useNavigation()
   const users = useAppSelector(({ plexAuth }) => plexAuth.homeUsers)
   const [waitingFor, setWaitingFor] = useState<string | null>('Loading users...')
   const [locked, setLocked] = useState<PlexHomeUser | null>(null)
@@ -85,7 +86,7 @@ function MemberChoice() {
     setWaitingFor('Switching user...')
     try {
       await dispatch(switchPlexUser({ userId: user.id, pin })).unwrap()
-      router.push('/plex/select-server')
+      if (navigation.isFocused()) router.push('/plex/select-server')
     } catch (error) {
       logger.error('Failed to switch user', error)
       void showAlert('Switch Failed', 'Could not switch to this user')
@@ -95,6 +96,8 @@ function MemberChoice() {
   }
 
   async function offer(members: readonly PlexHomeUser[] | null) {
+    // The user may have cancelled the sign-in before Plex has answered
+    if (!navigation.isFocused()) return
     const [only, second] = members ?? []
     if (only && !second && !only.protected) return choose(only)
     // An account without Plex Home has no members to choose from

@@ -1,4 +1,4 @@
-import { router, Stack, useLocalSearchParams } from 'expo-router'
+import { Stack, useLocalSearchParams } from 'expo-router'
 import { useCallback, useState } from 'react'
 import { View } from 'react-native'
 import { formatBytes } from '#app/features/library/format-texts.ts'
@@ -183,7 +183,7 @@ function RequestPage({
     attempts,
   } = loaded
   const { tabPush } = useTabRouter()
-  const { run, isBusy } = useServerAction(serverUuid)
+  const { run, runAndLeave, isBusy } = useServerAction(serverUuid)
   const act: Act = async (call, question) => {
     if (!question || (await confirmAction(...question)))
       await run(FAILED, (client) => call(client).then(reload))
@@ -194,7 +194,7 @@ function RequestPage({
       "It leaves everyone's history. Books already in the library stay.",
       'Delete',
     )
-    if (isSure && (await run(FAILED, (client) => deleteRequest(client, id)))) router.back()
+    if (isSure) await runAndLeave(FAILED, (client) => deleteRequest(client, id))
   }
   const openMatch = () =>
     tabPush(`bookorbit-request-match/${serverUuid}?id=${id}&q=${encodeURIComponent(title)}`)

@@ -1,4 +1,4 @@
-import { router, Stack, useLocalSearchParams } from 'expo-router'
+import { Stack, useLocalSearchParams } from 'expo-router'
 import { useMemo, useState } from 'react'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import {
@@ -17,7 +17,7 @@ import { useServerAction } from './server-calls.ts'
 export function BookOrbitRequestMatchScreen() {
   const { uuid: serverUuid, id, q = '' } = useLocalSearchParams<{ uuid: string; id: string; q?: string }>()
   const [query, setQuery] = useState(q)
-  const { run } = useServerAction(serverUuid)
+  const { runAndLeave } = useServerAction(serverUuid)
   const header = useMemo(
     () => ({ headerSearchBarOptions: searchBarOptions(setQuery, q || 'Title or author') }),
     [q],
@@ -31,8 +31,9 @@ export function BookOrbitRequestMatchScreen() {
       'Close Request',
     )
     if (!confirmed) return
-    if (await run("BookOrbit didn't close it", (client) => fulfillWithBook(client, Number(id), bookOrbitId)))
-      router.back()
+    await runAndLeave("BookOrbit didn't close it", (client) =>
+      fulfillWithBook(client, Number(id), bookOrbitId),
+    )
   }
 
   const text = query.trim()

@@ -1,4 +1,4 @@
-import { useFocusEffect } from 'expo-router'
+import { router, useFocusEffect, useNavigation } from 'expo-router'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
@@ -46,6 +46,7 @@ export function useFocusedLoad<Data>(serverUuid: string, read: Call<Data>) {
  * title.
  */
 export function useServerAction(serverUuid: string) {
+  const navigation = useNavigation()
   const [running, setRunning] = useState(0)
   async function run(
     failureTitle: string,
@@ -63,7 +64,11 @@ export function useServerAction(serverUuid: string) {
       setRunning((count) => count - 1)
     }
   }
-  return { run, isBusy: running > 0 }
+  /** Then closes the page, unless the user has left it while the server was asked. */
+  async function runAndLeave(failureTitle: string, call: Call<unknown>): Promise<void> {
+    if ((await run(failureTitle, call)) && navigation.isFocused()) router.back()
+  }
+  return { run, runAndLeave, isBusy: running > 0 }
 }
 
 export const confirmAction = (title: string, message: string, button: string): Promise<boolean> =>
