@@ -23,6 +23,7 @@ beforeEach(async () => {
   await insertRows(db, 'server', [
     { uuid: 'on', baseUrl: 'http://127.0.0.1', provider: 'plex_manual' },
     { uuid: 'off', baseUrl: 'http://127.0.0.1', provider: 'opds_manual', enabled: 'false' },
+    { uuid: 'serials', baseUrl: 'http://127.0.0.1', provider: 'patreon_manual' },
   ])
 })
 
@@ -48,6 +49,7 @@ async function link(groupUuid: string, copies: Record<string, Copy>, pinned: str
 
 test.each<[string, Record<string, Copy>, string?]>([
   ['usable', { a: { serverUuid: 'off', readaloud: 'DOWNLOADED' }, b: { serverUuid: 'on' } }],
+  ['a serial', { a: { readaloud: 'DOWNLOADED' }, b: { serverUuid: 'serials', ebook: 'NONE' } }],
   ['with a readaloud', { a: { ebook: 'DOWNLOADED', audiobook: 'NONE' }, b: { readaloud: 'NONE' } }],
   ['with text and sound', { a: { ebook: 'DOWNLOADED' }, b: { ebook: 'NONE', audiobook: 'NONE' } }],
   ['with text', { a: { audiobook: 'DOWNLOADED' }, b: { ebook: 'NONE' } }],
