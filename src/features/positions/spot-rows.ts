@@ -8,7 +8,13 @@ import { getPositionsForBooks, settledOrLive } from '#app/database/positions/pos
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
 import { clockTime, midnightOf, shortDate } from '#app/lib/days.ts'
 import { isSpokenAt } from '#app/lib/publication/audio-coordinates.ts'
-import { audioSeekOf, isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
+import {
+  audioSeekOf,
+  isAudioLocator,
+  locatorFraction,
+  STARTED_MIN_PAGES,
+} from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { type Dimension, ownManifest } from '#app/lib/publication/toc.ts'
 import { describeSpot } from './spot-descriptions.ts'
@@ -62,20 +68,29 @@ const withoutWaitingVoice = (spots: readonly SpotCandidate[]): SpotCandidate[] =
     )
   })
 
-/** Newest first, without untouched places and without near repeats within one copy. */
+/**
+ * Whether it says only that the book was opened. In a long serial and in a show, the first chapters and the newest episode
+ * are as small a share.
+ */
+const isUntouched = ({ locator, fraction }: SpotCandidate, book: BookRow | null | undefined): boolean =>
+  fraction !== null &&
+  fraction < PLACEHOLDER_MAX_PROGRESSION &&
+  !(fraction && book?.podcast) &&
+  (locator.locations?.position ?? 0) <= STARTED_MIN_PAGES
+
+/** Another chapter is another spot, however many chapters there are. */
+const repeats = (a: SpotCandidate, b: SpotCandidate): boolean =>
+  a.bookUuid === b.bookUuid &&
+  a.fraction !== null &&
+  b.fraction !== null &&
+  Math.abs(a.fraction - b.fraction) < SAME_SPOT_FRACTION &&
+  (isAudioLocator(a.locator) !== isAudioLocator(b.locator) || isSameChapter(a.locator.href, b.locator.href))
+
+/** Newest first, without near repeats within one copy. */
 function listSpots(candidates: readonly SpotCandidate[]): SpotCandidate[] {
   const kept: SpotCandidate[] = []
-  for (const spot of candidates.toSorted((a, b) => b.at - a.at)) {
-    const { bookUuid, fraction } = spot
-    const repeats = (at: number) =>
-      kept.some(
-        (other) =>
-          other.bookUuid === bookUuid &&
-          other.fraction !== null &&
-          Math.abs(other.fraction - at) < SAME_SPOT_FRACTION,
-      )
-    if (fraction === null || (fraction >= PLACEHOLDER_MAX_PROGRESSION && !repeats(fraction))) kept.push(spot)
-  }
+  for (const spot of candidates.toSorted((a, b) => b.at - a.at))
+    if (!kept.some((other) => repeats(other, spot))) kept.push(spot)
   return kept.slice(0, MAX_SPOTS)
 }
 
@@ -117,14 +132,17 @@ export async function loadSpotRows({
   const candidates = [...left, ...current].flatMap(({ locator, ...spot }) =>
     locator ? { ...spot, locator, fraction: locatorFraction(locator) } : [],
   )
-  const spots = listSpots(withoutWaitingVoice(withoutFollowers(candidates)))
+  const read = withoutWaitingVoice(withoutFollowers(candidates))
   const books = await Promise.all(
-    [...new Set(spots.map((spot) => spot.bookUuid))].map((uuid) => getBookRow(uuid)),
+    [...new Set(read.map((spot) => spot.bookUuid))].map((uuid) => getBookRow(uuid)),
   )
+  const bookOf = (spot: SpotCandidate) => books.find((row) => row?.uuid === spot.bookUuid)
+  const spots = listSpots(read.filter((spot) => !isUntouched(spot, bookOf(spot))))
   const names = new Map(sources.map((source) => [source.bookUuid, sourceDisplayName(source)]))
   const showsNames = new Set(names.values()).size > 1
-  return spots.map(({ bookUuid: copyUuid, locator, at, fraction, source }, index) => {
-    const book = books.find((row) => row?.uuid === copyUuid)
+  return spots.map((spot, index) => {
+    const { bookUuid: copyUuid, locator, at, fraction, source } = spot
+    const book = bookOf(spot)
     // A place that is only known as a share of the book doesn't tell
     const hasText = !!(book?.ebook ?? book?.readaloud)
     const kind = isAudioLocator(locator) || (book && !hasText) ? 'audio' : 'text'

@@ -66,6 +66,15 @@ test('the history of a serial that has grown lists each place once, with its sha
   expect(spots.map(({ percent }) => percent)).toEqual([25, 15])
 })
 
+test('the history of a long serial leads back to the chapter before, also at its beginning', async () => {
+  const bookUuid = 'long'
+  await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED' } })
+  for (const [at, chapter] of [11, 12, 500, 501].entries())
+    await recordSpot({ bookUuid, locator: place(chapter, 0.5, 4000), at, jumpedSinceLast: true })
+  const spots = await loadSpotRows({ bookUuid, sources: [], now: 5 })
+  expect(spots.map(({ locator }) => locator.href)).toEqual([501, 500, 12, 11].map((each) => `c${each}.xhtml`))
+})
+
 test('bookmarks of a serial that has grown stay in the order of its chapters', async () => {
   const bookUuid = 'marked'
   await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED' } })
