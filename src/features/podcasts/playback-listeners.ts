@@ -1,4 +1,4 @@
-import { isAnyOf } from '@reduxjs/toolkit'
+import { isAnyOf, type UnknownAction } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { canDownloadNow } from '#app/core/network-policy.ts'
@@ -198,8 +198,12 @@ export function startEpisodeProgressListeners(): void {
     predicate: (action) =>
       isAnyOf(nextTrackPressed, prevTrackPressed)(action) ||
       (playerTrackChanged.match(action) && action.payload.position === 0 && !action.payload.follows),
-    async effect(_action, store) {
-      const [moved] = (await store.take(audioTrackChanged.match, STEP_MS)) ?? []
+    async effect(action, store) {
+      // A show that is loaded again for a new episode is briefly at another one
+      const isThere = (next: UnknownAction): next is ReturnType<typeof audioTrackChanged> =>
+        audioTrackChanged.match(next) &&
+        (!playerTrackChanged.match(action) || next.payload.track?.relativeUri === action.payload.relativeUri)
+      const [moved] = (await store.take(isThere, STEP_MS)) ?? []
       if (mayBeEpisode(moved?.payload.track))
         queueProgressWork('continuing the chosen episode', () => resumeNext(moved.payload.track))
     },

@@ -358,9 +358,9 @@ test('an episode goes on where the listener moved to while the show’s new list
   const pauses = vi.fn()
   onTestFinished(onNativeEvent('isPlayingChanged', pauses).remove)
   // As a press on the episode does
-  dispatch(playerTrackChanged({ relativeUri: 'two b.mp3', position: 0 }))
-  request('daily', { autoPlay: true, seekToHref: 'two b.mp3#t=0' })
-  await expect.poll(place).toEqual(['daily', 'two b.mp3', 0])
+  dispatch(playerTrackChanged({ relativeUri: 'two b.mp3', position: 200 }))
+  request('daily', { autoPlay: true, seekToHref: 'two b.mp3#t=200' })
+  await expect.poll(place).toEqual(['daily', 'two b.mp3', 200])
   await nativePlayer.seekTo('two b.mp3', 300)
   await expect.poll(() => playback().tracks.length).toBe(3)
   expect(await place()).toEqual(['daily', 'two b.mp3', 300])
