@@ -261,6 +261,25 @@ test('the history of a readaloud leads to the second at which a page is spoken',
   })
 })
 
+test('the history names the copy that was heard elsewhere, and not where its server put the others', async () => {
+  await addBooks({ printed: { ebook: 'DOWNLOADED' }, heard: { audiobook: 'DOWNLOADED' } })
+  await linkBooks('printed', 'heard')
+  const bookUuids = ['printed', 'heard']
+  await takePlaces({
+    entries: [
+      { bookUuid: 'printed', locator: page(0.4) },
+      { bookUuid: 'heard', locator: moment(0.4) },
+    ],
+    at: Date.now(),
+    source: 'Audiobookshelf',
+    readBookUuid: 'heard',
+    guard: { bookUuids, holds: () => true },
+  })
+  const sources = bookUuids.map((bookUuid) => ({ bookUuid }) as EntrySource)
+  const spots = await loadSpotRows({ bookUuid: 'printed', sources, now: Date.now() })
+  expect(spots).toMatchObject([{ bookUuid: 'heard', kind: 'audio' }])
+})
+
 test('the history tells once where another device was, also after the book was read on here', async () => {
   const at = Date.now()
   const take = (bookUuid: string, locator: Locator, later: number) =>

@@ -206,9 +206,9 @@ export async function takePlaces({
 }: Taken): Promise<boolean> {
   const reading = { startedAt, readBookUuid }
   if (!(await setEntryPositionIf(entries, at, guard.bookUuids, guard.holds, reading))) return false
-  await Promise.allSettled(
-    entries.map((entry) => recordSpot({ ...entry, at, jumpedSinceLast: true, source })),
-  )
+  // Nobody was at the same share of the others
+  const read = entries.filter(({ bookUuid }) => bookUuid === (readBookUuid ?? bookUuid))
+  await Promise.allSettled(read.map((entry) => recordSpot({ ...entry, at, jumpedSinceLast: true, source })))
   const [first] = entries
   if (first) await projectSettledToSiblings(first.bookUuid, { skip: entries.map(({ bookUuid }) => bookUuid) })
   return true
