@@ -194,8 +194,8 @@ let inPreparation = 0
 export const isStartPrepared = (): boolean => inPreparation > 0
 
 /**
- * Plays the loaded book where it goes on, unless Pause is pressed first. `beforehand` ends when all that may tell a
- * newer place has answered.
+ * Plays the loaded book where it goes on, unless Pause is pressed or another book is loaded first. `beforehand` ends when
+ * all that may tell a newer place has answered.
  */
 export async function beginPlaying(
   store: Store,
@@ -209,6 +209,8 @@ export async function beginPlaying(
     beforehand?: () => Promise<unknown>
   },
 ): Promise<void> {
+  const loaded = () => getCurrentTrack(store.getState())?.bookUuid
+  const bookUuid = loaded()
   await beforehand?.().catch(noop)
   inPreparation++
   const { start, target } = await findStart(store, { maySearch: true })
@@ -217,9 +219,8 @@ export async function beginPlaying(
       return { start: 'here', target: null } as const
     })
     .finally(() => inPreparation--)
-  const bookUuid = getCurrentTrack(store.getState())?.bookUuid
   // Finding the page can take seconds
-  if (await isPausedSince(pausesBefore)) return
+  if (loaded() !== bookUuid || (await isPausedSince(pausesBefore))) return
   if (start === 'notRecorded' && bookUuid) store.dispatch(chapterUnrecorded(bookUuid))
   else await (target ? playAt(target, pausesBefore) : nativePlayer.play(automaticRewind))
 }

@@ -75,6 +75,7 @@ import { addSignedInServer } from '../../../../test/servers/add-server.ts'
 import { absFile, startAudiobookshelf } from '../../../../test/servers/audiobookshelf.ts'
 import { startStoryteller } from '../../../../test/servers/storyteller.ts'
 import { addBooks, addServer, linkBooks } from '../../../../test/small-library.ts'
+import { beginPlaying } from './begin-playing.ts'
 import { openEbookBeside } from './open-book.ts'
 import { storeAudioManifest } from './queries.ts'
 
@@ -773,6 +774,12 @@ test('of opens in quick succession the last one gets the player, and retires the
   await open('c')
   expect(await getPlaybackSnapshot()).toMatchObject({ isPlaying: false, currentTrack: { bookUuid: 'c' } })
   expect(playback()).toMatchObject({ sleepTimer: null, publicationOpenError: null })
+})
+
+test('a start that is still prepared plays no other book that the user has opened since', async () => {
+  await open('a')
+  await beginPlaying(store, { automaticRewind: false, beforehand: () => open('b') })
+  expect([await place(), await nativePlayer.getIsPlaying()]).toEqual([['b', 'one.mp3', 0], false])
 })
 
 test('the sleep timer goes on when another copy of the book plays', async () => {
