@@ -1,5 +1,6 @@
 import { clamp } from 'es-toolkit/math'
 import { NEW_EPISODE_WINDOW_MS } from '#app/database/books/serials.ts'
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
@@ -128,17 +129,20 @@ export function episodeLocalFilename({
 export const hrefKey = (href: string): string => href.split(/[#?]/, 1)[0]!
 
 /**
- * Returns whether a show was heard to the end of its last episode. Of a long show, that episode is such a small share
- * that the place's share of the show doesn't tell.
+ * Returns whether nothing is left of a show where it was heard: that was the end of its last episode, or one that the
+ * server has deleted. The place's share of the show doesn't tell: of a long one, an episode is hardly any.
  */
 export function isShowOver(
   place: Locator | null | undefined,
   tracks: readonly { href: string; duration?: number }[] | null | undefined,
 ): boolean {
   const last = tracks?.at(-1)
-  if (!place || !last?.duration) return false
+  if (!place?.href || !last) return false
   const { relativeUri, position } = audioSeekOf(place)
-  return hrefKey(relativeUri) === hrefKey(last.href) && last.duration - position < END_SECONDS
+  // Another device can have the server under another address
+  const isHeard = ({ href }: { href: string }) => isSameChapter(href, relativeUri)
+  if (!isHeard(last)) return !tracks!.some(isHeard)
+  return !!last.duration && last.duration - position < END_SECONDS
 }
 
 export function episodeForHref<Episode extends { audioUrl: string }>(

@@ -123,11 +123,15 @@ async function loadPlayer(open: AudioOpenContext, book: EntryBook, tracks: Playe
     format: open.format,
     isAsked: open.seekToHref !== undefined,
   })
-  const [stored, audio] = await Promise.all([
+  function findSecond() {
     // Any recorded sentence would be a wrong position
-    start === 'notRecorded'
-      ? null
-      : findStoredSecond(open, book, tracks, { completed: start === 'beginning' }),
+    if (start === 'notRecorded') return null
+    return start === 'nextEpisode'
+      ? findNextEpisodeStart(open.bookUuid, tracks)
+      : findStoredSecond(open, book, tracks, { completed: start === 'beginning' })
+  }
+  const [stored, audio] = await Promise.all([
+    findSecond(),
     readEffectiveAudio(open.getState(), open.bookUuid),
     registerAndroidStreamAuth(tracks),
   ])

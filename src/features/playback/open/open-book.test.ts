@@ -326,6 +326,17 @@ test('a podcast begins with its first unplayed episode, and goes on with another
   await expect.poll(place).toEqual(['show', 'new-600.mp3', 0])
 })
 
+test('a show goes on with its next episode after the server has deleted the one that was heard', async () => {
+  const episodes = ['new.mp3', 'heard.mp3', 'old.mp3'].map((href) => ({ ...readingOrder[0]!, href }))
+  await addShow('tidied', episodes)
+  await open('tidied', { seekToHref: 'heard.mp3#t=300' })
+  await nativePlayer.seekTo('heard.mp3', 310)
+  await open('b')
+  await storeAudioManifest('tidied', 'audiobook', { readingOrder: [episodes[0]!, episodes[2]!], toc: [] })
+  await open('tidied')
+  await expect.poll(place).toEqual(['tidied', 'new.mp3', 200])
+})
+
 test('Next and Previous lead to where an episode was left', async () => {
   await addShow('half heard')
   await open('half heard', { autoPlay: true, seekToHref: 'one.mp3#t=100' })
