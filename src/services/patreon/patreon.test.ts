@@ -233,6 +233,9 @@ test('texts that a membership brought stay when it ends, and a higher one brings
   const chapter = (id: string) => files.readText(contentFile(bookUuid, `post-${id}.xhtml`))
   campaign.posts[0]!.canView = false
   campaign.publish('Next', { id: 'next', canView: false })
+  campaign.cents = 0
+  await syncCampaigns(serverUuid)
+  expect((await getBookRow(bookUuid))?.hiddenFreePatreon).toBe(0)
   await announced()
   expect(await chapter('drawn')).toContain('Her map.')
   expect(await chapter('locked')).toContain('higher tier')

@@ -77,14 +77,21 @@ async function getPatreonMemberships(serverUuid: string): Promise<Map<string, bo
   return new Map(rows.map(({ campaignId, paid }) => [campaignId, paid === 1]))
 }
 
-/** Returns the rows that changed. */
+/**
+ * Returns the rows that changed. A membership that has ended stays recorded as paid while the texts that it brought are on
+ * the device: otherwise their book would be hidden.
+ */
 export async function recordPatreonMemberships(
   serverUuid: string,
   rows: readonly MembershipRow[],
   updatedAt = Date.now(),
 ): Promise<MembershipRow[]> {
   const stored = await getPatreonMemberships(serverUuid)
-  const changed = rows.filter(({ campaignId, paid }) => stored.get(campaignId) !== paid)
+  const held = new Set((await booksToKeepUpToDate(serverUuid)).map(({ campaignId }) => campaignId))
+  const changed = rows.filter(
+    ({ campaignId, paid }) =>
+      stored.get(campaignId) !== paid && (paid || !stored.get(campaignId) || !held.has(campaignId)),
+  )
   if (!changed.length) return changed
   await db.transaction().execute(async (transaction) => {
     if (await parentExists(transaction, { table: 'server', uuid: serverUuid }))
