@@ -29,11 +29,13 @@ import {
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
-import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
+import { audioSeekOf, isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { progressSyncedFromSibling } from '#app/store/actions.ts'
 import { chapterUnrecorded } from './failures.ts'
+import { storedAudioManifest } from './open-context.ts'
 import { findStoredSecond } from './start-place.ts'
 
 /* Finds the second at which the loaded audio begins, and plays it from there. */
@@ -42,6 +44,8 @@ import { findStoredSecond } from './start-place.ts'
 const SAME_PAGE_SECONDS = 30
 const SAME_SECOND = 2
 const END_SECONDS = 2
+/** A long book ends as finished some seconds before its end. */
+const LAST_SECONDS = 60
 /** The longest time between a press on Play and the sound. */
 const SEARCH_BEFORE_PLAY_MS = 6000
 
@@ -54,8 +58,17 @@ type Session = {
 }
 
 /** Whether only the first part of the book was heard to its end, in another copy, and this one was put there. */
-const goesOnAfter = (last: LastPlace | null, row: PositionRow | undefined) =>
-  last && row && last.bookUuid !== row.bookUuid && row.timestamp >= last.at && !isAtEnd(row.locator)
+const goesOnAfter = (last: LastPlace, row: PositionRow | undefined) =>
+  row && last.bookUuid !== row.bookUuid && row.timestamp >= last.at && !isAtEnd(row.locator)
+
+/** Whether the server has added tracks since the last one was heard to its end. */
+function hasNewTracks({ bookUuid, locator }: LastPlace, book: EntryBook, format: AudioFormat): boolean {
+  const tracks = storedAudioManifest(book, format)?.readingOrder ?? []
+  const { relativeUri, position } = audioSeekOf(locator)
+  const heard = tracks.findIndex(({ href }) => isSameChapter(href, relativeUri))
+  const isOver = (tracks[heard]?.duration ?? Infinity) - position < LAST_SECONDS
+  return bookUuid === book.uuid && isOver && heard < tracks.length - 1
+}
 
 /** Reads once what decides where the book begins. `heardAt` is 0 when only the app has put the player at its place. */
 async function gatherStartFacts(
@@ -75,7 +88,7 @@ async function gatherStartFacts(
   const at = last?.at ?? (isUnrecorded ? row?.timestamp : undefined)
   const isEnd = book.podcast
     ? isShowOver(last?.locator, book.audiobook?.manifest?.readingOrder)
-    : isAtEnd(last?.locator) && !goesOnAfter(last, row)
+    : last !== null && isAtEnd(last.locator) && !goesOnAfter(last, row) && !hasNewTracks(last, book, format)
   return {
     isPodcast: Boolean(book.podcast),
     last: at === undefined ? null : { at, isEnd, isUnrecorded },

@@ -291,6 +291,16 @@ test('a finished book begins again, whether or not it is still loaded', async ()
   }
 })
 
+test('a recording that was finished before it got another file goes on there', async () => {
+  await addAudiobook('longer')
+  const locations = { fragments: ['t=600'], totalProgression: 1 }
+  const end = { href: 'two b.mp3', type: 'audio/mpeg', locations }
+  await setEntryProgression('longer', end, Date.now(), (await getStatusByName('Completed')).uuid)
+  await addAudioFiles('longer', [...readingOrder, { ...readingOrder[0]!, href: 'three.mp3' }])
+  await open('longer')
+  await expect.poll(place).toEqual(['longer', 'two b.mp3', 600])
+})
+
 async function addShow(uuid: string, tracks = readingOrder) {
   await addAudiobook(uuid, tracks)
   await storeAudioManifest(uuid, 'audiobook', { readingOrder: tracks, toc: [] })
