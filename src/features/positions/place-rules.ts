@@ -8,8 +8,8 @@ import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 /* What a stored place means, and which one of an entry's copies was read last. */
 
 const SAME_SPOT = 0.002
-/** The last page of a text begins before its end: in a long serial, by less than a thousandth. */
-const END_OF_TEXT = 0.99999
+/** The last page of a text begins before its end: in a long serial, by less than a millionth. */
+const END_OF_TEXT = 1 - 1e-9
 /** The last seconds of a recording are its end. */
 const END_OF_AUDIO = 0.9995
 
