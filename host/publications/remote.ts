@@ -16,6 +16,8 @@ export type RemoteBook = {
   /** The address of an entry is this, followed by its path and the file's id. */
   fileBase: string
   fileId: number
+  /** Tells a file from one that replaced it on the server under the same id. */
+  fileSize: number | null
   entries: string[]
 }
 
@@ -80,7 +82,7 @@ async function fetchBook(folder: string, book: RemoteBook, token: string | null)
 const fetchOnce = createKeyedSingleFlight<string>()
 /** Downloads the text of a server's book once, and returns its folder. Continues an earlier download. */
 export function fetchRemoteBook(book: RemoteBook, token: string | null): Promise<string> {
-  const name = `${book.uuid}-${book.fileId}`
+  const name = [book.uuid, book.fileId, book.fileSize ?? 0].join('-')
   if (!/^[\w-]+$/.test(name)) throw new Error('Not a book: ' + book.uuid)
   const folder = join(cacheFolder(), name)
   return fetchOnce(folder, () => fetchBook(folder, book, token))

@@ -4,6 +4,7 @@ import { emitNativeEvent, onNativeEvent } from '#app/platform/bridge/native-even
 import { player } from '#app/platform/player.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import type { Manifest } from '#host/publications/manifest.ts'
+import type { RemoteBook } from '#host/publications/remote.ts'
 
 /** The native side as one module: the player, and the events of player and reader view. */
 export const nativePlayer = { addListener: onNativeEvent, ...player }
@@ -90,30 +91,14 @@ export const openPublication = (bookUuid: string, folder: string): Promise<Manif
   })
 
 /** Opens a book whose files are on a server. The address of each is `fileBase`, its path and the file's id. */
-export const openRemotePublication = (
-  bookUuid: string,
-  accessToken: string,
-  fileBase: string,
-  fileId: number,
-  entries: string[],
-): Promise<Manifest> =>
+export const openRemotePublication = (accessToken: string, book: RemoteBook): Promise<Manifest> =>
   inFlight(async () => {
-    const book = { uuid: bookUuid, fileBase, fileId, entries }
     const manifest = await publications.openRemotePublication(accessToken, book)
-    open.set(bookUuid, null)
+    open.set(book.uuid, null)
     return manifest
   })
 /** Downloads ahead what the opening will need. */
-export async function prepareRemotePublication(
-  bookUuid: string,
-  accessToken: string,
-  fileBase: string,
-  fileId: number,
-  entries: string[],
-): Promise<boolean> {
-  await publications.prepareRemotePublication(accessToken, { uuid: bookUuid, fileBase, fileId, entries })
-  return true
-}
+export const { prepareRemotePublication } = publications
 
 /** With a folder: whether the book is open from that folder, and so in that format. */
 export const isPublicationOpen = (bookUuid: string, folder?: string): boolean =>

@@ -498,6 +498,7 @@ test('a book on a server is read without its sound, with the right key, and fetc
     uuid: 'remote',
     fileBase: `http://127.0.0.1:${(server.address() as AddressInfo).port}/file/`,
     fileId: 7,
+    fileSize: null,
     entries: [...Object.keys(files), 'META-INF/encryption.xml', '../outside.xhtml'],
   }
   await expect(publications.openRemotePublication('expired', book)).rejects.toThrow('401')

@@ -2,6 +2,7 @@ import { TimeoutError } from 'es-toolkit/error'
 import { withTimeout } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { openRemotePublication, prepareRemotePublication } from '#app/core/native/native-player.ts'
+import { db } from '#app/database/handles.ts'
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { PublicationManifest } from '#app/lib/publication/manifests.ts'
@@ -28,6 +29,7 @@ type OrbitEpubSource = {
   fileBase: string
   audioBase: string
   fileId: number
+  fileSize: number | null
   entries: string[]
 }
 export type OrbitReadaloudStream = OrbitEpubSource & { epub: PublicationManifest }
@@ -64,21 +66,33 @@ function epubEntries(value: unknown): string[] {
 
 async function readSource({ serverUuid, remoteBookId }: OrbitStreamRequest): Promise<OrbitEpubSource> {
   const client = await bookOrbitClient(serverUuid)
-  const fileId = fileFor(await requestOrbitBook(client, serverUuid, remoteBookId), 'readaloud').id
+  const book = await requestOrbitBook(client, serverUuid, remoteBookId)
+  const { id: fileId, sizeBytes: fileSize } = fileFor(book, 'readaloud')
   return {
     serverUuid,
     fileBase: epubRouteBase(client.baseUrl, remoteBookId, 'file'),
     audioBase: epubRouteBase(client.baseUrl, remoteBookId, 'media-overlay/file'),
     fileId,
+    fileSize,
     entries: epubEntries(await client.json(`/epub/${remoteBookId}/info?fileId=${fileId}`)),
   }
 }
 
-/** Cached by address too, because a server can change to another of its addresses during the run. */
-const lookupKey = ({ bookUuid, serverBaseUrl }: OrbitStreamRequest) => `${bookUuid} ${serverBaseUrl}`
+/**
+ * Cached by address too, because a server can change to another of its addresses during the run. A sync can find the
+ * book under another id, or another file in its place.
+ */
+async function lookupKey({ bookUuid, serverBaseUrl, remoteBookId }: OrbitStreamRequest): Promise<string> {
+  const row = await db
+    .selectFrom('readaloud')
+    .select('fileSizeBytes')
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  return [bookUuid, serverBaseUrl, remoteBookId, row?.fileSizeBytes].join(' ')
+}
 
-function lookUpSource(request: OrbitStreamRequest): Promise<OrbitEpubSource> {
-  const key = lookupKey(request)
+async function lookUpSource(request: OrbitStreamRequest): Promise<OrbitEpubSource> {
+  const key = await lookupKey(request)
   const lookup =
     lookups.get(key) ??
     readSource(request).catch((error: unknown) => {
@@ -89,6 +103,13 @@ function lookUpSource(request: OrbitStreamRequest): Promise<OrbitEpubSource> {
   return lookup
 }
 
+const remoteBook = (bookUuid: string, { fileBase, fileId, fileSize, entries }: OrbitEpubSource) => ({
+  uuid: bookUuid,
+  fileBase,
+  fileId,
+  fileSize,
+  entries,
+})
 const tokenFor = async (serverUuid: string) => (await bookOrbitClient(serverUuid)).accessToken()
 
 /** Loads the text in the background, once for each book, so that it opens quickly. */
@@ -97,8 +118,8 @@ export function prepareOrbitReadaloudStream(request: OrbitStreamRequest): void {
   if (prepared.has(bookUuid)) return
   prepared.add(bookUuid)
   lookUpSource(request)
-    .then(async ({ fileBase, fileId, entries }) =>
-      prepareRemotePublication(bookUuid, await tokenFor(serverUuid), fileBase, fileId, entries),
+    .then(async (source) =>
+      prepareRemotePublication(await tokenFor(serverUuid), remoteBook(bookUuid, source)),
     )
     .catch((error: unknown) => {
       prepared.delete(bookUuid)
@@ -126,21 +147,20 @@ async function logOpenFailure({ fileBase, fileId, entries }: OrbitEpubSource, to
 export async function openOrbitReadaloudStream(request: OrbitStreamRequest): Promise<OrbitReadaloudStream> {
   const start = Date.now()
   const source = await lookUpSource(request)
-  const { fileBase, fileId, entries } = source
   const token = await tokenFor(request.serverUuid)
   const listed = Date.now()
   const epub = await withTimeout(
-    () => openRemotePublication(request.bookUuid, token, fileBase, fileId, entries),
+    () => openRemotePublication(token, remoteBook(request.bookUuid, source)),
     OPEN_TIMEOUT_MS,
   ).catch(async (error: unknown) => {
     if (error instanceof TimeoutError) throw new OrbitStreamTimeoutError()
     // The file may have been replaced on the server
-    lookups.delete(lookupKey(request))
+    lookups.delete(await lookupKey(request))
     await logOpenFailure(source, token, error)
     throw error
   })
   logger.info(
-    `[bookorbit] readaloud stream: file list ${listed - start}ms, native open ${Date.now() - listed}ms, ${entries.length} entries`,
+    `[bookorbit] readaloud stream: file list ${listed - start}ms, native open ${Date.now() - listed}ms, ${source.entries.length} entries`,
   )
   const stream = { ...source, epub }
   streams.set(request.bookUuid, stream)
