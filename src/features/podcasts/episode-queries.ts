@@ -210,6 +210,13 @@ export async function replacePodcastEpisodes(
       return { written: 0, removed: 0 }
     }
     const before = await getPodcastEpisodes(bookUuid, transaction)
+    const show = await transaction
+      .selectFrom('podcast')
+      .select(['addedAt', 'episodesStamp'])
+      .where('bookUuid', '=', bookUuid)
+      .executeTakeFirst()
+    // The first list of a show arrives after the show itself, and none of it is new
+    const isFirst = !before.length && show?.episodesStamp === null
     const { changedIds, toWrite, moved, written, removedIds } = planReplacement(before, episodes)
     for (const [episodeId, next] of changedIds)
       await transaction
@@ -224,7 +231,7 @@ export async function replacePodcastEpisodes(
       chapters: JSON.stringify(facts.chapters),
       sortIndex,
       localFilename: episodeLocalFilename(facts),
-      addedAt: at,
+      addedAt: isFirst ? show.addedAt : at,
     }))
     for (const batch of chunk(rows, WRITE_BATCH))
       await insertRows(transaction, 'podcastEpisode', batch, replaceFacts)

@@ -220,6 +220,13 @@ test('new episodes download by themselves and push out older automatic ones; unc
   ])
 })
 
+test('only episodes that come after their show are new', async () => {
+  const show = await publish('just added', 1, 2)
+  expect((await getPodcast(show))?.latestNewAt).toBeNull()
+  await publish('just added', 3)
+  expect((await getPodcast(show))?.latestNewAt).not.toBeNull()
+})
+
 test('what the user has removed is not fetched again before they choose anew', async () => {
   await setPodcasts(true)
   const show = await publish('unwanted', 1, 2, 3)
