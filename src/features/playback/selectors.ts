@@ -128,15 +128,19 @@ export const getPosition = (_state?: RootState) => playbackClock.getPosition()
 export const getBufferedPosition = (_state?: RootState) => playbackClock.getBufferedPosition()
 const getRemainingTime = (state: RootState) => Math.max(0, getRemainingFromTrackStart(state) - getPosition())
 export const getBookPosition = (state: RootState) => getBookDuration(state) - getRemainingTime(state)
-/** Empty while the book's audio is being generated: how long it will be isn't known yet. */
+/**
+ * Tells what is left of the book, or of an episode: a show has no end. Empty while the book's audio is being generated, as
+ * it isn't known yet how long it will be.
+ */
 export function getListenRemainingLabel(state: RootState): string {
-  const isReadaloud = getCurrentTrack(state)?.format === 'readaloud'
-  if (isReadaloud && getAudioBook(state)?.readaloud?.audioManifest?.metadata?.unfinished) return ''
-  return listenRemainingLabel({
-    remainingSeconds: getRemainingTime(state),
-    totalSeconds: getBookDuration(state),
-    rate: getPlaybackRate(state),
-  })
+  const track = getCurrentTrack(state)
+  if (track?.format === 'readaloud' && getAudioBook(state)?.readaloud?.audioManifest?.metadata?.unfinished)
+    return ''
+  const totalSeconds = track?.isEpisode ? track.duration : getBookDuration(state)
+  const remainingSeconds = track?.isEpisode
+    ? Math.max(0, totalSeconds - getPosition())
+    : getRemainingTime(state)
+  return listenRemainingLabel({ remainingSeconds, totalSeconds, rate: getPlaybackRate(state) })
 }
 
 export function getCurrentProgression(state: RootState): number {
