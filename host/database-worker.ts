@@ -72,11 +72,10 @@ function encodeByRow(columns: string[], rows: unknown[][], changes: number[]): U
   for (const row of rows) texts.push(JSON.stringify(row), ',')
   // In place of the last comma
   texts[texts.length - 1] = `],${changes.join()}]`
-  // No letter needs more than three bytes
-  const room = Buffer.from(new ArrayBuffer(3 * sumBy(texts, ({ length }) => length)))
+  const room = Buffer.from(new ArrayBuffer(sumBy(texts, (text) => Buffer.byteLength(text))))
   let size = 0
   for (const text of texts) size += room.write(text, size)
-  return room.subarray(0, size)
+  return room
 }
 
 /** Encoded here, so that the host's main thread only passes the text on. */
