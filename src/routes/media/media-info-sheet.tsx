@@ -2,8 +2,11 @@ import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { entryCoverBooks } from '#app/features/covers/entry-formats.ts'
+import { isStreamed } from '#app/features/playback/open/outdated-session.ts'
+import { getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-playing-book.ts'
 import { getAuthorNames } from '#app/features/shelves/book-text.ts'
+import { useAppSelector } from '#app/store/hooks.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { audioFacts } from './audio-facts.ts'
@@ -14,10 +17,16 @@ const coverStyle = { width: 220, height: 220, borderRadius: 12, overflow: 'hidde
 function MediaInfoBody({ book }: { book: EntryBook }) {
   const authors = getAuthorNames(book)
   const { audiobook } = book
-  const facts = audioFacts(audiobook?.manifest?.readingOrder, {
-    downloaded: audiobook?.downloadStatus === 'DOWNLOADED',
-    sizeBytes: audiobook?.fileSizeBytes,
-  })
+  const track = useAppSelector(getCurrentTrack)
+  // Of a show, some episodes are downloaded
+  const episode = track?.isEpisode ? track : null
+  const facts = audioFacts(
+    audiobook?.manifest?.readingOrder.filter(({ href }) => !episode || href === episode.relativeUri),
+    {
+      downloaded: episode ? !isStreamed(episode) : audiobook?.downloadStatus === 'DOWNLOADED',
+      sizeBytes: episode ? null : audiobook?.fileSizeBytes,
+    },
+  )
   return (
     <>
       <View className="items-center">
