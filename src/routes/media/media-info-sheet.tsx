@@ -21,7 +21,7 @@ function MediaInfoBody({ book }: { book: EntryBook }) {
   // Of a show, some episodes are downloaded
   const episode = track?.isEpisode ? track : null
   const facts = audioFacts(
-    audiobook?.manifest?.readingOrder.filter(({ href }) => !episode || href === episode.relativeUri),
+    audiobook?.manifest?.readingOrder?.filter(({ href }) => !episode || href === episode.relativeUri),
     {
       downloaded: episode ? !isStreamed(episode) : audiobook?.downloadStatus === 'DOWNLOADED',
       sizeBytes: episode ? null : audiobook?.fileSizeBytes,
