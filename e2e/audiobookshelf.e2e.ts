@@ -248,6 +248,7 @@ test('a podcast: its page, an episode played, one marked played, and new ones th
   await soon(position).toBeGreaterThan(1)
   await seen(page, '2/3').waitFor()
   await press('Pause')
+  await press('Add bookmark')
   await page.keyboard.press('Escape')
   await find('button', 'Episode 2, May 2, 2024 · 3 min left, Downloaded').waitFor()
 
@@ -276,6 +277,10 @@ test('a podcast: its page, an episode played, one marked played, and new ones th
   await press(/^Episode 3, /)
   await soon(position).toBeGreaterThan(0)
   await seen(page, '2/4').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('region', { name: 'Mini player' }).waitFor()
+  await press(/^Episode 2 · 0:0\d$/)
+  await seen(page, '3/4').waitFor()
 
   // After the end of the last track, the newest unplayed episode is next
   await page.keyboard.press('Escape')

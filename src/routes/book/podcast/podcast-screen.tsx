@@ -9,6 +9,8 @@ import { useGetPodcastEpisodesQuery } from '#app/features/podcasts/endpoints.ts'
 import type { ShownEpisode } from '#app/features/podcasts/episode-queries.ts'
 import { episodeForHref } from '#app/features/podcasts/episode-rules.ts'
 import { useAutoDownloadCount } from '#app/features/podcasts/use-auto-download-count.ts'
+import { useGetEntryNotesQuery } from '#app/features/reader/contents/endpoints.ts'
+import type { NoteRow } from '#app/features/reader/contents/entry-notes.ts'
 import { BookDetailsHeaderMenu, BookDetailsScreenShell } from '#app/routes/book/frame.tsx'
 import { BookHeroSection } from '#app/routes/book/sections/hero.tsx'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
@@ -49,6 +51,29 @@ function Description({ text }: { text: string }) {
     >
       <Text numberOfLines={expanded ? undefined : 3}>{text}</Text>
     </Pressable>
+  )
+}
+
+/** Lists those in the episodes that can be played. */
+function Bookmarks({
+  bookUuid,
+  episodes,
+  onOpen,
+}: {
+  bookUuid: string
+  episodes: readonly ShownEpisode[]
+  onOpen: (row: NoteRow) => void
+}) {
+  const { currentData: notes } = useGetEntryNotesQuery({ bookUuid })
+  const rows = notes?.bookmarks.filter(({ locator }) => episodeForHref(episodes, locator.href)) ?? []
+  return (
+    rows.length > 0 && (
+      <ListSection header="Bookmarks">
+        {rows.map((row) => (
+          <ListRow key={row.uuid} title={row.title} icon="bookmark" onPress={() => onOpen(row)} />
+        ))}
+      </ListSection>
+    )
   )
 }
 
@@ -138,6 +163,7 @@ export function PodcastDetailScreen({ book }: { book: EntryBook }) {
           />
         </ListSection>
         {description && <Description text={description} />}
+        <Bookmarks bookUuid={bookUuid} episodes={episodes} onOpen={(row) => actions.openBookmark(row)} />
         <Text role="heading" aria-level={2} variant="h4">
           Episodes
         </Text>

@@ -7,10 +7,12 @@ import { isDeviceOnlyBook } from '#app/features/library/downloaded-formats.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
 import type { ShownEpisode } from '#app/features/podcasts/episode-queries.ts'
-import { isShowOver } from '#app/features/podcasts/episode-rules.ts'
+import { episodeForHref, isShowOver } from '#app/features/podcasts/episode-rules.ts'
+import type { NoteRow } from '#app/features/reader/contents/entry-notes.ts'
 import { sourcesEndpoints } from '#app/features/sources/source-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { countOf } from '#app/lib/format.ts'
+import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
 import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { playerTrackChanged } from '#app/store/actions.ts'
@@ -105,6 +107,10 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
     refresh,
     /** Continues at the saved position, or starts the first unplayed episode. */
     play: () => listen(),
+    openBookmark({ locator }: Pick<NoteRow, 'locator'>) {
+      const episode = episodeForHref(episodes, locator.href)
+      if (episode) openEpisode(episode, audioSeekOf(locator).position)
+    },
     openRow(row: EpisodeRowModel) {
       const episode = episodes.find(({ episodeId }) => episodeId === row.episodeId)
       if (episode) openEpisode(episode, row.resumeSeconds)
