@@ -89,7 +89,7 @@ export async function reconcileStatusWithUsage(
     // More episodes or chapters will follow
     if (
       book.podcast ||
-      ((await isSerial(bookUuid)) && !serialMayComplete(locator?.href, fraction ?? 0, hrefs)) ||
+      ((await isSerial(bookUuid)) && !serialMayComplete(locator, fraction ?? 0, hrefs)) ||
       (await endsWithinCopy(bookUuid, endOfBookLocator(locator)))
     )
       wanted = 'Reading'

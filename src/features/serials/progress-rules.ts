@@ -14,11 +14,23 @@ export function isInLastChapter(href: string, hrefs: readonly string[]): boolean
   return last !== undefined && extractPath(last) === extractPath(href)
 }
 
+/** A wide window can show as many at once. */
+const LAST_PAGES = 3
+/** Of a long serial, the whole last chapter is so close to the end that its share of the book doesn't tell. */
+function isOnLastPages({ locations }: Locator): boolean {
+  const { position, totalProgression: total } = locations ?? {}
+  return !position || !total || ((1 - total) * position) / total <= LAST_PAGES
+}
+
 export const serialMayComplete = (
-  href: string | null | undefined,
+  place: Locator | null | undefined,
   progression: number,
   hrefs: readonly string[],
-): boolean => progression >= COMPLETION_THRESHOLD && !!href && isInLastChapter(href, hrefs)
+): boolean =>
+  progression >= COMPLETION_THRESHOLD &&
+  !!place?.href &&
+  isInLastChapter(place.href, hrefs) &&
+  isOnLastPages(place)
 
 export const needsSerialProgressCheck = (statusName: string | null | undefined): boolean =>
   statusName === 'Completed'

@@ -17,6 +17,7 @@ import { inReadingOrder } from '#app/features/reader/contents/editions.ts'
 import { getCoverProgress } from '#app/features/shelves/book-progress.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, linkBooks } from '../../../test/small-library.ts'
+import { serialMayComplete } from './progress-rules.ts'
 import { reconcileSerialProgress } from './progress.ts'
 import { withSourceLink } from './serial-kinds.ts'
 
@@ -70,6 +71,17 @@ test('a finished serial that grows is begun again as a whole, also where its rec
   expect(book && getCoverProgress(book)).toMatchObject({ isCompleted: false, progressPercentage: 50 })
   const heard = (await getBookPosition('told'))?.heardPage
   expect(heard?.page.locations?.totalProgression).toBeCloseTo(3.5 / 8)
+})
+
+test('a long serial is completed on the last pages of its last chapter, and not when that is opened', () => {
+  const hrefs = bookOf(400).map(({ href }) => href)
+  const mayComplete = (within: number) => {
+    const { href, type } = place(400, 0, 400)
+    const totalProgression = (399 + within) / 400
+    const locations = { totalProgression, position: Math.floor(totalProgression * 2000) + 1 }
+    return serialMayComplete({ href, type, locations }, totalProgression, hrefs)
+  }
+  expect([0, 0.2, 0.6, 0.99].map(mayComplete)).toEqual([false, false, true, true])
 })
 
 test('who has caught up with a long serial finds their last page again, and not the first chapter', () => {
