@@ -128,6 +128,21 @@ test('a queued book is opened, indexed past a chapter without text, and closed',
   ])
 })
 
+test('the queue keeps a book until the screens know its new index', async () => {
+  await addEbook('watched')
+  const { getDeepViewStatus: status } = deepViewEndpoints.endpoints
+  const shown = store.dispatch(status.initiate({ bookUuid: 'watched' }))
+  await shown
+  const seen = new Set<unknown>()
+  using _ = onQueue(({ bookUuids }) => {
+    if (!bookUuids.includes('watched'))
+      seen.add(status.select({ bookUuid: 'watched' })(store.getState()).data?.status)
+  })
+  await indexAll('ebook', 'watched')
+  shown.unsubscribe()
+  expect([...seen]).toEqual(['READY'])
+})
+
 test('names stay when the same file is downloaded again, and go with another edition', async () => {
   await addBooks({ edition: { ebook: 'DOWNLOADED' } })
   const ebook = { bookUuid: 'edition', format: 'ebook' } as const

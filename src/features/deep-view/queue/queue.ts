@@ -7,6 +7,7 @@ import { isAudioJob } from '#app/features/deep-view/planning.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import type { DeepViewJob } from '#app/store/actions.ts'
+import { readNow } from '#app/store/written-tables.ts'
 import { workAudioJob } from './audio-job.ts'
 import type { DeepViewQueueHooks } from './hooks.ts'
 import type { JobContext, JobOutcome, QueuedJob } from './job-context.ts'
@@ -60,6 +61,8 @@ async function workJob(job: QueuedJob): Promise<JobOutcome> {
       `Its ${isAudioJob(job) ? 'audiobook' : 'ebook'} could not be read. Download it again to index it.`,
     )
   }
+  // Until then, a screen takes the book's index for one that was never finished
+  await readNow('DeepView')
   if (current.stopRequested) outcome = 'done'
   queue.current = null
   if (outcome !== 'done')
