@@ -76,15 +76,15 @@ test('the alphabet strip jumps by a tap, a drag and a key', async () => {
 
 test('a list is where it was left after a visit to a book', async () => {
   const titleAt = async (y: number) => (await rowAt(y)).split(',')[0]
-  async function openBook() {
-    await page.mouse.click(150, 400, { delay: 700 })
+  async function openBook(way: Parameters<typeof page.mouse.click>[2]) {
+    await page.mouse.click(150, 400, way)
     await page.waitForURL('**/library/book/*')
   }
   await page.mouse.move(150, 400)
   await page.mouse.wheel(0, 8000)
   await expect.poll(topRow).toMatch(/^Hidden (?!Atlas)/)
   const before = await titleAt(400)
-  await openBook()
+  await openBook({ delay: 700 })
   await button('Back').click()
   await expect.poll(() => titleAt(400)).toBe(before)
 
@@ -96,7 +96,7 @@ test('a list is where it was left after a visit to a book', async () => {
   await page.mouse.wheel(0, 700)
   await expect.poll(() => titleAt(400)).not.toBe(first)
   const left = await titleAt(400)
-  await openBook()
+  await openBook({ button: 'right' })
   await button('More options').click()
   await page.getByRole('menuitem', { name: /^Mark as (finished|unread)$/ }).click()
   await answer('OK')

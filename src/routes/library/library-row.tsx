@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo, type MouseEvent } from 'react'
 import { Pressable, View, type ViewStyle } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useBookTapAction } from '#app/features/book-menu/tap-action.ts'
@@ -44,6 +44,12 @@ function byline({ authors: [author], series: [series] }: EntryBook): string | un
 export const LibraryListRow = memo(function LibraryListRow({ book }: { book: EntryBook }) {
   const { action, onPress, onLongPressDetails } = useBookTapAction(book)
   const secondLine = byline(book)
+  const onRightClickOrMenuKey = {
+    onContextMenu(event: MouseEvent) {
+      event.preventDefault()
+      onLongPressDetails()
+    },
+  }
   return (
     <Pressable
       role="button"
@@ -55,6 +61,7 @@ export const LibraryListRow = memo(function LibraryListRow({ book }: { book: Ent
         ignoreRelease()
         onLongPressDetails()
       }}
+      {...onRightClickOrMenuKey}
     >
       <RowCovers book={book} />
       <View className="min-w-0 flex-1 items-start gap-0.5">
