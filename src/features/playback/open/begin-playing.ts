@@ -32,6 +32,7 @@ import { isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { audioSeekOf, isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { progressSyncedFromSibling } from '#app/store/actions.ts'
 import { chapterUnrecorded } from './failures.ts'
@@ -57,17 +58,17 @@ type Session = {
   from: number | null
 }
 
-/** Whether only the first part of the book was heard to its end, in another copy, and this one was put there. */
-const goesOnAfter = (last: LastPlace, row: PositionRow | undefined) =>
-  row && last.bookUuid !== row.bookUuid && row.timestamp >= last.at && !isAtEnd(row.locator)
+/** The last place, as it is in this copy: one may end where another goes on. */
+const placeHere = (last: LastPlace | null, row: PositionRow | undefined): Locator | undefined =>
+  last && row && last.bookUuid !== row.bookUuid && row.timestamp >= last.at ? row.locator : last?.locator
 
 /** Whether the server has added tracks since the last one was heard to its end. */
-function hasNewTracks({ bookUuid, locator }: LastPlace, book: EntryBook, format: AudioFormat): boolean {
-  const tracks = storedAudioManifest(book, format)?.readingOrder ?? []
-  const { relativeUri, position } = audioSeekOf(locator)
+function hasNewTracks(end: Locator, manifest: AudiobookManifest | null): boolean {
+  const tracks = manifest?.readingOrder ?? []
+  const { relativeUri, position } = audioSeekOf(end)
   const heard = tracks.findIndex(({ href }) => isSameChapter(href, relativeUri))
   const isOver = (tracks[heard]?.duration ?? Infinity) - position < LAST_SECONDS
-  return bookUuid === book.uuid && isOver && heard < tracks.length - 1
+  return isOver && heard < tracks.length - 1
 }
 
 /** Reads once what decides where the book begins. `heardAt` is 0 when only the app has put the player at its place. */
@@ -86,9 +87,10 @@ async function gatherStartFacts(
   )
   // Also a first page that isn't recorded says so
   const at = last?.at ?? (isUnrecorded ? row?.timestamp : undefined)
+  const place = placeHere(last, row)
   const isEnd = book.podcast
     ? isShowOver(last?.locator, book.audiobook?.manifest?.readingOrder)
-    : last !== null && isAtEnd(last.locator) && !goesOnAfter(last, row) && !hasNewTracks(last, book, format)
+    : place !== undefined && isAtEnd(place) && !hasNewTracks(place, storedAudioManifest(book, format))
   return {
     isPodcast: Boolean(book.podcast),
     last: at === undefined ? null : { at, isEnd, isUnrecorded },
