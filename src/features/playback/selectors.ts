@@ -2,6 +2,7 @@ import { createSelector, lruMemoize } from '@reduxjs/toolkit'
 import { compact, uniq } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import { isEqual } from 'es-toolkit/predicate'
+import type { BookFormat } from '#app/database/schema.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { RootState } from '#app/store/types.ts'
@@ -18,6 +19,9 @@ import { listenRemainingLabel } from './time-labels.ts'
 
 export const getCurrentlyPlayingBookUuid = ({ playback }: RootState) => playback.currentlyPlayingBookUuid
 export const getCurrentlyPlayingFormat = ({ playback }: RootState) => playback.currentlyPlayingFormat
+/** Whether this is what was opened last. */
+export const isOpenSession = ({ playback }: RootState, bookUuid: string, format: BookFormat): boolean =>
+  playback.currentlyPlayingBookUuid === bookUuid && playback.currentlyPlayingFormat === format
 /** The book in the player, or in the reader: an ebook isn't open any more once its reader was left. */
 export const getOpenBookUuid = ({ playback }: RootState) =>
   playback.currentlyPlayingFormat === 'ebook' ? playback.openText : playback.currentlyPlayingBookUuid

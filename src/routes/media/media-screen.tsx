@@ -25,6 +25,7 @@ import {
   getIsAudioLoading,
   getIsPlaying,
   getPublicationOpenError,
+  isOpenSession,
 } from '#app/features/playback/selectors.ts'
 import { signalMediaReady } from '#app/features/player/expand-store.ts'
 import { ListenPanel } from '#app/features/player/listen/listen-panel.tsx'
@@ -102,8 +103,12 @@ function useOpenSession(
   useMediaSessionOpen(request, open)
   useEffect(() => () => void dispatch(mediaSessionExited({ bookUuid })), [bookUuid, dispatch])
 
-  const storedError = useAppSelector(getPublicationOpenError)
-  const error = sent ? storedError : null
+  // "Play from here" may have opened the book's audio since. When that fails, the text stays
+  const error = useAppSelector((state) =>
+    sent && request && isOpenSession(state, request.bookUuid, request.format)
+      ? getPublicationOpenError(state)
+      : null,
+  )
   const giveUp = useEffectEvent(onNothingToOpen)
   useEffect(() => {
     if (error === OPEN_FAILED_MISSING_DOWNLOAD) giveUp()

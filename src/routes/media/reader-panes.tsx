@@ -13,6 +13,7 @@ import {
   getIsPublicationReady,
   getPublicationOpenError,
   getVoduroSeedLocator,
+  isOpenSession,
 } from '#app/features/playback/selectors.ts'
 import { placeToShow } from '#app/features/positions/opening-rules.ts'
 import { copiesSettled } from '#app/features/positions/places.ts'
@@ -57,10 +58,7 @@ export function OwnReaderPane({
   onClose: () => void
 }) {
   // Something else can be opened while this text is shown: its audiobook by "Play from here", or another book over it
-  const isOpenBook = useAppSelector(
-    ({ playback }) =>
-      playback.currentlyPlayingBookUuid === book.uuid && playback.currentlyPlayingFormat === format,
-  )
+  const isOpenBook = useAppSelector((state) => isOpenSession(state, book.uuid, format))
   const seed = useAppSelector(getVoduroSeedLocator)
   const locator = (isOpenBook ? seed : null) ?? book.position?.locator
   const isPublicationReady = useAppSelector(getIsPublicationReady)
