@@ -67,7 +67,8 @@ function hasNewTracks(end: Locator, manifest: AudiobookManifest | null): boolean
   const tracks = manifest?.readingOrder ?? []
   const { relativeUri, position } = audioSeekOf(end)
   const heard = tracks.findIndex(({ href }) => isSameChapter(href, relativeUri))
-  const isOver = (tracks[heard]?.duration ?? Infinity) - position < LAST_SECONDS
+  // Another device may have the recording in other files of the same names
+  const isOver = Math.abs((tracks[heard]?.duration ?? Infinity) - position) < LAST_SECONDS
   return isOver && heard < tracks.length - 1
 }
 

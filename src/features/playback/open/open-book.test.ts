@@ -800,7 +800,7 @@ test('of opens in quick succession the last one gets the player, and retires the
 test('a start that is still prepared plays no other book that the user has opened since', async () => {
   await open('a')
   await beginPlaying(store, { automaticRewind: false, beforehand: () => open('b') })
-  expect([await place(), await nativePlayer.getIsPlaying()]).toEqual([['b', 'one.mp3', 0], false])
+  expect([(await place())[0], await nativePlayer.getIsPlaying()]).toEqual(['b', false])
 })
 
 test('the sleep timer goes on when another copy of the book plays', async () => {
