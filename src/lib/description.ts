@@ -16,3 +16,7 @@ export const descriptionToHtml = (text: string): string =>
   nonEmptyTrimmed(text.split(/\n\s*\n/))
     .map((block) => `<p>${escapeHtml(block).replaceAll('\n', '<br>')}</p>`)
     .join('')
+
+/** Text typed for this device only. The library also keeps servers' HTML, as which some texts would be read. */
+export const descriptionToKeep = (text: string): string =>
+  descriptionFromServer(text) === text ? text : descriptionToHtml(text)
