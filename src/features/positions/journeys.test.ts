@@ -484,7 +484,8 @@ test('an ebook that has followed the voice to its end stays there, so that it be
 
 test('the page stays at a sentence that the listener chose, until the voice has come there', async () => {
   await readOn('text', 0.7)
-  await hear('audio', 0.7)
+  await hearTo('audio', 0.7)
+  await placesSettled()
   dispatch(linkedReadalongStarted({ audioBookUuid: 'audio', ebookBookUuid: 'text' }))
   onTestFinished(() => void dispatch(linkedReadalongStopped()))
   dispatch(linkedReadalongSentenceChanged({ locator: page(0.7) }))
