@@ -145,6 +145,21 @@ test('a chapter that is chosen while the book still loads is played', async () =
   await expect.poll(place).toEqual(['c', 'two b.mp3', 42])
 })
 
+test('a book that still loads to play does so though its screen opens meanwhile, unless it is paused', async () => {
+  const isPlaying = async () => (await getPlaybackSnapshot()).isPlaying
+  await open('b')
+  request('c', { autoPlay: true })
+  await open('c')
+  await expect.poll(isPlaying).toBe(true)
+
+  await open('b')
+  request('c', { autoPlay: true })
+  await nativePlayer.pause()
+  await open('c')
+  await expect.poll(() => playback().tracks[0]?.bookUuid).toBe('c')
+  expect(await isPlaying()).toBe(false)
+})
+
 test('the history leads back to a place in the stream of a book that was downloaded since', async () => {
   await open('c')
   const locations = { fragments: ['t=900'], totalProgression: 0.75 }

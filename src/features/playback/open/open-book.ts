@@ -274,6 +274,8 @@ async function reportFailedOpen(open: OpenContext, error: unknown) {
 }
 
 export function startBookOpenListeners(): void {
+  /** The open that is to play, until it does. */
+  let awaited: OpenContext | null = null
   startAppListening({
     actionCreator: bookOpened,
     async effect({ payload: request, type: actionType }, listener) {
@@ -281,16 +283,21 @@ export function startBookOpenListeners(): void {
       perfMark('bookOpen')
       const { bookUuid, format, surface } = request
       openLog.warn('action received', { bookUuid, format, surface, actionType })
+      // The player's screen may open while its book still loads to play
+      const isAwaited = !request.autoPlay && awaited?.bookUuid === bookUuid && awaited.format === format
+      const sounding = isAwaited ? awaited : null
       const open: OpenContext = {
         ...request,
+        autoPlay: request.autoPlay || sounding !== null,
         dispatch: listener.dispatch,
         getState: () => listener.getState(),
         previous: listener.getOriginalState().playback,
         seeksBefore: nativePlayer.getSeekCount(),
-        pausesBefore: nativePlayer.getPauseCount(),
+        pausesBefore: sounding?.pausesBefore ?? nativePlayer.getPauseCount(),
         throwIfSuperseded: () => listener.throwIfCancelled(),
         delay: (ms) => listener.delay(ms),
       }
+      awaited = open.autoPlay ? open : null
       try {
         await openBook(open)
       } catch (error) {
@@ -299,6 +306,8 @@ export function startBookOpenListeners(): void {
           return openLog.debug('listener superseded (cancelled)', { bookUuid, format })
         await reportFailedOpen(open, error)
         throw error
+      } finally {
+        if (awaited === open) awaited = null
       }
     },
   })
