@@ -17,19 +17,23 @@ import {
   readBook,
   readBookPositions,
   readEffectiveAudio,
+  readRemainingTargets,
   skipIntervalsOf,
 } from '#app/features/playback/cached-reads.ts'
 import { getControlsDetails } from '#app/features/playback/open/tracks.ts'
 import {
   bookDeleted,
+  bookOpened,
   miniPlayerWidgetSwiped,
   sleepTimerCleared,
 } from '#app/features/playback/playback-slice.ts'
 import {
   getAudioBookUuid,
+  getCurrentlyPlayingBookUuid,
   getCurrentTrack,
   getHeldPreferences,
   getIsAudioLoading,
+  getIsPlaying,
 } from '#app/features/playback/selectors.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -132,7 +136,7 @@ export function startPlayerReactionListeners(): void {
 
   startAppListening({
     matcher: bookRecordEndpoints.endpoints.getBook.matchFulfilled,
-    async effect({ payload: book, meta }, { dispatch }) {
+    async effect({ payload: book, meta }, listener) {
       const bookUuid = meta.arg.originalArgs.uuid
       const track = await nativePlayer.getCurrentTrack()
       const isLoaded = track?.bookUuid === bookUuid
@@ -141,12 +145,17 @@ export function startPlayerReactionListeners(): void {
         if (isLoaded) await nativePlayer.describeBook(await getControlsDetails(book, track.format))
         return
       }
+      if (!isLoaded) return void listener.dispatch(bookDeleted({ bookUuid }))
       // A streamed book leaves the library with its server. The controls disappear then, so the sound must end too
-      if (isLoaded) {
-        logger.info('[player] the playing book left the library', { bookUuid })
-        await endPlayerSession()
-      }
-      dispatch(bookDeleted({ bookUuid }))
+      logger.info('[player] the playing book left the library', { bookUuid })
+      const autoPlay = getIsPlaying(listener.getState())
+      await endPlayerSession()
+      listener.dispatch(bookDeleted({ bookUuid }))
+
+      const next = (await readRemainingTargets(listener.dispatch, bookUuid))?.listen
+      const opened = getCurrentlyPlayingBookUuid(listener.getState())
+      if (next && (!opened || opened === next.bookUuid))
+        listener.dispatch(bookOpened({ ...next, surface: 'listen', autoPlay }))
     },
   })
 
