@@ -43,7 +43,10 @@ export function useAnalysisUnavailable(ask = true, revision?: unknown): string |
 }
 const askAvailability = (_revision: unknown) => localModelAvailability()
 
-/** Plays voice samples while the screen is mounted. `play` logs a failure and passes it to `onFailure`. */
+/**
+ * Plays voice samples while the screen is mounted. A sample pauses the book that plays, and ends when a book is played.
+ * `play` logs a failure and passes it to `onFailure`.
+ */
 export function useVoiceSample() {
   const dispatch = useAppDispatch()
   const bookPlaying = useAppSelector(getIsPlaying)
@@ -60,6 +63,9 @@ export function useVoiceSample() {
       void sample.stop()
     }
   }, [sample])
+  useEffect(() => {
+    if (bookPlaying) void sample.stop()
+  }, [bookPlaying, sample])
 
   async function play(request: SampleRequest, onFailure?: (error: unknown) => void): Promise<void> {
     const report = (error: unknown) => {
