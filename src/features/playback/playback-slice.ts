@@ -27,6 +27,8 @@ export type PlaybackState = {
   /** The book that was opened to be read, until its reader is left. Beside an audiobook, that is its ebook. */
   openText: string | null
   isAudioLoading: boolean
+  /** What was opened last, also when the player has another book. The next two fields are about it. */
+  lastOpened: Pick<MediaSessionOpenRequest, 'bookUuid' | 'format'> | null
   isPublicationReady: boolean
   publicationOpenError: string | null
   /** Where the reader opens the book. Cleared after the reader has stored a position. */
@@ -70,6 +72,7 @@ const initialState: PlaybackState = {
   ...noSession(),
   ...noChapter,
   openText: null,
+  lastOpened: null,
   isPublicationReady: false,
   publicationOpenError: null,
   voduroSeedLocator: null,
@@ -99,6 +102,7 @@ export const playbackSlice = createSlice({
       const loaded = state.currentTrack?.format === format ? state.currentTrack : null
       const currentAudioTrackBookUuid = loaded?.bookUuid ?? null
       const decision = decideBookOpen({ currentAudioTrackBookUuid, bookUuid, format })
+      state.lastOpened = { bookUuid, format }
       state.isPublicationReady = decision.isPublicationReady
       state.publicationOpenError = null
       state.voduroSeedLocator = null

@@ -20,8 +20,11 @@ import { listenRemainingLabel } from './time-labels.ts'
 export const getCurrentlyPlayingBookUuid = ({ playback }: RootState) => playback.currentlyPlayingBookUuid
 export const getCurrentlyPlayingFormat = ({ playback }: RootState) => playback.currentlyPlayingFormat
 /** Whether this is what was opened last. */
-export const isOpenSession = ({ playback }: RootState, bookUuid: string, format: BookFormat): boolean =>
-  playback.currentlyPlayingBookUuid === bookUuid && playback.currentlyPlayingFormat === format
+export const isOpenSession = (
+  { playback: { lastOpened } }: RootState,
+  bookUuid: string,
+  format: BookFormat,
+): boolean => lastOpened?.bookUuid === bookUuid && lastOpened.format === format
 /** The book in the player, or in the reader: an ebook isn't open any more once its reader was left. */
 export const getOpenBookUuid = ({ playback }: RootState) =>
   playback.currentlyPlayingFormat === 'ebook' ? playback.openText : playback.currentlyPlayingBookUuid
