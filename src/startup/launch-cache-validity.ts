@@ -2,7 +2,7 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { sql } from 'kysely'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { db } from '#app/database/handles.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { dependsOn } from '#app/store/written-tables.ts'
 
@@ -75,17 +75,11 @@ let preferencesChanging = 0
 const { updateGlobalPreference } = preferenceEndpoints.endpoints
 
 export function startLaunchCacheListeners(): void {
-  startAppListening({
-    matcher: updateGlobalPreference.matchPending,
-    effect() {
-      preferencesChanging++
-    },
+  onAction(updateGlobalPreference.matchPending, () => {
+    preferencesChanging++
   })
-  startAppListening({
-    matcher: isAnyOf(updateGlobalPreference.matchFulfilled, updateGlobalPreference.matchRejected),
-    effect() {
-      preferencesChanging--
-    },
+  onAction(isAnyOf(updateGlobalPreference.matchFulfilled, updateGlobalPreference.matchRejected), () => {
+    preferencesChanging--
   })
 
   // Started early: writes before the saved results are loaded count too

@@ -1,4 +1,4 @@
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { hapticsReduced } from '#app/ui/haptics.ts'
 
@@ -6,15 +6,9 @@ const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.end
 
 /** Sets the strength of haptics to the user's preference, now and after each change. */
 export function followHaptics(): void {
-  startAppListening({
-    matcher: getGlobalPreferences.matchFulfilled,
-    effect: ({ payload }) => hapticsReduced.set(payload.haptics.reduced),
-  })
-  startAppListening({
-    matcher: updateGlobalPreference.matchPending,
-    effect({ meta }) {
-      const { name, value } = meta.arg.originalArgs
-      if (name === 'haptics') hapticsReduced.set(value.reduced)
-    },
+  onAction(getGlobalPreferences.matchFulfilled, ({ payload }) => hapticsReduced.set(payload.haptics.reduced))
+  onAction(updateGlobalPreference.matchPending, ({ meta }) => {
+    const { name, value } = meta.arg.originalArgs
+    if (name === 'haptics') hapticsReduced.set(value.reduced)
   })
 }

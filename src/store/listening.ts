@@ -1,4 +1,9 @@
-import { createListenerMiddleware } from '@reduxjs/toolkit'
+import {
+  type ActionMatchingAnyOf,
+  createListenerMiddleware,
+  isAnyOf,
+  type ListenerEffect,
+} from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { reportException } from '#app/core/reporting/crash-reports.ts'
 import type { AppDispatch, RootState } from './types.ts'
@@ -15,3 +20,15 @@ export const listenerMiddleware = createListenerMiddleware({
 
 /** Runs an effect after each action that fits. An effect that fails stops neither the others nor later ones. */
 export const startAppListening = listenerMiddleware.startListening.withTypes<RootState, AppDispatch>()
+
+type Trigger = Parameters<typeof isAnyOf>[number]
+
+/** Runs an effect after an action, which is named by its creator or recognised by a matcher. */
+export const onAction = <T extends Trigger>(
+  trigger: T,
+  effect: ListenerEffect<ActionMatchingAnyOf<[T]>, RootState, AppDispatch>,
+) =>
+  startAppListening({
+    matcher: isAnyOf(trigger),
+    effect: effect as ListenerEffect<any, RootState, AppDispatch>,
+  })

@@ -15,7 +15,7 @@ import { onAppState } from '#app/platform/app-state.ts'
 import { dynamicColors } from '#app/platform/display/dynamic-colors.ts'
 import type { pageColors } from '#app/platform/display/page-colors.ts'
 import { migrationsComplete } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { RootState } from '#app/store/types.ts'
 
@@ -78,7 +78,7 @@ const shownPreferences = (state: RootState) => getGlobalPreferences.select()(sta
 const coloring = ['dynamicColor', 'accentColor', 'lightTheme', 'darkTheme'] as const
 
 export function startAppearanceListeners(): void {
-  startAppListening({ actionCreator: migrationsComplete, effect: applyThemeFromPreferences })
+  onAction(migrationsComplete, applyThemeFromPreferences)
 
   // The user may have chosen another wallpaper while the app was in the background
   onAppState(async (state) => {
@@ -88,19 +88,16 @@ export function startAppearanceListeners(): void {
   })
 
   // A choice is visible at once, before it is stored
-  startAppListening({
-    matcher: updateGlobalPreference.matchPending,
-    effect({ meta }, store) {
-      const before = shownPreferences(store.getOriginalState())
-      const after = shownPreferences(store.getState())
-      if (!after) return
-      if (before?.darkMode !== after.darkMode) page?.show(themeForDarkMode(after.darkMode))
-      if (
-        !before ||
-        meta.arg.originalArgs.name === 'colorThemes' ||
-        coloring.some((name) => before[name] !== after[name])
-      )
-        applyAndroidTheme(after)
-    },
+  onAction(updateGlobalPreference.matchPending, ({ meta }, store) => {
+    const before = shownPreferences(store.getOriginalState())
+    const after = shownPreferences(store.getState())
+    if (!after) return
+    if (before?.darkMode !== after.darkMode) page?.show(themeForDarkMode(after.darkMode))
+    if (
+      !before ||
+      meta.arg.originalArgs.name === 'colorThemes' ||
+      coloring.some((name) => before[name] !== after[name])
+    )
+      applyAndroidTheme(after)
   })
 }

@@ -12,7 +12,7 @@ import {
   deepViewIndexStopped,
   type DeepViewJob,
 } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
 const RESUME_DELAY_MS = 1500
@@ -38,51 +38,30 @@ export function startDeepViewListeners(): void {
     await whenDeepViewQueueIdle()
   }
 
-  startAppListening({
-    actionCreator: bookOpened,
-    effect() {
-      lastOpenedAt = Date.now()
-    },
+  onAction(bookOpened, () => {
+    lastOpenedAt = Date.now()
   })
-  startAppListening({
-    actionCreator: deepViewIndexRequested,
-    effect: ({ payload }, store) => enqueue(payload.jobs, store),
-  })
-  startAppListening({
-    actionCreator: deepViewAudioIndexRequested,
-    effect: ({ payload }, store) => enqueue(payload.jobs, store),
-  })
-  startAppListening({
-    actionCreator: deepViewIndexStopped,
-    async effect({ payload }) {
-      const [{ cancelDeepViewJob }] = await loadQueue()
-      cancelDeepViewJob(payload.bookUuid)
-    },
+  onAction(deepViewIndexRequested, ({ payload }, store) => enqueue(payload.jobs, store))
+  onAction(deepViewAudioIndexRequested, ({ payload }, store) => enqueue(payload.jobs, store))
+  onAction(deepViewIndexStopped, async ({ payload }) => {
+    const [{ cancelDeepViewJob }] = await loadQueue()
+    cancelDeepViewJob(payload.bookUuid)
   })
   // The page with the button that stops jobs goes with the switch
-  startAppListening({
-    matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
-    async effect({ meta }) {
-      const { name, value } = meta.arg.originalArgs
-      if (name !== 'showStoryLectern' || value) return
-      const [{ cancelDeepViewJob }] = await loadQueue()
-      for (const bookUuid of getDeepViewQueueSnapshot().bookUuids) cancelDeepViewJob(bookUuid)
-    },
+  onAction(preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled, async ({ meta }) => {
+    const { name, value } = meta.arg.originalArgs
+    if (name !== 'showStoryLectern' || value) return
+    const [{ cancelDeepViewJob }] = await loadQueue()
+    for (const bookUuid of getDeepViewQueueSnapshot().bookUuids) cancelDeepViewJob(bookUuid)
   })
-  startAppListening({
-    actionCreator: bookTranscriptViewLoaded,
-    async effect({ payload: { audioBookUuid: bookUuid, status } }, store) {
-      if (status === 'COMPLETE' && (await (await import('./queries.ts')).isAudioIndexWanted(bookUuid)))
-        await enqueue([{ bookUuid, format: 'audiobook', transcribed: true }], store)
-    },
+  onAction(bookTranscriptViewLoaded, async ({ payload: { audioBookUuid: bookUuid, status } }, store) => {
+    if (status === 'COMPLETE' && (await (await import('./queries.ts')).isAudioIndexWanted(bookUuid)))
+      await enqueue([{ bookUuid, format: 'audiobook', transcribed: true }], store)
   })
-  startAppListening({
-    matcher: storyLecternEndpoints.endpoints.getSeriesLectern.matchFulfilled,
-    async effect({ payload }, store) {
-      const jobs = payload?.resumeAudioJobs
-      if (!jobs?.length) return
-      await new Promise<void>((resolve) => deferUntilSettled(resolve, { minDelayMs: RESUME_DELAY_MS }))
-      await enqueue(jobs, store)
-    },
+  onAction(storyLecternEndpoints.endpoints.getSeriesLectern.matchFulfilled, async ({ payload }, store) => {
+    const jobs = payload?.resumeAudioJobs
+    if (!jobs?.length) return
+    await new Promise<void>((resolve) => deferUntilSettled(resolve, { minDelayMs: RESUME_DELAY_MS }))
+    await enqueue(jobs, store)
   })
 }

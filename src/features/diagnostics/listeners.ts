@@ -5,7 +5,7 @@ import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { redactErrorText } from '#app/lib/redaction.ts'
 import { sourceSynced } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import { actionFailure } from './action-failures.ts'
 import { noteServerProviders, refreshLibraryContext } from './library-context.ts'
 import { startQueryCensus } from './query-census.ts'
@@ -28,13 +28,10 @@ export function startReportListeners(): void {
       )
     },
   })
-  startAppListening({
-    matcher: serversEndpoints.endpoints.listServers.matchFulfilled,
-    effect({ payload: servers }, api) {
-      noteServerProviders(servers.map(({ provider }) => provider))
-      const username = diagnostics.identifyUser && servers.find((server) => server.username)?.username
-      if (username && !api.getState().plexAuth.user) setReportUser({ username })
-    },
+  onAction(serversEndpoints.endpoints.listServers.matchFulfilled, ({ payload: servers }, api) => {
+    noteServerProviders(servers.map(({ provider }) => provider))
+    const username = diagnostics.identifyUser && servers.find((server) => server.username)?.username
+    if (username && !api.getState().plexAuth.user) setReportUser({ username })
   })
   startAppListening({
     predicate: (_action, now, before) => now.plexAuth.user !== before.plexAuth.user,
@@ -46,6 +43,6 @@ export function startReportListeners(): void {
         )
     },
   })
-  startAppListening({ actionCreator: sourceSynced, effect: () => refreshLibraryContext() })
+  onAction(sourceSynced, () => refreshLibraryContext())
   startQueryCensus()
 }

@@ -5,7 +5,7 @@ import { setStallCaptureEnabled } from '#app/core/performance/stall-capture.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { setVoduroDiagnosticsEnabled } from '#app/features/reader/diagnostics.ts'
 import { migrationsComplete } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
 function applyLogLevel(value: string): void {
@@ -15,22 +15,16 @@ function applyLogLevel(value: string): void {
 }
 
 export function startDiagnosticsSwitchListeners(): void {
-  startAppListening({
-    matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
-    effect({ meta }) {
-      const { name, value } = meta.arg.originalArgs
-      if (name === 'logLevel') applyLogLevel(value)
-      if (name === 'voduroDiagnostics') setVoduroDiagnosticsEnabled(value)
-      if (name === 'stallCapture') setStallCaptureEnabled(value)
-    },
+  onAction(preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled, ({ meta }) => {
+    const { name, value } = meta.arg.originalArgs
+    if (name === 'logLevel') applyLogLevel(value)
+    if (name === 'voduroDiagnostics') setVoduroDiagnosticsEnabled(value)
+    if (name === 'stallCapture') setStallCaptureEnabled(value)
   })
-  startAppListening({
-    actionCreator: migrationsComplete,
-    async effect() {
-      const { logLevel, voduroDiagnostics, stallCapture } = await getPreferences()
-      applyLogLevel(logLevel)
-      setVoduroDiagnosticsEnabled(voduroDiagnostics)
-      setStallCaptureEnabled(stallCapture)
-    },
+  onAction(migrationsComplete, async () => {
+    const { logLevel, voduroDiagnostics, stallCapture } = await getPreferences()
+    applyLogLevel(logLevel)
+    setVoduroDiagnosticsEnabled(voduroDiagnostics)
+    setStallCaptureEnabled(stallCapture)
   })
 }

@@ -4,7 +4,7 @@ import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { onNetworkChange } from '#app/platform/network-state.ts'
 import { listMembershipsArrived, migrationsComplete, sourceSynced } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { backfillList, downloadNewListMembers } from './auto-download.ts'
 import { bookDownloadEndpoints } from './endpoints.ts'
 import { advanceDownloadQueue, signalDownloadQueue } from './queue.ts'
@@ -18,59 +18,42 @@ export function startDownloadListeners(): void {
   const { cancelDownload, deleteBook } = bookDownloadEndpoints.endpoints
   const { addBookToList, updateList } = listEndpoints.endpoints
 
-  startAppListening({
-    matcher: isAnyOf(cancelDownload.matchFulfilled, deleteBook.matchFulfilled),
-    async effect(_, { dispatch }) {
-      await advanceDownloadQueue(dispatch, { reason: 'cancel' })
-    },
+  onAction(isAnyOf(cancelDownload.matchFulfilled, deleteBook.matchFulfilled), async (_, { dispatch }) => {
+    await advanceDownloadQueue(dispatch, { reason: 'cancel' })
   })
-  startAppListening({
-    actionCreator: sourceSynced,
-    async effect({ payload }, { dispatch }) {
-      scheduleLibraryCleanupAfterSync(payload.serverUuid, dispatch)
-      await signalDownloadQueue(dispatch, `server sync success: ${payload.serverUuid}`)
-    },
+  onAction(sourceSynced, async ({ payload }, { dispatch }) => {
+    scheduleLibraryCleanupAfterSync(payload.serverUuid, dispatch)
+    await signalDownloadQueue(dispatch, `server sync success: ${payload.serverUuid}`)
   })
-  startAppListening({
-    actionCreator: migrationsComplete,
-    async effect(_, listener) {
-      const { dispatch } = listener
-      listener.unsubscribe()
-      // Only changes are reported. A change from mobile data to Wi-Fi may allow queued downloads as well
-      onNetworkChange(({ isConnected }) => {
-        if (!isConnected) return
-        scheduleStorageBudgetPass(listener, 'connectivity restored')
-        signalDownloadQueue(dispatch, 'connectivity restored').catch((error: unknown) =>
-          logger.warn('[downloadDrainSignals] drain failed', error),
-        )
-      })
-      logger.debug('[downloadDrainSignals] network-state listener registered for queue drains')
-      await recoverDownloads(dispatch)
-    },
+  onAction(migrationsComplete, async (_, listener) => {
+    const { dispatch } = listener
+    listener.unsubscribe()
+    // Only changes are reported. A change from mobile data to Wi-Fi may allow queued downloads as well
+    onNetworkChange(({ isConnected }) => {
+      if (!isConnected) return
+      scheduleStorageBudgetPass(listener, 'connectivity restored')
+      signalDownloadQueue(dispatch, 'connectivity restored').catch((error: unknown) =>
+        logger.warn('[downloadDrainSignals] drain failed', error),
+      )
+    })
+    logger.debug('[downloadDrainSignals] network-state listener registered for queue drains')
+    await recoverDownloads(dispatch)
   })
 
   // The server may answer at the address that the user has entered
-  startAppListening({
-    matcher: connectionEndpoints.endpoints.updateServerConnection.matchFulfilled,
-    async effect(_, { dispatch }) {
-      await advanceDownloadQueue(dispatch, { reason: 'new address', ignoreBackoff: true })
-    },
+  onAction(connectionEndpoints.endpoints.updateServerConnection.matchFulfilled, async (_, { dispatch }) => {
+    await advanceDownloadQueue(dispatch, { reason: 'new address', ignoreBackoff: true })
   })
 
-  startAppListening({
-    matcher: addBookToList.matchFulfilled,
-    effect: ({ meta }, { dispatch }) => downloadNewListMembers(dispatch, [meta.arg.originalArgs]),
-  })
-  startAppListening({
-    actionCreator: listMembershipsArrived,
-    effect: ({ payload }, { dispatch }) => downloadNewListMembers(dispatch, payload.memberships),
-  })
-  startAppListening({
-    matcher: updateList.matchFulfilled,
-    async effect({ meta }, { dispatch }) {
-      const { uuid, patch } = meta.arg.originalArgs
-      if (patch.autoDownload) await backfillList(dispatch, uuid)
-    },
+  onAction(addBookToList.matchFulfilled, ({ meta }, { dispatch }) =>
+    downloadNewListMembers(dispatch, [meta.arg.originalArgs]),
+  )
+  onAction(listMembershipsArrived, ({ payload }, { dispatch }) =>
+    downloadNewListMembers(dispatch, payload.memberships),
+  )
+  onAction(updateList.matchFulfilled, async ({ meta }, { dispatch }) => {
+    const { uuid, patch } = meta.arg.originalArgs
+    if (patch.autoDownload) await backfillList(dispatch, uuid)
   })
 
   startDownloadWhileStreamingListener()

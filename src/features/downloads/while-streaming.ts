@@ -7,7 +7,7 @@ import { isStreamingNow } from '#app/database/servers/provider-facts.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { bookOpened, playerQueued, publicationReady } from '#app/features/playback/playback-slice.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { requestAutoDownload } from './auto-download.ts'
 
 const ON_ITS_WAY: readonly unknown[] = ['DOWNLOADED', 'DOWNLOADING', 'QUEUED', 'WANTED']
@@ -32,22 +32,19 @@ async function formatsToDownload(bookUuid: string, opened: BookFormat): Promise<
 /** Downloads the chosen formats of a streamed book once it plays, so that the download doesn't delay its start. */
 export function startDownloadWhileStreamingListener(): void {
   const isReady = isAnyOf(publicationReady, playerQueued)
-  startAppListening({
-    actionCreator: bookOpened,
-    async effect({ payload: { bookUuid, format } }, listener) {
-      listener.cancelActiveListeners()
-      // In parallel, because the book can start playing before the reads are done
-      const [formats] = await Promise.all([
-        formatsToDownload(bookUuid, format),
-        listener.condition(
-          (action, state) => isReady(action) && state.playback.currentlyPlayingBookUuid === bookUuid,
-        ),
-      ])
-      for (const target of formats) {
-        logger.info(`[downloadWhileStreaming] downloading the ${target.format} while it streams`, target)
-        const name = `[downloadWhileStreaming] ${target.format} not downloaded for ${target.bookUuid}:`
-        await requestAutoDownload(listener.dispatch, target, name)
-      }
-    },
+  onAction(bookOpened, async ({ payload: { bookUuid, format } }, listener) => {
+    listener.cancelActiveListeners()
+    // In parallel, because the book can start playing before the reads are done
+    const [formats] = await Promise.all([
+      formatsToDownload(bookUuid, format),
+      listener.condition(
+        (action, state) => isReady(action) && state.playback.currentlyPlayingBookUuid === bookUuid,
+      ),
+    ])
+    for (const target of formats) {
+      logger.info(`[downloadWhileStreaming] downloading the ${target.format} while it streams`, target)
+      const name = `[downloadWhileStreaming] ${target.format} not downloaded for ${target.bookUuid}:`
+      await requestAutoDownload(listener.dispatch, target, name)
+    }
   })
 }

@@ -14,7 +14,7 @@ import {
   navItemPressed,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import { startListeningTimeListener } from './listening-time.ts'
 import { creditForGap, type HeldSession, shouldWrite, startsNewSession } from './session-time.ts'
 
@@ -39,37 +39,34 @@ const onlyShows = (action: Action): boolean =>
 export function startHistoryListeners(): void {
   startListeningTimeListener()
 
-  startAppListening({
-    matcher: someoneReads,
-    async effect(action, api) {
-      const { payload } = action
-      const bookUuid = 'bookUuid' in payload ? payload.bookUuid : api.getState().speak.bookUuid
-      if (getIsPlaying(api.getState()) || !bookUuid) return
-      // Only the first page that an opened book shows begins a session
-      if (onlyShows(action) && held?.bookUuid === bookUuid) return
-      const now = Date.now()
-      const format = 'format' in payload ? payload.format : 'ebook'
-      if (!held || startsNewSession(held, bookUuid, now)) {
-        const row = startReadingSession(bookUuid, format, now)
-        held = { row, bookUuid, lastEventAt: now, lastWriteAt: now, seconds: 0 }
-      } else {
-        const wasPaused = voiceReads(action) && api.getOriginalState().speak.status === 'paused'
-        if (!wasPaused) held.seconds = creditForGap(held, now)
-        held.lastEventAt = now
-        if (!shouldWrite(held, now)) return
-        held.lastWriteAt = now
-      }
-      const session = held
-      const { row, seconds } = session
-      try {
-        const uuid = await row
-        if (seconds) await extendReadingSession(uuid, now, seconds)
-      } catch (error) {
-        logger.warn('[ReadingSession] write failed', error)
-        // The next event starts a new session
-        if (held === session) held = null
-      }
-    },
+  onAction(someoneReads, async (action, api) => {
+    const { payload } = action
+    const bookUuid = 'bookUuid' in payload ? payload.bookUuid : api.getState().speak.bookUuid
+    if (getIsPlaying(api.getState()) || !bookUuid) return
+    // Only the first page that an opened book shows begins a session
+    if (onlyShows(action) && held?.bookUuid === bookUuid) return
+    const now = Date.now()
+    const format = 'format' in payload ? payload.format : 'ebook'
+    if (!held || startsNewSession(held, bookUuid, now)) {
+      const row = startReadingSession(bookUuid, format, now)
+      held = { row, bookUuid, lastEventAt: now, lastWriteAt: now, seconds: 0 }
+    } else {
+      const wasPaused = voiceReads(action) && api.getOriginalState().speak.status === 'paused'
+      if (!wasPaused) held.seconds = creditForGap(held, now)
+      held.lastEventAt = now
+      if (!shouldWrite(held, now)) return
+      held.lastWriteAt = now
+    }
+    const session = held
+    const { row, seconds } = session
+    try {
+      const uuid = await row
+      if (seconds) await extendReadingSession(uuid, now, seconds)
+    } catch (error) {
+      logger.warn('[ReadingSession] write failed', error)
+      // The next event starts a new session
+      if (held === session) held = null
+    }
   })
 
   startAppListening({

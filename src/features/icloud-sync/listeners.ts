@@ -15,7 +15,7 @@ import {
   sourceSynced,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { hasCloudSync, isCloudSyncOn } from './cloud-records.ts'
@@ -92,36 +92,27 @@ function startDriver(dispatch: AppDispatch) {
     }
     offline = !isConnected
   })
-  startAppListening({
-    matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
-    async effect({ meta }) {
-      const { name, value } = meta.arg.originalArgs
-      if (name === 'icloudSync' && value) await start()
-      else if (isSyncablePreference(name)) schedule('settings')
-    },
+  onAction(preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled, async ({ meta }) => {
+    const { name, value } = meta.arg.originalArgs
+    if (name === 'icloudSync' && value) await start()
+    else if (isSyncablePreference(name)) schedule('settings')
   })
   // These change global preferences, too
-  startAppListening({
-    matcher: isAnyOf(
+  onAction(
+    isAnyOf(
       preferenceEndpoints.endpoints.setBookPreferenceGroupAsDefaults.matchFulfilled,
       preferenceEndpoints.endpoints.restoreBookPreferenceGroup.matchFulfilled,
     ),
-    effect: () => schedule('settings'),
-  })
-  startAppListening({
-    actionCreator: appForegrounded,
-    async effect() {
-      if (hasPassed(foregroundGapMs, lastFullRun)) await runAll()
-    },
+    () => schedule('settings'),
+  )
+  onAction(appForegrounded, async () => {
+    if (hasPassed(foregroundGapMs, lastFullRun)) await runAll()
   })
   // Lists, statuses, links and positions may have been waiting for the new books
-  startAppListening({
-    actionCreator: sourceSynced,
-    async effect(_, listener) {
-      await runPasses(dispatch, ['lists', 'server', 'status', 'links', 'progress'])
-      // The sweep leaves out the book in the player, which has to be told of a newer position
-      await pullBook(getWaitingBookUuid(listener.getState()), dispatch)
-    },
+  onAction(sourceSynced, async (_, listener) => {
+    await runPasses(dispatch, ['lists', 'server', 'status', 'links', 'progress'])
+    // The sweep leaves out the book in the player, which has to be told of a newer position
+    await pullBook(getWaitingBookUuid(listener.getState()), dispatch)
   })
   return start()
 }
@@ -133,38 +124,26 @@ function startOpenBookSync() {
       getCurrentlyPlayingBookUuid(state) !== getCurrentlyPlayingBookUuid(before),
     effect: (_, listener) => pushBook(getCurrentlyPlayingBookUuid(listener.getOriginalState())),
   })
-  startAppListening({
-    actionCreator: appBackgrounded,
-    effect: (_, { dispatch }) => pushBook(openBookOf(dispatch)),
-  })
+  onAction(appBackgrounded, (_, { dispatch }) => pushBook(openBookOf(dispatch)))
   // The reader has been closed, and the app may be closed before the throttled push runs
-  startAppListening({
-    actionCreator: voduroSessionEnded,
-    effect: ({ payload }) => pushBook(payload.bookUuid),
-  })
+  onAction(voduroSessionEnded, ({ payload }) => pushBook(payload.bookUuid))
   const pushes = new Map<string, () => unknown>()
-  startAppListening({
-    actionCreator: positionStored,
-    async effect({ payload: { bookUuid, urgent } }) {
-      if (urgent) return pushBook(bookUuid)
-      if (!pushes.has(bookUuid))
-        pushes.set(
-          bookUuid,
-          throttle(() => void pushBook(bookUuid), positionPushMs),
-        )
-      pushes.get(bookUuid)!()
-    },
+  onAction(positionStored, async ({ payload: { bookUuid, urgent } }) => {
+    if (urgent) return pushBook(bookUuid)
+    if (!pushes.has(bookUuid))
+      pushes.set(
+        bookUuid,
+        throttle(() => void pushBook(bookUuid), positionPushMs),
+      )
+    pushes.get(bookUuid)!()
   })
 }
 
 export function startCloudSyncListeners(): void {
-  startAppListening({
-    actionCreator: migrationsComplete,
-    async effect(_, listener) {
-      listener.unsubscribe()
-      if (!hasCloudSync()) return
-      startOpenBookSync()
-      await startDriver(listener.dispatch)
-    },
+  onAction(migrationsComplete, async (_, listener) => {
+    listener.unsubscribe()
+    if (!hasCloudSync()) return
+    startOpenBookSync()
+    await startDriver(listener.dispatch)
   })
 }

@@ -1,5 +1,5 @@
 import { getStatus } from '#app/database/shelves/statuses.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
 import { patchListedBooks } from './cached-books.ts'
 import { entryHoldsCopy } from './downloaded-formats.ts'
@@ -10,27 +10,24 @@ import { shelfEndpoints } from './shelf-endpoints.ts'
  * large library. After a failed write the shelves are read again too, which shows the old status.
  */
 export function startCachedStatusListeners(): void {
-  startAppListening({
-    matcher: bookRecordEndpoints.endpoints.updateStatus.matchPending,
-    async effect({ meta }, api) {
-      const { dispatch } = api
-      const { bookUuid, statusUuid } = meta.arg.originalArgs
-      const status = await getStatus(statusUuid)
-      if (!status) return
-      patchListedBooks(dispatch, bookUuid, (entry) => {
-        entry.status = { ...status, dirty: 'true' }
-      })
-      const home = shelfEndpoints.endpoints.getHomeShelfSources.select()(api.getState()).data
-      if (!home) return
-      const shown = [home.currentlyReading, home.onDevice, home.recentlyAdded, home.completed]
-      const book = shown.flat().find((row) => entryHoldsCopy(row, bookUuid))
-      if (!book) return
-      const others = home.completed.filter(({ uuid }) => uuid !== book.uuid)
-      dispatch(
-        shelfEndpoints.util.updateQueryData('getHomeShelfSources', undefined, (shelves) => {
-          shelves.completed = status.name === 'Completed' ? [book, ...others] : others
-        }),
-      )
-    },
+  onAction(bookRecordEndpoints.endpoints.updateStatus.matchPending, async ({ meta }, api) => {
+    const { dispatch } = api
+    const { bookUuid, statusUuid } = meta.arg.originalArgs
+    const status = await getStatus(statusUuid)
+    if (!status) return
+    patchListedBooks(dispatch, bookUuid, (entry) => {
+      entry.status = { ...status, dirty: 'true' }
+    })
+    const home = shelfEndpoints.endpoints.getHomeShelfSources.select()(api.getState()).data
+    if (!home) return
+    const shown = [home.currentlyReading, home.onDevice, home.recentlyAdded, home.completed]
+    const book = shown.flat().find((row) => entryHoldsCopy(row, bookUuid))
+    if (!book) return
+    const others = home.completed.filter(({ uuid }) => uuid !== book.uuid)
+    dispatch(
+      shelfEndpoints.util.updateQueryData('getHomeShelfSources', undefined, (shelves) => {
+        shelves.completed = status.name === 'Completed' ? [book, ...others] : others
+      }),
+    )
   })
 }

@@ -1,6 +1,6 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { writeTabValue } from '#app/platform/storage/tab-storage.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import { libraryReadEndpoints } from './index-endpoints.ts'
 import { LIBRARY_VIEW_KEY, libraryView, setSourceFilter } from './slice.ts'
 
@@ -11,11 +11,8 @@ export function startLibraryViewListeners(): void {
     effect: (_action, api) => writeTabValue(LIBRARY_VIEW_KEY, libraryView(api.getState().library)),
   })
   // A filter for a server that was removed or switched off, here or on another device, would show an empty library
-  startAppListening({
-    matcher: libraryReadEndpoints.endpoints.listLibraryServerUuids.matchFulfilled,
-    effect({ payload }, api) {
-      const { sourceFilter } = api.getState().library
-      if (sourceFilter && !payload.includes(sourceFilter)) api.dispatch(setSourceFilter(null))
-    },
+  onAction(libraryReadEndpoints.endpoints.listLibraryServerUuids.matchFulfilled, ({ payload }, api) => {
+    const { sourceFilter } = api.getState().library
+    if (sourceFilter && !payload.includes(sourceFilter)) api.dispatch(setSourceFilter(null))
   })
 }

@@ -5,7 +5,7 @@ import { completedBooksOnList, listsToRemoveCompletedBookFrom } from '#app/datab
 import { getListMembershipsForBooks, getLists } from '#app/database/shelves/reading-lists.ts'
 import { getOpenText } from '#app/features/playback/selectors.ts'
 import { listMembershipsArrived, migrationsComplete, statusesArrived } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
 import { libraryReadEndpoints } from './index-endpoints.ts'
@@ -48,44 +48,33 @@ async function dropAllFromList(dispatch: AppDispatch, listUuid: string): Promise
 }
 
 export function startRemoveCompletedListeners(): void {
-  startAppListening({
-    matcher: updateStatus.matchFulfilled,
-    async effect({ meta }, listener) {
-      const { bookUuid } = meta.arg.originalArgs
-      const copies = await entryMemberUuidsOf(bookUuid)
-      // Whoever only looks something up on the last pages goes back, and hasn't finished the book
-      const isLeft = (_action: unknown, state: RootState) => !copies.includes(getOpenText(state) ?? '')
-      if (!isLeft(null, listener.getState())) await listener.condition(isLeft)
-      await dropFromLists(listener.dispatch, [bookUuid])
-    },
+  onAction(updateStatus.matchFulfilled, async ({ meta }, listener) => {
+    const { bookUuid } = meta.arg.originalArgs
+    const copies = await entryMemberUuidsOf(bookUuid)
+    // Whoever only looks something up on the last pages goes back, and hasn't finished the book
+    const isLeft = (_action: unknown, state: RootState) => !copies.includes(getOpenText(state) ?? '')
+    if (!isLeft(null, listener.getState())) await listener.condition(isLeft)
+    await dropFromLists(listener.dispatch, [bookUuid])
   })
-  startAppListening({
-    actionCreator: statusesArrived,
-    effect: ({ payload }, { dispatch }) => dropFromLists(dispatch, payload.bookUuids),
-  })
+  onAction(statusesArrived, ({ payload }, { dispatch }) => dropFromLists(dispatch, payload.bookUuids))
   // Another device put them there before it knew that they were finished
-  startAppListening({
-    actionCreator: listMembershipsArrived,
-    effect: ({ payload }, { dispatch }) =>
-      dropFromLists(
-        dispatch,
-        payload.memberships.map(({ bookUuid }) => bookUuid),
-      ),
-  })
-  startAppListening({
-    matcher: updateList.matchFulfilled,
-    async effect({ meta }, { dispatch }) {
-      const { uuid, patch } = meta.arg.originalArgs
-      if (patch.autoRemoveCompleted === true) await dropAllFromList(dispatch, uuid)
-    },
+  onAction(listMembershipsArrived, ({ payload }, { dispatch }) =>
+    dropFromLists(
+      dispatch,
+      payload.memberships.map(({ bookUuid }) => bookUuid),
+    ),
+  )
+  onAction(updateList.matchFulfilled, async ({ meta }, { dispatch }) => {
+    const { uuid, patch } = meta.arg.originalArgs
+    if (patch.autoRemoveCompleted === true) await dropAllFromList(dispatch, uuid)
   })
   // The app may have been closed between a book's new status and its removal
-  startAppListening({
-    actionCreator: migrationsComplete,
-    effect: (_, { dispatch }) =>
+  onAction(
+    migrationsComplete,
+    (_, { dispatch }) =>
       void deferUntilSettled(async () => {
         for (const { uuid, autoRemoveCompleted } of await getLists())
           if (autoRemoveCompleted === 1) await dropAllFromList(dispatch, uuid)
       }),
-  })
+  )
 }

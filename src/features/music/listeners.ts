@@ -4,7 +4,7 @@ import { getHeldPreferences } from '#app/features/playback/selectors.ts'
 import { type MusicSourceSettings, normalizeRouteProfiles } from '#app/lib/music/levels.ts'
 import { HAS_MUSIC } from '#app/platform/system.ts'
 import { playbackEnded, sleepTimerRanOut } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
 const musicSourceSettings = (preferences: GlobalPreferences): MusicSourceSettings => ({
@@ -20,9 +20,9 @@ export function startMusicListeners(): void {
   if (!HAS_MUSIC) return
   const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
   let hasBeenOn = false
-  startAppListening({
-    matcher: isAnyOf(getGlobalPreferences.matchFulfilled, updateGlobalPreference.matchFulfilled),
-    async effect(_action, api) {
+  onAction(
+    isAnyOf(getGlobalPreferences.matchFulfilled, updateGlobalPreference.matchFulfilled),
+    async (_action, api) => {
       const preferences = getHeldPreferences(api.getState())
       hasBeenOn ||= preferences?.showMusicServer === true
       if (!preferences || !hasBeenOn) return
@@ -30,7 +30,7 @@ export function startMusicListeners(): void {
       if (preferences.showMusicServer) musicPlayer.musicSourceSetSettings(musicSourceSettings(preferences))
       else musicPlayer.musicSourceStop()
     },
-  })
+  )
   startAppListening({
     predicate: (action, _state, { playback }) =>
       hasBeenOn &&

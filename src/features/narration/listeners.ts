@@ -22,7 +22,7 @@ import {
   ttsGenerationRequested,
   ttsStreamRequested,
 } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
@@ -65,66 +65,39 @@ function removedBookOf(action: Action): string | null {
 }
 
 function startSpeakListeners(): void {
-  startAppListening({
-    actionCreator: speakRequested,
-    effect: async ({ payload }, store) => (await live()).startSpeaking(payload, store),
+  onAction(speakRequested, async ({ payload }, store) => (await live()).startSpeaking(payload, store))
+  onAction(isReaderJump, ({ payload: { bookUuid, locator } }, store) => {
+    const { speak } = store.getState()
+    if (speak.bookUuid === bookUuid && (speak.status === 'playing' || speak.status === 'preparing'))
+      store.dispatch(speakRequested({ bookUuid, locator }))
   })
-  startAppListening({
-    matcher: isReaderJump,
-    effect({ payload: { bookUuid, locator } }, store) {
-      const { speak } = store.getState()
-      if (speak.bookUuid === bookUuid && (speak.status === 'playing' || speak.status === 'preparing'))
-        store.dispatch(speakRequested({ bookUuid, locator }))
-    },
+  onAction(speakPauseRequested, async () => (await live()).currentSession()?.pause())
+  onAction(isAnyOf(speakResumeRequested, speakSkipRequested), async (action, store) => {
+    const elsewhere = requestAtNextPlace(store.getState())
+    if (elsewhere) return void store.dispatch(elsewhere)
+    const session = (await live()).currentSession()
+    await (speakSkipRequested.match(action) ? session?.skip(action.payload.delta) : session?.resume())
   })
-  startAppListening({
-    actionCreator: speakPauseRequested,
-    effect: async () => (await live()).currentSession()?.pause(),
-  })
-  startAppListening({
-    matcher: isAnyOf(speakResumeRequested, speakSkipRequested),
-    async effect(action, store) {
-      const elsewhere = requestAtNextPlace(store.getState())
-      if (elsewhere) return void store.dispatch(elsewhere)
-      const session = (await live()).currentSession()
-      await (speakSkipRequested.match(action) ? session?.skip(action.payload.delta) : session?.resume())
-    },
-  })
-  startAppListening({
-    actionCreator: speakRateRequested,
-    effect: async (_, store) => (await live()).applySpeakRate(store),
-  })
-  startAppListening({
-    matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
-    async effect({ meta }, store) {
-      const { name, value } = meta.arg.originalArgs
-      if (name === 'ttsNarration' && store.getState().speak.status !== 'idle')
-        (await live()).applyNarrationSettings(value, store)
-    },
+  onAction(speakRateRequested, async (_, store) => (await live()).applySpeakRate(store))
+  onAction(preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled, async ({ meta }, store) => {
+    const { name, value } = meta.arg.originalArgs
+    if (name === 'ttsNarration' && store.getState().speak.status !== 'idle')
+      (await live()).applyNarrationSettings(value, store)
   })
   startAppListening({
     predicate: (action, { speak }) =>
       bookLanguageChanged.match(action) && action.payload.bookUuid === speak.bookUuid,
     effect: async (_, store) => (await live()).beginSentenceAnew(store),
   })
-  startAppListening({
-    matcher: bookRecordEndpoints.endpoints.getBook.matchFulfilled,
-    async effect({ payload: book }, store) {
-      if (book && book.uuid === store.getState().speak.bookUuid) (await live()).describeSpokenBook(book)
-    },
+  onAction(bookRecordEndpoints.endpoints.getBook.matchFulfilled, async ({ payload: book }, store) => {
+    if (book && book.uuid === store.getState().speak.bookUuid) (await live()).describeSpokenBook(book)
   })
-  startAppListening({
-    actionCreator: speakStopRequested,
-    effect: async (_, { dispatch }) => (await live()).stopSpeaking(dispatch),
-  })
-  startAppListening({
-    actionCreator: isPlayingChanged,
-    async effect({ payload }, store) {
-      const { status } = store.getState().speak
-      if (!payload.isPlaying || status === 'idle') return
-      const { currentSession, stopSpeaking } = await live()
-      if (currentSession() || status === 'error') await stopSpeaking(store.dispatch, false)
-    },
+  onAction(speakStopRequested, async (_, { dispatch }) => (await live()).stopSpeaking(dispatch))
+  onAction(isPlayingChanged, async ({ payload }, store) => {
+    const { status } = store.getState().speak
+    if (!payload.isPlaying || status === 'idle') return
+    const { currentSession, stopSpeaking } = await live()
+    if (currentSession() || status === 'error') await stopSpeaking(store.dispatch, false)
   })
   startAppListening({
     predicate: (action, { speak }) => !!speak.bookUuid && removedBookOf(action) === speak.bookUuid,
@@ -139,86 +112,65 @@ function startSpeakListeners(): void {
 }
 
 function startGenerationListeners(): void {
-  startAppListening({
-    actionCreator: ttsGenerationRequested,
-    effect: async ({ payload }, { dispatch }) => (await generation()).queueNarration(payload, dispatch),
+  onAction(ttsGenerationRequested, async ({ payload }, { dispatch }) =>
+    (await generation()).queueNarration(payload, dispatch),
+  )
+  onAction(migrationsComplete, async (_, { dispatch }) => {
+    deferUntilSettled(() => resumeQueue(dispatch), { minDelayMs: 3000 })
+    // The user may listen to the last chapter until then
+    for (const { bookUuid } of await getStreamedNarrationJobs()) await nativePlayer.setGrowing(bookUuid, true)
   })
-  startAppListening({
-    actionCreator: migrationsComplete,
-    async effect(_, { dispatch }) {
-      deferUntilSettled(() => resumeQueue(dispatch), { minDelayMs: 3000 })
-      // The user may listen to the last chapter until then
-      for (const { bookUuid } of await getStreamedNarrationJobs())
-        await nativePlayer.setGrowing(bookUuid, true)
-    },
+  onAction(ttsGenerationFailed, async ({ payload: { bookUuid } }, store) => {
+    const { getNarrationJob } = await import('./jobs.ts')
+    // Only a full disk can't store that a job has failed
+    if ((await getNarrationJob(bookUuid))?.status !== 'GENERATING') return
+    store.dispatch(narrationWaitsForRoom(bookUuid))
+    store.dispatch(prepareNoticeToast(NO_ROOM_NOTICE, Date.now(), NO_ROOM_NOTICE_MS))
+    do await store.delay(ROOM_CHECK_MS)
+    while (((await files.freeSpace()) ?? Infinity) < ROOM_TO_CONTINUE_BYTES)
+    await (await generation()).resumeNarration(store.dispatch)
   })
-  startAppListening({
-    actionCreator: ttsGenerationFailed,
-    async effect({ payload: { bookUuid } }, store) {
-      const { getNarrationJob } = await import('./jobs.ts')
-      // Only a full disk can't store that a job has failed
-      if ((await getNarrationJob(bookUuid))?.status !== 'GENERATING') return
-      store.dispatch(narrationWaitsForRoom(bookUuid))
-      store.dispatch(prepareNoticeToast(NO_ROOM_NOTICE, Date.now(), NO_ROOM_NOTICE_MS))
-      do await store.delay(ROOM_CHECK_MS)
-      while (((await files.freeSpace()) ?? Infinity) < ROOM_TO_CONTINUE_BYTES)
-      await (await generation()).resumeNarration(store.dispatch)
-    },
-  })
-  startAppListening({
-    actionCreator: ebookDownloadFinished,
-    async effect({ payload: { bookUuid } }, { dispatch }) {
-      if ((await narrationOf(bookUuid)).readaloudGenerated)
-        await (await newText()).takeNewText(bookUuid, dispatch)
-      else
-        // Only one copy of a linked book is on the list
-        for (const copy of await entryMemberUuidsOf(bookUuid))
-          if (await isBookInAutoGenerateList(copy))
-            return (await requests()).generateIfEligible(bookUuid, dispatch)
-    },
+  onAction(ebookDownloadFinished, async ({ payload: { bookUuid } }, { dispatch }) => {
+    if ((await narrationOf(bookUuid)).readaloudGenerated)
+      await (await newText()).takeNewText(bookUuid, dispatch)
+    else
+      // Only one copy of a linked book is on the list
+      for (const copy of await entryMemberUuidsOf(bookUuid))
+        if (await isBookInAutoGenerateList(copy))
+          return (await requests()).generateIfEligible(bookUuid, dispatch)
   })
   // The ebook may have been replaced while it was recorded
-  startAppListening({
-    actionCreator: ttsGenerationFinished,
-    effect: async ({ payload }, { dispatch }) => (await newText()).takeNewText(payload.bookUuid, dispatch),
-  })
-  startAppListening({
-    matcher: listEndpoints.endpoints.addBookToList.matchFulfilled,
-    async effect({ meta }, { dispatch }) {
-      const { bookUuid, listUuid } = meta.arg.originalArgs
-      if ((await getList(listUuid))?.autoGenerateNarration)
-        await (await requests()).generateIfEligible(bookUuid, dispatch)
-    },
+  onAction(ttsGenerationFinished, async ({ payload }, { dispatch }) =>
+    (await newText()).takeNewText(payload.bookUuid, dispatch),
+  )
+  onAction(listEndpoints.endpoints.addBookToList.matchFulfilled, async ({ meta }, { dispatch }) => {
+    const { bookUuid, listUuid } = meta.arg.originalArgs
+    if ((await getList(listUuid))?.autoGenerateNarration)
+      await (await requests()).generateIfEligible(bookUuid, dispatch)
   })
 }
 
 export function startNarrationListeners(): void {
   startSpeakListeners()
-  startAppListening({
-    actionCreator: playbackEnded,
-    async effect(_, store) {
-      const track = getCurrentTrack(store.getState())
-      if (track?.format !== 'readaloud' || !(await narrationLacksEnd(track.bookUuid))) return
-      // At the end, the player would start the book again, but more chapters will follow here
-      await nativePlayer.anchorTo(track.relativeUri, track.duration)
-      // A recording that failed has said why
-      const { getNarrationJob } = await import('./jobs.ts')
-      const job = await getNarrationJob(track.bookUuid)
-      if (job?.status === 'ERROR') return
-      // A recording with another voice replaces this one when it is complete
-      const advice = job ? 'The book’s page shows the progress.' : 'Choose Generate Audio in the book’s menu.'
-      store.dispatch(prepareNoticeToast(`The rest isn’t recorded yet. ${advice}`))
-    },
+  onAction(playbackEnded, async (_, store) => {
+    const track = getCurrentTrack(store.getState())
+    if (track?.format !== 'readaloud' || !(await narrationLacksEnd(track.bookUuid))) return
+    // At the end, the player would start the book again, but more chapters will follow here
+    await nativePlayer.anchorTo(track.relativeUri, track.duration)
+    // A recording that failed has said why
+    const { getNarrationJob } = await import('./jobs.ts')
+    const job = await getNarrationJob(track.bookUuid)
+    if (job?.status === 'ERROR') return
+    // A recording with another voice replaces this one when it is complete
+    const advice = job ? 'The book’s page shows the progress.' : 'Choose Generate Audio in the book’s menu.'
+    store.dispatch(prepareNoticeToast(`The rest isn’t recorded yet. ${advice}`))
   })
   if (TTS_GENERATION_ENABLED) startGenerationListeners()
   // Independent of the switch, so that a job of another build can be removed
-  startAppListening({
-    actionCreator: ttsGenerationCancelRequested,
-    effect: async ({ payload }, { dispatch }) =>
-      (await generation()).coordinatorFor(dispatch).cancel(payload.bookUuid),
-  })
-  startAppListening({
-    actionCreator: ttsStreamRequested,
-    effect: async ({ payload }, store) => (await import('./stream.ts')).streamNarration(payload, store),
-  })
+  onAction(ttsGenerationCancelRequested, async ({ payload }, { dispatch }) =>
+    (await generation()).coordinatorFor(dispatch).cancel(payload.bookUuid),
+  )
+  onAction(ttsStreamRequested, async ({ payload }, store) =>
+    (await import('./stream.ts')).streamNarration(payload, store),
+  )
 }

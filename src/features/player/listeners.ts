@@ -2,7 +2,7 @@ import { isEqual } from 'es-toolkit/predicate'
 import { getBookPreferences } from '#app/database/book-preferences.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { bookDetailPressed } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
 const views = [
@@ -19,21 +19,18 @@ export function nextDetailView(current: unknown, format: BookFormat) {
 }
 
 export function startDetailViewListeners(): void {
-  startAppListening({
-    actionCreator: bookDetailPressed,
-    async effect({ payload: { bookUuid, format } }, listener) {
-      listener.unsubscribe()
-      try {
-        const value = nextDetailView((await getBookPreferences(bookUuid)).detailView, format)
-        const write = preferenceEndpoints.endpoints.updateBookPreference.initiate({
-          bookUuid,
-          name: 'detailView',
-          value,
-        })
-        await listener.dispatch(write).unwrap()
-      } finally {
-        listener.subscribe()
-      }
-    },
+  onAction(bookDetailPressed, async ({ payload: { bookUuid, format } }, listener) => {
+    listener.unsubscribe()
+    try {
+      const value = nextDetailView((await getBookPreferences(bookUuid)).detailView, format)
+      const write = preferenceEndpoints.endpoints.updateBookPreference.initiate({
+        bookUuid,
+        name: 'detailView',
+        value,
+      })
+      await listener.dispatch(write).unwrap()
+    } finally {
+      listener.subscribe()
+    }
   })
 }

@@ -22,7 +22,7 @@ import { hasPassed } from '#app/lib/has-passed.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { absSyncEndpoints } from '#app/services/audiobookshelf/sync-endpoints.ts'
 import { nextTrackPressed, playbackEnded, playerTrackChanged, prevTrackPressed } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { requestEpisodeDownloads, type StoreAccess } from './endpoints.ts'
 import { queueProgressWork } from './episode-progress.ts'
@@ -98,9 +98,9 @@ async function downloadPlayingEpisode(
 
 export function startEpisodeDownloadListener(): void {
   const handledKeys = new Set<string>()
-  startAppListening({
-    matcher: isAnyOf(isPlayingChanged, audioTrackChanged, nativePlaybackSnapshotReconciled),
-    async effect(_action, store) {
+  onAction(
+    isAnyOf(isPlayingChanged, audioTrackChanged, nativePlaybackSnapshotReconciled),
+    async (_action, store) => {
       const { isPlaying, currentTrack: track } = store.getState().playback
       if (!isPlaying || !mayBeEpisode(track)) return
       const key = playDownloadKey(track.bookUuid, track.relativeUri)
@@ -116,7 +116,7 @@ export function startEpisodeDownloadListener(): void {
         })
       }
     },
-  })
+  )
 }
 
 export function startEpisodeProgressListeners(): void {
@@ -165,33 +165,26 @@ export function startEpisodeProgressListeners(): void {
     queueProgressWork('episode progress write', () => write(dispatch, track, positionSeconds))
   }
 
-  startAppListening({
-    actionCreator: audioPositionChanged,
-    effect({ payload }, store) {
-      const track = store.getState().playback.currentTrack
-      if (!mayBeEpisode(track) || !hasPassed(EPISODE_PROGRESS_WRITE_MS, lastWrites.get(track.bookUuid)))
-        return
-      lastWrites.set(track.bookUuid, Date.now())
-      record(store.dispatch, track, payload.position)
-    },
+  onAction(audioPositionChanged, ({ payload }, store) => {
+    const track = store.getState().playback.currentTrack
+    if (!mayBeEpisode(track) || !hasPassed(EPISODE_PROGRESS_WRITE_MS, lastWrites.get(track.bookUuid))) return
+    lastWrites.set(track.bookUuid, Date.now())
+    record(store.dispatch, track, payload.position)
   })
-  startAppListening({
-    // When the player moves on, the first of them changes the track
-    matcher: isAnyOf(playerSessionRecovered, audioTrackChanged),
-    effect(_action, store) {
-      const before = store.getOriginalState().playback
-      const { positionAnchor, currentTrack: track, isPlaying } = store.getState().playback
-      const last = before.currentTrack
-      if (!last || last.relativeUri === track?.relativeUri) return
-      const left =
-        before.positionAnchor === positionAnchor
-          ? playbackClock.getPosition()
-          : playbackClock.getPositionBeforeAnchor()
-      record(store.dispatch, last, left)
-      const wentOn = isPlaying && positionAnchor.seconds < 1 && left > last.duration - LAST_REPORT_SECONDS
-      if (wentOn && mayBeEpisode(track) && track.bookUuid === last.bookUuid)
-        queueProgressWork('continuing the next episode', () => resumeNext(track))
-    },
+  // When the player moves on, the first of them changes the track
+  onAction(isAnyOf(playerSessionRecovered, audioTrackChanged), (_action, store) => {
+    const before = store.getOriginalState().playback
+    const { positionAnchor, currentTrack: track, isPlaying } = store.getState().playback
+    const last = before.currentTrack
+    if (!last || last.relativeUri === track?.relativeUri) return
+    const left =
+      before.positionAnchor === positionAnchor
+        ? playbackClock.getPosition()
+        : playbackClock.getPositionBeforeAnchor()
+    record(store.dispatch, last, left)
+    const wentOn = isPlaying && positionAnchor.seconds < 1 && left > last.duration - LAST_REPORT_SECONDS
+    if (wentOn && mayBeEpisode(track) && track.bookUuid === last.bookUuid)
+      queueProgressWork('continuing the next episode', () => resumeNext(track))
   })
   startAppListening({
     // In the player's list, an episode is a chapter that begins at its start
@@ -208,24 +201,15 @@ export function startEpisodeProgressListeners(): void {
         queueProgressWork('continuing the chosen episode', () => resumeNext(moved.payload.track))
     },
   })
-  startAppListening({
-    actionCreator: isPlayingChanged,
-    effect({ payload }, store) {
-      if (!payload.isPlaying)
-        record(store.dispatch, store.getState().playback.currentTrack, playbackClock.getPosition())
-    },
+  onAction(isPlayingChanged, ({ payload }, store) => {
+    if (!payload.isPlaying)
+      record(store.dispatch, store.getState().playback.currentTrack, playbackClock.getPosition())
   })
-  startAppListening({
-    actionCreator: playbackEnded,
-    effect(_action, store) {
-      const track = store.getOriginalState().playback.currentTrack
-      record(store.dispatch, track, track?.duration ?? 0)
-    },
+  onAction(playbackEnded, (_action, store) => {
+    const track = store.getOriginalState().playback.currentTrack
+    record(store.dispatch, track, track?.duration ?? 0)
   })
-  startAppListening({
-    matcher: absSyncEndpoints.endpoints.syncAbsBooks.matchFulfilled,
-    effect: () => episodeLists.clear(),
-  })
+  onAction(absSyncEndpoints.endpoints.syncAbsBooks.matchFulfilled, () => episodeLists.clear())
 }
 
 function audioBookUuid({ playback }: RootState): string | null {
@@ -268,28 +252,17 @@ export function startSleepTimerMemoryListeners(): void {
     logger.info("[podcasts] armed the show's sleep timer", { bookUuid })
   }
 
-  startAppListening({
-    actionCreator: sleepTimerSet,
-    effect: ({ payload }, store) => remember({ ...payload, type: 'duration' }, store).catch(logFailure),
+  onAction(sleepTimerSet, ({ payload }, store) =>
+    remember({ ...payload, type: 'duration' }, store).catch(logFailure),
+  )
+  onAction(sleepTimerChapterSet, ({ payload }, store) =>
+    remember({ ...payload, type: 'chapters' }, store).catch(logFailure),
+  )
+  onAction(sleepTimerUntilSet, (_action, store) => remember({ type: 'until' }, store).catch(logFailure))
+  onAction(isPlayingChanged, async ({ payload }, store) => {
+    if (payload.isPlaying) await arm(store).catch(logFailure)
   })
-  startAppListening({
-    actionCreator: sleepTimerChapterSet,
-    effect: ({ payload }, store) => remember({ ...payload, type: 'chapters' }, store).catch(logFailure),
-  })
-  startAppListening({
-    actionCreator: sleepTimerUntilSet,
-    effect: (_action, store) => remember({ type: 'until' }, store).catch(logFailure),
-  })
-  startAppListening({
-    actionCreator: isPlayingChanged,
-    async effect({ payload }, store) {
-      if (payload.isPlaying) await arm(store).catch(logFailure)
-    },
-  })
-  startAppListening({
-    actionCreator: bookOpened,
-    effect({ payload }) {
-      memory.handledShows.delete(payload.bookUuid)
-    },
+  onAction(bookOpened, ({ payload }) => {
+    memory.handledShows.delete(payload.bookUuid)
   })
 }

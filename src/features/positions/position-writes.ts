@@ -48,7 +48,7 @@ import {
   voduroEndOfBookReached,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import { patchCachedPosition } from './cached-positions.ts'
 import { OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './opening-rules.ts'
 import { isAtEnd } from './place-rules.ts'
@@ -329,37 +329,22 @@ async function finishText(bookUuid: string, { dispatch }: Store): Promise<void> 
 }
 
 export function startPositionWriteListeners(): void {
-  startAppListening({
-    actionCreator: voduroEndOfBookReached,
-    effect: ({ payload }, store) => finishText(payload.bookUuid, store),
-  })
-  startAppListening({
-    actionCreator: voduroSessionEnded,
-    async effect({ payload }, store) {
-      if (payload.reason === 'closed' && payload.onLastPage) await finishText(payload.bookUuid, store)
-    },
+  onAction(voduroEndOfBookReached, ({ payload }, store) => finishText(payload.bookUuid, store))
+  onAction(voduroSessionEnded, async ({ payload }, store) => {
+    if (payload.reason === 'closed' && payload.onLastPage) await finishText(payload.bookUuid, store)
   })
   startAppListening({ predicate: isMove, effect: followMove })
   // What a voice of the device has read aloud counts like pages that were turned
-  startAppListening({
-    actionCreator: speakSentenceChanged,
-    effect({ type, payload: { locator } }, store) {
-      const { bookUuid } = store.getState().speak
-      if (bookUuid) return followMove({ type, payload: { bookUuid, locator, timestamp: Date.now() } }, store)
-    },
+  onAction(speakSentenceChanged, ({ type, payload: { locator } }, store) => {
+    const { bookUuid } = store.getState().speak
+    if (bookUuid) return followMove({ type, payload: { bookUuid, locator, timestamp: Date.now() } }, store)
   })
   onAppState((state) => {
     if (state === 'background') handOverMoves()
   })
-  startAppListening({
-    actionCreator: playerClipChanged,
-    effect: ({ payload }, store) => followClip(payload.clip, store),
-  })
-  startAppListening({
-    matcher: isBookOpened,
-    effect({ payload }) {
-      const isAtChosenPlace = 'seekToHref' in payload && payload.seekToHref !== undefined
-      Object.assign(opened, { bookUuid: payload.bookUuid, at: Date.now(), isAtChosenPlace })
-    },
+  onAction(playerClipChanged, ({ payload }, store) => followClip(payload.clip, store))
+  onAction(isBookOpened, ({ payload }) => {
+    const isAtChosenPlace = 'seekToHref' in payload && payload.seekToHref !== undefined
+    Object.assign(opened, { bookUuid: payload.bookUuid, at: Date.now(), isAtChosenPlace })
   })
 }

@@ -18,7 +18,7 @@ import { getListeningBookUuid } from '#app/features/playback/selectors.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { appForegrounded, migrationsComplete, positionStored } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { noticeUnsaved } from '#app/store/unsaved-notice.ts'
 import { planRecordedPositionWrites, type RecordedPosition } from './recorded-rules.ts'
 
@@ -123,15 +123,9 @@ export async function flushRecordedPositions(reason: string): Promise<void> {
 }
 
 export function startRecordedPositionListeners(): void {
-  startAppListening({
-    matcher: isAnyOf(
-      migrationsComplete,
-      appForegrounded,
-      audioPositionChanged,
-      audioTrackChanged,
-      isPlayingChanged,
-    ),
-    async effect(action, store) {
+  onAction(
+    isAnyOf(migrationsComplete, appForegrounded, audioPositionChanged, audioTrackChanged, isPlayingChanged),
+    async (action, store) => {
       if (migrationsComplete.match(action) || appForegrounded.match(action)) {
         await correctTimes()
         await storeRecordedPositions(migrationsComplete.match(action) ? 'launch' : 'foreground')
@@ -144,5 +138,5 @@ export function startRecordedPositionListeners(): void {
         if (bookUuid) store.dispatch(positionStored({ bookUuid }))
       }
     },
-  })
+  )
 }

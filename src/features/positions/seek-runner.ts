@@ -24,7 +24,7 @@ import {
   playerTrackChanged,
   prevTrackPressed,
 } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { recordLeftSpot, type Store } from './places.ts'
 
@@ -117,11 +117,8 @@ export function startSeekListeners(): void {
     [nextTrackPressed, nativePlayer.next],
     [prevTrackPressed, nativePlayer.prev],
   ] as const)
-    startAppListening({
-      actionCreator,
-      async effect(_action, listener) {
-        await keepPlaceLeft(listener.getState())
-        await move()
-      },
+    onAction(actionCreator, async (_action, listener) => {
+      await keepPlaceLeft(listener.getState())
+      await move()
     })
 }

@@ -35,7 +35,7 @@ import {
   miniPlayerSliderChapterPositionChanged,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { noteJump, positionEvents as events, recordLeftSpot, settlePlace, type Store } from './places.ts'
 import { moveUnderway } from './position-writes.ts'
@@ -119,17 +119,17 @@ async function settleLastBook({ dispatch }: Store): Promise<void> {
 }
 
 export function startSettleListeners(): void {
-  startAppListening({
-    actionCreator: migrationsComplete,
-    effect: (_action, store) =>
+  onAction(
+    migrationsComplete,
+    (_action, store) =>
       void deferUntilSettled(() =>
         settleLastBook(store).catch((error: unknown) =>
           logger.warn('[settledPosition] last book not settled', errorText(error)),
         ),
       ),
-  })
-  startAppListening({
-    matcher: isAnyOf(
+  )
+  onAction(
+    isAnyOf(
       audioPositionChanged,
       isJump,
       audioSeeked,
@@ -142,9 +142,9 @@ export function startSettleListeners(): void {
       linkedReadalongStopped,
       appBackgrounded,
     ),
-    async effect(action, store) {
+    async (action, store) => {
       const requests = applyEvent(action, store.getState())
       await Promise.all(requests.map((request) => settlePlace(request, moveUnderway(request.bookUuid))))
     },
-  })
+  )
 }

@@ -20,7 +20,7 @@ import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { playbackEnded, positionStored } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { isAtEnd } from './place-rules.ts'
 import { projectPlace } from './project-spot.ts'
@@ -141,24 +141,18 @@ export function startUsageStatusListeners(): void {
   // One after another, so that the pause at the end of a book isn't judged by an older position after the book was
   // completed
   const inTurn = createSerializer()
-  startAppListening({
-    actionCreator: isPlayingChanged,
-    async effect(_action, store) {
-      const bookUuid = getCurrentTrack(store.getState())?.bookUuid
-      if (!bookUuid) return
-      await inTurn(bookUuid, async () => {
-        await flushRecordedPositions('pause')
-        await reconcileStatusWithUsage(store.dispatch, bookUuid)
-      })
-      store.dispatch(positionStored({ bookUuid, urgent: true }))
-    },
+  onAction(isPlayingChanged, async (_action, store) => {
+    const bookUuid = getCurrentTrack(store.getState())?.bookUuid
+    if (!bookUuid) return
+    await inTurn(bookUuid, async () => {
+      await flushRecordedPositions('pause')
+      await reconcileStatusWithUsage(store.dispatch, bookUuid)
+    })
+    store.dispatch(positionStored({ bookUuid, urgent: true }))
   })
-  startAppListening({
-    actionCreator: playbackEnded,
-    async effect(_action, store) {
-      const bookUuid = getAudioBookUuid(store.getState())
-      const format = getCurrentTrack(store.getState())?.format
-      if (bookUuid) await inTurn(bookUuid, () => finishPlayedBook(store.dispatch, bookUuid, format))
-    },
+  onAction(playbackEnded, async (_action, store) => {
+    const bookUuid = getAudioBookUuid(store.getState())
+    const format = getCurrentTrack(store.getState())?.format
+    if (bookUuid) await inTurn(bookUuid, () => finishPlayedBook(store.dispatch, bookUuid, format))
   })
 }

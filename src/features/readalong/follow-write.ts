@@ -30,7 +30,7 @@ import {
   positionStored,
   prevTrackPressed,
 } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { noteSpoken } from './linked-seek.ts'
 import { heardSentenceRowLocator, linkedHighlightForClip } from './sentences.ts'
@@ -176,33 +176,24 @@ async function showSought(store: Store): Promise<void> {
 }
 
 export function startFollowWriteListeners(): void {
-  startAppListening({
-    actionCreator: linkedReadalongClipsAdded,
-    effect: (_action, store) => showSought(store),
+  onAction(linkedReadalongClipsAdded, (_action, store) => showSought(store))
+  onAction(playerClipChanged, async ({ payload: { clip } }, store) => {
+    const locator = highlightFor(clip, store.getState())
+    if (!locator) return
+    const isFirst = !store.getState().linkedReadalong.locator
+    if (isFirst && diagnosticLogging())
+      logger.debug(`[linkedReadalong] highlight ${clip.fragmentId} in ${locator.href}`)
+    store.dispatch(linkedReadalongSentenceChanged({ locator }))
+    const pair = isFirst && getFollowedPair(store.getState())
+    if (pair) await noteFirstHeard(store, pair, clip, locator)
   })
-  startAppListening({
-    actionCreator: playerClipChanged,
-    async effect({ payload: { clip } }, store) {
-      const locator = highlightFor(clip, store.getState())
-      if (!locator) return
-      const isFirst = !store.getState().linkedReadalong.locator
-      if (isFirst && diagnosticLogging())
-        logger.debug(`[linkedReadalong] highlight ${clip.fragmentId} in ${locator.href}`)
-      store.dispatch(linkedReadalongSentenceChanged({ locator }))
-      const pair = isFirst && getFollowedPair(store.getState())
-      if (pair) await noteFirstHeard(store, pair, clip, locator)
-    },
+  onAction(isAnyOf(audioSeeked, playbackEnded), (_action, store) => {
+    if (store.getState().linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
   })
-  startAppListening({
-    matcher: isAnyOf(audioSeeked, playbackEnded),
-    effect(_action, store) {
-      if (store.getState().linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
-    },
-  })
-  startAppListening({
-    // The listener moves elsewhere: the previous sentence is no longer the ebook's position. The player tells of a new
-    // chapter before it tells of the seek
-    matcher: isAnyOf(
+  // The listener moves elsewhere: the previous sentence is no longer the ebook's position. The player tells of a new
+  // chapter before it tells of the seek
+  onAction(
+    isAnyOf(
       linkedReadalongSentenceCleared,
       linkedSearchChanged,
       playerPositionSeeked,
@@ -211,19 +202,16 @@ export function startFollowWriteListeners(): void {
       nextTrackPressed,
       prevTrackPressed,
     ),
-    effect() {
+    () => {
       memory.heard = null
     },
+  )
+  onAction(linkedReadalongSentenceChanged, ({ payload }, store) => {
+    const pair = getFollowedPair(store.getState())
+    if (pair) memory.heard = { ...pair, sentence: payload.locator }
   })
-  startAppListening({
-    actionCreator: linkedReadalongSentenceChanged,
-    effect({ payload }, store) {
-      const pair = getFollowedPair(store.getState())
-      if (pair) memory.heard = { ...pair, sentence: payload.locator }
-    },
-  })
-  startAppListening({
-    matcher: isAnyOf(
+  onAction(
+    isAnyOf(
       isPlayingChanged,
       audioChapterChanged,
       audioTrackChanged,
@@ -231,7 +219,7 @@ export function startFollowWriteListeners(): void {
       bookOpened,
       linkedReadalongStopped,
     ),
-    async effect(action, store) {
+    async (action, store) => {
       if (isPlayingChanged.match(action)) {
         if (action.payload.isPlaying) return
         await writeHeard(store, 'pause')
@@ -253,12 +241,10 @@ export function startFollowWriteListeners(): void {
       } else if (appBackgrounded.match(action)) await writeHeard(store, 'background')
       else if (getIsPlaying(store.getState())) await writeHeard(store, 'chapter')
     },
-  })
-  startAppListening({
-    actionCreator: appForegrounded,
-    effect: (_action, store) =>
-      catchUp(store).catch((error: unknown) =>
-        logger.warn('[linkedFollowWrite] catch-up on return failed', errorText(error)),
-      ),
-  })
+  )
+  onAction(appForegrounded, (_action, store) =>
+    catchUp(store).catch((error: unknown) =>
+      logger.warn('[linkedFollowWrite] catch-up on return failed', errorText(error)),
+    ),
+  )
 }

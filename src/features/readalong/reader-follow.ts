@@ -25,7 +25,7 @@ import {
   playerTrackChanged,
   prevTrackPressed,
 } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import { noteHeard } from './follow-write.ts'
 import { linkedVoduroMove, PAUSED_TURN_MAX_SECONDS, tracksOf } from './linked-seek-rules.ts'
 import {
@@ -162,10 +162,9 @@ const isReaderMove = isAnyOf(
 )
 
 export function startReaderFollowListeners(): void {
-  startAppListening({
-    actionCreator: linkedSearchChanged,
-    effect: ({ payload }) => (payload.isSearching ? nativePlayer.notePlaceLeft(true) : undefined),
-  })
+  onAction(linkedSearchChanged, ({ payload }) =>
+    payload.isSearching ? nativePlayer.notePlaceLeft(true) : undefined,
+  )
   startAppListening({
     predicate: isReaderMove,
     async effect(action, store) {

@@ -9,7 +9,7 @@ import {
   readaloudDownloadFailed,
   readaloudDownloadFinished,
 } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import { listActiveCreateJobs } from './create-jobs.ts'
 import { getReadaloudSwapRequested, listPendingSwaps } from './queries.ts'
 import { setReadaloudSwapRequested } from './swap.ts'
@@ -20,28 +20,20 @@ const AFTER_FOREGROUND_MS = 1000
 const loadRunner = () => import('./create-runner.ts')
 
 export function startReadaloudListeners(): void {
-  startAppListening({
-    actionCreator: readaloudCreateRequested,
-    effect: async ({ payload }, { dispatch }) => (await loadRunner()).startCreateJob(dispatch, payload),
-  })
-  startAppListening({
-    actionCreator: readaloudCreateJobAction,
-    effect: async ({ payload }, { dispatch }) => (await loadRunner()).actOnCreateJob(dispatch, payload),
-  })
-  startAppListening({
-    matcher: isAnyOf(migrationsComplete, appForegrounded),
-    async effect(action, api) {
-      await api.delay(migrationsComplete.match(action) ? AFTER_LAUNCH_MS : AFTER_FOREGROUND_MS)
-      if ((await listActiveCreateJobs()).length) await (await loadRunner()).advanceAll(api.dispatch)
-    },
+  onAction(readaloudCreateRequested, async ({ payload }, { dispatch }) =>
+    (await loadRunner()).startCreateJob(dispatch, payload),
+  )
+  onAction(readaloudCreateJobAction, async ({ payload }, { dispatch }) =>
+    (await loadRunner()).actOnCreateJob(dispatch, payload),
+  )
+  onAction(isAnyOf(migrationsComplete, appForegrounded), async (action, api) => {
+    await api.delay(migrationsComplete.match(action) ? AFTER_LAUNCH_MS : AFTER_FOREGROUND_MS)
+    if ((await listActiveCreateJobs()).length) await (await loadRunner()).advanceAll(api.dispatch)
   })
 
-  startAppListening({
-    actionCreator: readaloudDownloadFinished,
-    async effect({ payload: { bookUuid } }, { dispatch }) {
-      if ((await getReadaloudSwapRequested(bookUuid)) !== null)
-        await (await import('./swap-completion.ts')).completeReadaloudSwap(dispatch, bookUuid)
-    },
+  onAction(readaloudDownloadFinished, async ({ payload: { bookUuid } }, { dispatch }) => {
+    if ((await getReadaloudSwapRequested(bookUuid)) !== null)
+      await (await import('./swap-completion.ts')).completeReadaloudSwap(dispatch, bookUuid)
   })
   // When the readaloud arrived, the books that it replaces were in use, or the app was closed
   startAppListening({
@@ -52,12 +44,9 @@ export function startReadaloudListeners(): void {
         await (await import('./swap-completion.ts')).completeReadaloudSwap(dispatch, bookUuid)
     },
   })
-  startAppListening({
-    actionCreator: readaloudDownloadFailed,
-    async effect({ payload: { bookUuid } }) {
-      if ((await getReadaloudSwapRequested(bookUuid)) === null) return
-      await setReadaloudSwapRequested(bookUuid, null)
-      logger.info('[readaloud-swap] readaloud download failed; swap abandoned')
-    },
+  onAction(readaloudDownloadFailed, async ({ payload: { bookUuid } }) => {
+    if ((await getReadaloudSwapRequested(bookUuid)) === null) return
+    await setReadaloudSwapRequested(bookUuid, null)
+    logger.info('[readaloud-swap] readaloud download failed; swap abandoned')
   })
 }

@@ -8,7 +8,7 @@ import { speakStopped } from '#app/features/narration/speak/slice.ts'
 import { isBookOpened } from '#app/features/playback/playback-slice.ts'
 import { getCurrentlyPlayingBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 
 const REOPEN_WINDOW_MS = 2000
@@ -29,46 +29,37 @@ async function evict(bookUuid: string, message: string, detail: object = { bookU
 export function startVoduroEvictionListeners(): void {
   let keptForSpeech: string | null = null
 
-  startAppListening({
-    actionCreator: mediaSessionExited,
-    async effect({ payload: { bookUuid } }, api) {
-      const keep = (reason: string) =>
-        logger.debug(`[voduroEviction] keeping publication, ${reason}`, { bookUuid })
-      if (audioPlays(api.getState(), bookUuid)) return keep('audio still playing')
-      if (speechReads(api.getState(), bookUuid)) {
-        keptForSpeech = bookUuid
-        return keep('Speak still reading')
-      }
-      if (
-        await api.condition(
-          (action) => isBookOpened(action) && action.payload.bookUuid === bookUuid,
-          REOPEN_WINDOW_MS,
-        )
+  onAction(mediaSessionExited, async ({ payload: { bookUuid } }, api) => {
+    const keep = (reason: string) =>
+      logger.debug(`[voduroEviction] keeping publication, ${reason}`, { bookUuid })
+    if (audioPlays(api.getState(), bookUuid)) return keep('audio still playing')
+    if (speechReads(api.getState(), bookUuid)) {
+      keptForSpeech = bookUuid
+      return keep('Speak still reading')
+    }
+    if (
+      await api.condition(
+        (action) => isBookOpened(action) && action.payload.bookUuid === bookUuid,
+        REOPEN_WINDOW_MS,
       )
-        return keep('book re-opened within debounce')
-      if (isPublicationRetained(bookUuid)) return keep('its page has laid it out again')
-      if (!audioPlays(api.getState(), bookUuid) && !speechReads(api.getState(), bookUuid))
-        await evict(bookUuid, 'closing publication + evicting reader webview')
-    },
+    )
+      return keep('book re-opened within debounce')
+    if (isPublicationRetained(bookUuid)) return keep('its page has laid it out again')
+    if (!audioPlays(api.getState(), bookUuid) && !speechReads(api.getState(), bookUuid))
+      await evict(bookUuid, 'closing publication + evicting reader webview')
   })
 
-  startAppListening({
-    matcher: isBookOpened,
-    async effect({ payload: { bookUuid: next } }, api) {
-      if (keptForSpeech === next) keptForSpeech = null
-      const previous: string | null = getCachedNavigatorBookId()
-      if (!previous || previous === next || speechReads(api.getState(), previous)) return
-      await evict(previous, "evicting previous book's reader on book switch", { previous, next })
-    },
+  onAction(isBookOpened, async ({ payload: { bookUuid: next } }, api) => {
+    if (keptForSpeech === next) keptForSpeech = null
+    const previous: string | null = getCachedNavigatorBookId()
+    if (!previous || previous === next || speechReads(api.getState(), previous)) return
+    await evict(previous, "evicting previous book's reader on book switch", { previous, next })
   })
 
-  startAppListening({
-    actionCreator: speakStopped,
-    async effect(_action, api) {
-      const { bookUuid } = api.getOriginalState().speak
-      if (!bookUuid || bookUuid !== keptForSpeech) return
-      keptForSpeech = null
-      if (!audioPlays(api.getState(), bookUuid)) await evict(bookUuid, 'closing publication Speak kept open')
-    },
+  onAction(speakStopped, async (_action, api) => {
+    const { bookUuid } = api.getOriginalState().speak
+    if (!bookUuid || bookUuid !== keptForSpeech) return
+    keptForSpeech = null
+    if (!audioPlays(api.getState(), bookUuid)) await evict(bookUuid, 'closing publication Speak kept open')
   })
 }

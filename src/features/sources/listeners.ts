@@ -7,7 +7,7 @@ import {
   markServerNeedsReauth,
 } from '#app/features/library/slice.ts'
 import { migrationsComplete } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { checkServerNow } from './health/connection-endpoints.ts'
 import { isServerDown, parseHealthStatus } from './health/health-rules.ts'
@@ -32,31 +32,22 @@ async function markServersAwaitingFirstLogin(dispatch: AppDispatch) {
 
 export function startSourceListeners(): void {
   startTellingOwnServers()
-  startAppListening({
-    actionCreator: migrationsComplete,
-    effect: (_, { dispatch }) => markServersAwaitingFirstLogin(dispatch),
+  onAction(migrationsComplete, (_, { dispatch }) => markServersAwaitingFirstLogin(dispatch))
+  onAction(serversEndpoints.endpoints.deleteServer.matchFulfilled, async ({ meta }, { dispatch }) => {
+    const { uuid } = meta.arg.originalArgs
+    dispatch(clearServerReauth(uuid))
+    dispatch(clearServerSyncError(uuid))
+    await deleteServerCredentials(uuid)
   })
-  startAppListening({
-    matcher: serversEndpoints.endpoints.deleteServer.matchFulfilled,
-    async effect({ meta }, { dispatch }) {
-      const { uuid } = meta.arg.originalArgs
-      dispatch(clearServerReauth(uuid))
-      dispatch(clearServerSyncError(uuid))
-      await deleteServerCredentials(uuid)
-    },
-  })
-  startAppListening({
-    matcher: serversEndpoints.endpoints.setServerEnabled.matchFulfilled,
-    async effect({ payload: server }, { dispatch }) {
+  onAction(
+    serversEndpoints.endpoints.setServerEnabled.matchFulfilled,
+    async ({ payload: server }, { dispatch }) => {
       if (server.enabled === 'true') await syncServerByProvider(dispatch, server.provider, server.uuid)
     },
-  })
+  )
   // Every source dispatches this after a successful sync, when a status from an earlier check can be outdated
-  startAppListening({
-    actionCreator: clearServerSyncError,
-    async effect({ payload: serverUuid }, { dispatch }) {
-      const connection = await getActiveServerConnection(serverUuid)
-      if (isServerDown(parseHealthStatus(connection?.lastStatus))) await checkServerNow(serverUuid, dispatch)
-    },
+  onAction(clearServerSyncError, async ({ payload: serverUuid }, { dispatch }) => {
+    const connection = await getActiveServerConnection(serverUuid)
+    if (isServerDown(parseHealthStatus(connection?.lastStatus))) await checkServerNow(serverUuid, dispatch)
   })
 }

@@ -3,7 +3,7 @@ import { listAllServerConnections } from '#app/database/servers/connections.ts'
 import { getServers } from '#app/database/servers/servers.ts'
 import { setOwnServers } from '#app/platform/network.ts'
 import { migrationsComplete } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 
 async function tellOwnServers(): Promise<void> {
   const [servers, connections] = await Promise.all([getServers(), listAllServerConnections()])
@@ -18,7 +18,7 @@ async function tellOwnServers(): Promise<void> {
 
 /** Tells the device where the user's servers are: addresses in strangers' files can't reach others at home. */
 export function startTellingOwnServers(): void {
-  startAppListening({ actionCreator: migrationsComplete, effect: tellOwnServers })
+  onAction(migrationsComplete, tellOwnServers)
   onTableWrite((table) => {
     if (table === 'server' || table === 'server_connection') tellOwnServers().catch(() => {})
   })

@@ -12,7 +12,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { failureCodeOf } from '#app/lib/failure-code.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { type absSyncRequested, sourceSynced } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { reportSourceFailure, showSyncFailure } from './source-failures.ts'
 import { syncSkipReason } from './sync-pacing.ts'
@@ -85,26 +85,23 @@ export function startSyncListener(
     }
   }
 
-  startAppListening({
-    actionCreator: requested,
-    async effect({ payload: request }, listener) {
-      const servers = (await getServers()).filter(
-        (server) =>
-          server.provider === provider &&
-          (request.serverUuid ? server.uuid === request.serverUuid : server.enabled === 'true'),
-      )
-      if (servers.length) logger.info(`${label} Found ${servers.length} ${name} server(s), triggering sync`)
-      for (const { uuid, lastSyncedAt } of servers) {
-        if (syncsInProgress.has(uuid)) continue
-        const skipped = syncSkipReason(request, {
-          lastSyncedAt,
-          succeededAt: successTimes.get(uuid),
-          hasFailed: uuid in listener.getState().library.serverSyncErrors,
-          now: Date.now(),
-        })
-        if (skipped) logger.info(`${label} Skipping ${obfuscateId(uuid)}${skipped}`)
-        else void syncAndLog(uuid, listener.dispatch)
-      }
-    },
+  onAction(requested, async ({ payload: request }, listener) => {
+    const servers = (await getServers()).filter(
+      (server) =>
+        server.provider === provider &&
+        (request.serverUuid ? server.uuid === request.serverUuid : server.enabled === 'true'),
+    )
+    if (servers.length) logger.info(`${label} Found ${servers.length} ${name} server(s), triggering sync`)
+    for (const { uuid, lastSyncedAt } of servers) {
+      if (syncsInProgress.has(uuid)) continue
+      const skipped = syncSkipReason(request, {
+        lastSyncedAt,
+        succeededAt: successTimes.get(uuid),
+        hasFailed: uuid in listener.getState().library.serverSyncErrors,
+        now: Date.now(),
+      })
+      if (skipped) logger.info(`${label} Skipping ${obfuscateId(uuid)}${skipped}`)
+      else void syncAndLog(uuid, listener.dispatch)
+    }
   })
 }

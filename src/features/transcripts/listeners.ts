@@ -10,7 +10,7 @@ import { isPlayingChanged, playerQueued } from '#app/features/playback/playback-
 import { linkedReadalongStopped } from '#app/features/readalong/slice.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { ebookDownloadFinished, migrationsComplete } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { getWantedTranscripts } from './queries.ts'
 import { bookTranscriptRequested, transcriptClosed, transcriptOpened } from './slice.ts'
@@ -23,49 +23,34 @@ const loadWholeBook = () => import('./whole-book.ts')
 /** Starts everything that uses speech recognition: transcripts, and the alignment of an ebook with its audiobook. */
 export function startTranscriptListeners(): void {
   const speech = linkedReadalongNative
-  startAppListening({
-    actionCreator: transcriptOpened,
-    async effect({ payload: { audioBookUuid } }, api) {
-      api.cancelActiveListeners()
-      await (await api.pause(import('./live-transcript.ts'))).runTranscriptPanel(api, audioBookUuid, speech)
-    },
+  onAction(transcriptOpened, async ({ payload: { audioBookUuid } }, api) => {
+    api.cancelActiveListeners()
+    await (await api.pause(import('./live-transcript.ts'))).runTranscriptPanel(api, audioBookUuid, speech)
   })
   if (!speech) return
 
-  startAppListening({
-    actionCreator: transcriptClosed,
-    effect: () => speech.cancelTranscript().catch(() => {}),
+  onAction(transcriptClosed, () => speech.cancelTranscript().catch(() => {}))
+  onAction(bookTranscriptRequested, async ({ payload: { audioBookUuid } }, api) => {
+    const { runWholeBookTranscript, playerTranscriptJob } = await loadWholeBook()
+    await runWholeBookTranscript(
+      api,
+      audioBookUuid,
+      playerTranscriptJob(api.getState(), audioBookUuid, 'user'),
+      speech,
+    )
   })
-  startAppListening({
-    actionCreator: bookTranscriptRequested,
-    async effect({ payload: { audioBookUuid } }, api) {
-      const { runWholeBookTranscript, playerTranscriptJob } = await loadWholeBook()
-      await runWholeBookTranscript(
-        api,
-        audioBookUuid,
-        playerTranscriptJob(api.getState(), audioBookUuid, 'user'),
-        speech,
-      )
-    },
+  onAction(playerQueued, async ({ payload: { tracks } }, api) => {
+    api.cancelActiveListeners()
+    if (!tracks[0] || tracks.some(({ format }) => format !== 'audiobook')) return
+    await api.delay(AUTO_QUEUE_DELAY_MS)
+    await (await loadWholeBook()).queueTranscript(api, tracks[0].bookUuid, speech)
   })
-  startAppListening({
-    actionCreator: playerQueued,
-    async effect({ payload: { tracks } }, api) {
-      api.cancelActiveListeners()
-      if (!tracks[0] || tracks.some(({ format }) => format !== 'audiobook')) return
-      await api.delay(AUTO_QUEUE_DELAY_MS)
-      await (await loadWholeBook()).queueTranscript(api, tracks[0].bookUuid, speech)
-    },
-  })
-  startAppListening({
-    actionCreator: migrationsComplete,
-    effect(_, api) {
-      const reconcile = async () => {
-        if ((await getWantedTranscripts()).length)
-          await (await loadWholeBook()).reconcileWantedTranscripts(api, speech)
-      }
-      deferUntilSettled(reconcile, { minDelayMs: RECONCILE_DELAY_MS })
-    },
+  onAction(migrationsComplete, (_, api) => {
+    const reconcile = async () => {
+      if ((await getWantedTranscripts()).length)
+        await (await loadWholeBook()).reconcileWantedTranscripts(api, speech)
+    }
+    deferUntilSettled(reconcile, { minDelayMs: RECONCILE_DELAY_MS })
   })
   const { linkBooks, unlinkBook, restoreLinks, setPreferredCopy } = bookLinksEndpoints.endpoints
   const linksChanged = isAnyOf(
@@ -111,22 +96,16 @@ export function startTranscriptListeners(): void {
       ).runLiveAlignment(api, tracks, speech)
     },
   })
-  startAppListening({
-    matcher: deleteBook.matchFulfilled,
-    async effect({ meta }, api) {
-      const { bookUuid, format = 'audiobook', comesBack } = meta.arg.originalArgs
-      if (format !== 'audiobook') return
-      if (comesBack) await speech.clearBookTranscript(bookUuid, null).catch(() => {})
-      else await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
-    },
+  onAction(deleteBook.matchFulfilled, async ({ meta }, api) => {
+    const { bookUuid, format = 'audiobook', comesBack } = meta.arg.originalArgs
+    if (format !== 'audiobook') return
+    if (comesBack) await speech.clearBookTranscript(bookUuid, null).catch(() => {})
+    else await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
   })
-  startAppListening({
-    matcher: cancelDownload.matchFulfilled,
-    async effect({ meta }, api) {
-      const { bookUuid, format } = meta.arg.originalArgs
-      // Of a show, other episodes can be here, and of a book the edition that was to be replaced
-      if (format === 'audiobook' && (await getDownloadStatus({ bookUuid, format })) !== 'DOWNLOADED')
-        await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
-    },
+  onAction(cancelDownload.matchFulfilled, async ({ meta }, api) => {
+    const { bookUuid, format } = meta.arg.originalArgs
+    // Of a show, other episodes can be here, and of a book the edition that was to be replaced
+    if (format === 'audiobook' && (await getDownloadStatus({ bookUuid, format })) !== 'DOWNLOADED')
+      await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
   })
 }

@@ -8,7 +8,7 @@ import {
   isPlayingChanged,
 } from '#app/features/playback/playback-slice.ts'
 import type { SpeechRecognition } from '#app/platform/speech/recognition.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 
 export type ListenerApi = ListenerEffectAPI<RootState, AppDispatch>
@@ -32,12 +32,12 @@ export async function unlessListenerMoves<T>(
   isServed: (now: PlaybackSnapshot) => boolean,
 ): Promise<T | null> {
   const { promise: moved, resolve } = Promise.withResolvers<null>()
-  const stopListening = startAppListening({
-    matcher: isAnyOf(audioSeeked, audioTrackChanged, audioPositionChanged),
-    async effect(action) {
+  const stopListening = onAction(
+    isAnyOf(audioSeeked, audioTrackChanged, audioPositionChanged),
+    async (action) => {
       if (audioSeeked.match(action) || !isServed(await getPlaybackSnapshot())) resolve(null)
     },
-  })
+  )
   try {
     if (!isServed(await getPlaybackSnapshot())) return null
     return await Promise.race([answer, moved])

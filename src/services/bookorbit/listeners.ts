@@ -4,7 +4,7 @@ import { isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 
 export const bookOrbitSyncCompleted = createAction<{ serverUuid: string; changed: boolean }>(
   'bookorbit/syncCompleted',
@@ -28,28 +28,20 @@ function isBookOrbitSyncDue(
 }
 
 export function startBookOrbitListeners(): void {
-  startAppListening({
-    actionCreator: bookOrbitSyncRequested,
-    async effect({ payload }, { dispatch }) {
-      // The running sync may have missed the change for which this one is requested
-      if (payload.serverUuid) await runningSyncEnded(payload.serverUuid)
-      for (const server of await getServers())
-        if (isBookOrbitSyncDue(server, payload))
-          await (await import('./library/sync.ts')).runBookOrbitSync(dispatch, server.uuid)
-    },
+  onAction(bookOrbitSyncRequested, async ({ payload }, { dispatch }) => {
+    // The running sync may have missed the change for which this one is requested
+    if (payload.serverUuid) await runningSyncEnded(payload.serverUuid)
+    for (const server of await getServers())
+      if (isBookOrbitSyncDue(server, payload))
+        await (await import('./library/sync.ts')).runBookOrbitSync(dispatch, server.uuid)
   })
   // A book that was restored at launch plays without having been opened
-  startAppListening({
-    actionCreator: isPlayingChanged,
-    async effect({ payload }, store) {
-      const serverUuid = store.getState().playback.tracks[0]?.streamAuth?.serverUuid
-      if (payload.isPlaying && serverUuid && (await findServer(serverUuid))?.provider === 'bookorbit_manual')
-        (await import('./library/streams.ts')).keepStreamSignedIn(serverUuid, store.dispatch)
-    },
+  onAction(isPlayingChanged, async ({ payload }, store) => {
+    const serverUuid = store.getState().playback.tracks[0]?.streamAuth?.serverUuid
+    if (payload.isPlaying && serverUuid && (await findServer(serverUuid))?.provider === 'bookorbit_manual')
+      (await import('./library/streams.ts')).keepStreamSignedIn(serverUuid, store.dispatch)
   })
-  startAppListening({
-    actionCreator: bookOrbitSyncCompleted,
-    effect: async ({ payload }) =>
-      (await import('./requests/notifications.ts')).checkRequestNotifications(payload.serverUuid),
-  })
+  onAction(bookOrbitSyncCompleted, async ({ payload }) =>
+    (await import('./requests/notifications.ts')).checkRequestNotifications(payload.serverUuid),
+  )
 }

@@ -12,7 +12,7 @@ import {
   lecternCloudSessionSaved,
   migrationsComplete,
 } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 
 /** Returns whether the whole hosted service works here: staying signed in by itself, and deleting the account. */
 export const osSupportsLecternCloud = (): boolean => !IS_ANDROID
@@ -26,40 +26,34 @@ export function startLecternCloudListeners(): void {
   if (!LECTERN_CLOUD_ENABLED || !osSupportsLecternCloud()) return
 
   // Renews the token before it expires. Saving the new one starts the next wait
-  startAppListening({
-    matcher: isAnyOf(lecternCloudSessionSaved, migrationsComplete, appForegrounded),
-    async effect(action, api) {
-      api.cancelActiveListeners()
-      // A new token that is already due, because the device's clock is ahead, must not be renewed in a loop
-      if (lecternCloudSessionSaved.match(action) && (action.payload.renewAt ?? 0) <= Date.now()) return
-      if (migrationsComplete.match(action)) await api.delay(START_DELAY_MS)
-      if (!(await findServer(LECTERN_CLOUD_SERVER_UUID))) return
-      const { getBookhostRenewAt, getBookhostToken } = await import('./session-store.ts')
-      let renewAt = await getBookhostRenewAt()
-      while (renewAt !== null && renewAt > Date.now()) {
-        await api.delay(Math.min(renewAt - Date.now(), LONGEST_TIMER_MS))
-        renewAt = await getBookhostRenewAt()
-      }
-      if (renewAt === null || !(await getBookhostToken())) return
-      await api.pause(whenSettled())
-      await (await import('./connection.ts')).renewLecternCloud(api.dispatch).catch((error: unknown) => {
-        logger.warn('Lectern Cloud early renewal failed', syncErrorMessage(error))
-      })
-    },
+  onAction(isAnyOf(lecternCloudSessionSaved, migrationsComplete, appForegrounded), async (action, api) => {
+    api.cancelActiveListeners()
+    // A new token that is already due, because the device's clock is ahead, must not be renewed in a loop
+    if (lecternCloudSessionSaved.match(action) && (action.payload.renewAt ?? 0) <= Date.now()) return
+    if (migrationsComplete.match(action)) await api.delay(START_DELAY_MS)
+    if (!(await findServer(LECTERN_CLOUD_SERVER_UUID))) return
+    const { getBookhostRenewAt, getBookhostToken } = await import('./session-store.ts')
+    let renewAt = await getBookhostRenewAt()
+    while (renewAt !== null && renewAt > Date.now()) {
+      await api.delay(Math.min(renewAt - Date.now(), LONGEST_TIMER_MS))
+      renewAt = await getBookhostRenewAt()
+    }
+    if (renewAt === null || !(await getBookhostToken())) return
+    await api.pause(whenSettled())
+    await (await import('./connection.ts')).renewLecternCloud(api.dispatch).catch((error: unknown) => {
+      logger.warn('Lectern Cloud early renewal failed', syncErrorMessage(error))
+    })
   })
 
-  startAppListening({
-    actionCreator: lecternCloudAuthFailed,
-    async effect(_action, api) {
-      api.unsubscribe()
-      setTimeout(() => api.subscribe(), AUTH_FAILURE_GAP_MS)
-      await whenSettled()
-      try {
-        await (await import('./connection.ts')).renewLecternCloud(api.dispatch)
-        logger.info('Lectern Cloud session renewed')
-      } catch (error) {
-        logger.warn('Lectern Cloud session renewal failed', syncErrorMessage(error))
-      }
-    },
+  onAction(lecternCloudAuthFailed, async (_action, api) => {
+    api.unsubscribe()
+    setTimeout(() => api.subscribe(), AUTH_FAILURE_GAP_MS)
+    await whenSettled()
+    try {
+      await (await import('./connection.ts')).renewLecternCloud(api.dispatch)
+      logger.info('Lectern Cloud session renewed')
+    } catch (error) {
+      logger.warn('Lectern Cloud session renewal failed', syncErrorMessage(error))
+    }
   })
 }

@@ -2,7 +2,7 @@ import { whenSettled } from '#app/core/idle.ts'
 import { speaksStoryteller } from '#app/database/servers/provider-facts.ts'
 import { getServers } from '#app/database/servers/servers.ts'
 import { migrationsComplete, sourceSynced } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
 /** Also begins with catalogs that have no index yet: the app may have been closed while they were added. */
@@ -15,19 +15,12 @@ async function resumeIndexes(dispatch: AppDispatch): Promise<void> {
 
 export function startOpdsListeners(): void {
   // Indexing a large catalog takes longer than many users have the app open, and a sync doesn't always follow a start
-  startAppListening({
-    actionCreator: migrationsComplete,
-    async effect(_action, { dispatch }) {
-      await whenSettled()
-      if ((await getServers()).some(({ provider }) => provider === 'opds_manual'))
-        await resumeIndexes(dispatch)
-    },
+  onAction(migrationsComplete, async (_action, { dispatch }) => {
+    await whenSettled()
+    if ((await getServers()).some(({ provider }) => provider === 'opds_manual')) await resumeIndexes(dispatch)
   })
   // Storyteller's list of books is read whenever a screen opens, so this comes often enough
-  startAppListening({
-    actionCreator: sourceSynced,
-    async effect({ payload }, { dispatch }) {
-      if (speaksStoryteller(payload.provider)) await resumeIndexes(dispatch)
-    },
+  onAction(sourceSynced, async ({ payload }, { dispatch }) => {
+    if (speaksStoryteller(payload.provider)) await resumeIndexes(dispatch)
   })
 }

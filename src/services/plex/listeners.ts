@@ -6,7 +6,7 @@ import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { startSyncListener } from '#app/features/sources/source-sync.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import { migrationsComplete, playbackEnded, plexSyncRequested, sourceSynced } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import type { PlexPlayState } from './account/client.ts'
 import { discoverServers, plexResourcesRefreshRequested, selectPlexAccount } from './account/slice.ts'
@@ -17,42 +17,31 @@ const session = () => import('./account/session.ts')
 const listPlexRows = async () => (await getServers()).filter(({ provider }) => provider === 'plex_manual')
 
 function startSessionListeners(): void {
-  startAppListening({
-    actionCreator: migrationsComplete,
-    async effect(_action, { dispatch }) {
-      if ((await listPlexRows()).length) await (await session()).restorePlexSessionOnAppLaunch(dispatch)
-    },
+  onAction(migrationsComplete, async (_action, { dispatch }) => {
+    if ((await listPlexRows()).length) await (await session()).restorePlexSessionOnAppLaunch(dispatch)
   })
   startAppListening({
     predicate: (_action, now, before) => now.plexAuth.accessToken !== before.plexAuth.accessToken,
     effect: async (_action, api) => (await session()).storeSession(api.getState().plexAuth),
   })
-  startAppListening({
-    actionCreator: sourceSynced,
-    effect({ payload: { serverUuid, provider } }, { dispatch }) {
-      if (provider === 'plex_manual') dispatch(plexResourcesRefreshRequested({ serverUuid }))
-    },
+  onAction(sourceSynced, ({ payload: { serverUuid, provider } }, { dispatch }) => {
+    if (provider === 'plex_manual') dispatch(plexResourcesRefreshRequested({ serverUuid }))
   })
-  startAppListening({
-    actionCreator: plexResourcesRefreshRequested,
-    effect: async ({ payload }, { dispatch }) =>
-      dispatch((await session()).rediscoverServers(payload.serverUuid)),
-  })
-  startAppListening({
-    actionCreator: discoverServers.fulfilled,
-    async effect({ payload }, api) {
-      const account = selectPlexAccount(api.getState())
-      await (await session()).storeDiscoveredServers(payload, account, api.dispatch, { isChosen: true })
-    },
+  onAction(plexResourcesRefreshRequested, async ({ payload }, { dispatch }) =>
+    dispatch((await session()).rediscoverServers(payload.serverUuid)),
+  )
+  onAction(discoverServers.fulfilled, async ({ payload }, api) => {
+    const account = selectPlexAccount(api.getState())
+    await (await session()).storeDiscoveredServers(payload, account, api.dispatch, { isChosen: true })
   })
   // Removing the last Plex server deletes all Plex tokens on the device
-  startAppListening({
-    matcher: serversEndpoints.endpoints.deleteServer.matchFulfilled,
-    async effect({ payload: { server } }, { dispatch }) {
+  onAction(
+    serversEndpoints.endpoints.deleteServer.matchFulfilled,
+    async ({ payload: { server } }, { dispatch }) => {
       if (server?.provider !== 'plex_manual' || (await listPlexRows()).length) return
       await (await session()).forgetPlexAccount(dispatch)
     },
-  })
+  )
 }
 
 function startTimelineListener(): void {
@@ -66,9 +55,9 @@ function startTimelineListener(): void {
     await reportTimeline({ bookUuid, trackIndex: getCurrentTrackIndex(rootState), state }, backoff)
   }
 
-  startAppListening({
-    matcher: isAnyOf(bookOpened, isPlayingChanged, audioPositionChanged, playbackEnded),
-    async effect(action, api) {
+  onAction(
+    isAnyOf(bookOpened, isPlayingChanged, audioPositionChanged, playbackEnded),
+    async (action, api) => {
       const state = api.getState()
       if (bookOpened.match(action)) Object.assign(backoff, { failures: 0, quietUntil: 0 })
       else if (playbackEnded.match(action)) await report(state, 'stopped')
@@ -79,7 +68,7 @@ function startTimelineListener(): void {
         await report(state, 'playing')
       }
     },
-  })
+  )
 }
 
 export function startPlexListeners(): void {

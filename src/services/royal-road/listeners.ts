@@ -6,7 +6,7 @@ import { speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
 import { isBookOpened } from '#app/features/playback/playback-slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { bookLocatorChanged } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { getRoyalRoadFictionIdForBook, markRoyalRoadFictionRead } from './queries.ts'
 
 export function startRoyalRoadListeners(): void {
@@ -14,10 +14,7 @@ export function startRoyalRoadListeners(): void {
   const fictionIds = new Map<string, string | null>()
 
   // A story can have been followed again since the book was last open
-  startAppListening({
-    matcher: isBookOpened,
-    effect: ({ payload }) => void fictionIds.delete(payload.bookUuid),
-  })
+  onAction(isBookOpened, ({ payload }) => void fictionIds.delete(payload.bookUuid))
   async function loadAhead(bookUuid: string, href: string) {
     try {
       if (!fictionIds.has(bookUuid)) fictionIds.set(bookUuid, await getRoyalRoadFictionIdForBook(bookUuid))
@@ -29,29 +26,20 @@ export function startRoyalRoadListeners(): void {
       logger.info(`[royalRoadReadAhead] ${syncErrorMessage(error)}`)
     }
   }
-  startAppListening({
-    actionCreator: bookLocatorChanged,
-    effect: ({ payload: { bookUuid, locator } }) => loadAhead(bookUuid, locator.href),
-  })
+  onAction(bookLocatorChanged, ({ payload: { bookUuid, locator } }) => loadAhead(bookUuid, locator.href))
   // Whoever marks the book as finished has read its new chapters too. Reading to its end gives no place: chapters that were
   // published meanwhile are unread
-  startAppListening({
-    matcher: bookRecordEndpoints.endpoints.updateStatus.matchFulfilled,
-    async effect({ meta }) {
-      const { bookUuid, statusUuid, place } = meta.arg.originalArgs
-      if (!place || (await getStatus(statusUuid)).name !== 'Completed') return
-      for (const copy of await entryMemberUuidsOf(bookUuid)) {
-        const fictionId = await getRoyalRoadFictionIdForBook(copy)
-        if (fictionId) await markRoyalRoadFictionRead(fictionId)
-      }
-    },
+  onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }) => {
+    const { bookUuid, statusUuid, place } = meta.arg.originalArgs
+    if (!place || (await getStatus(statusUuid)).name !== 'Completed') return
+    for (const copy of await entryMemberUuidsOf(bookUuid)) {
+      const fictionId = await getRoyalRoadFictionIdForBook(copy)
+      if (fictionId) await markRoyalRoadFictionRead(fictionId)
+    }
   })
   // A story is also read aloud without a reader
-  startAppListening({
-    actionCreator: speakSentenceChanged,
-    effect({ payload: { locator } }, store) {
-      const { bookUuid } = store.getState().speak
-      return bookUuid ? loadAhead(bookUuid, locator.href) : undefined
-    },
+  onAction(speakSentenceChanged, ({ payload: { locator } }, store) => {
+    const { bookUuid } = store.getState().speak
+    return bookUuid ? loadAhead(bookUuid, locator.href) : undefined
   })
 }

@@ -13,7 +13,7 @@ import {
 import { syncFailureText } from '#app/features/sources/source-failures.ts'
 import { syncsInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import type { StorytellerBook } from './book-record.ts'
 import { refreshPermissions } from './permission-refresh.ts'
@@ -58,46 +58,34 @@ async function reconcile(
 /** Imports every book list that a server returns, whichever screen or sync requested it. */
 export function startStorytellerListeners(): void {
   const { listBooks } = serverApi.endpoints
-  startAppListening({
-    matcher: listBooks.matchPending,
-    effect({ meta }, { dispatch }) {
-      const { serverUuid } = meta.arg.originalArgs
-      syncsInProgress.add(serverUuid)
-      dispatch(serverSyncStarted(serverUuid))
-    },
+  onAction(listBooks.matchPending, ({ meta }, { dispatch }) => {
+    const { serverUuid } = meta.arg.originalArgs
+    syncsInProgress.add(serverUuid)
+    dispatch(serverSyncStarted(serverUuid))
   })
-  startAppListening({
-    matcher: listBooks.matchRejected,
-    effect({ meta, payload, error }, { dispatch }) {
-      // The caller got the cached list, or joined a running request
-      if (meta.condition) return
-      const { serverUuid } = meta.arg.originalArgs
-      if (!runningReconciles.has(serverUuid)) {
-        syncsInProgress.delete(serverUuid)
-        dispatch(serverSyncFinished(serverUuid))
-      }
-      // A refused sign-in is shown in the server's status
-      if (!meta.aborted && payload?.status !== 401)
-        dispatch(markServerSyncError({ serverUuid, message: syncFailureText(payload ?? error) }))
-    },
+  onAction(listBooks.matchRejected, ({ meta, payload, error }, { dispatch }) => {
+    // The caller got the cached list, or joined a running request
+    if (meta.condition) return
+    const { serverUuid } = meta.arg.originalArgs
+    if (!runningReconciles.has(serverUuid)) {
+      syncsInProgress.delete(serverUuid)
+      dispatch(serverSyncFinished(serverUuid))
+    }
+    // A refused sign-in is shown in the server's status
+    if (!meta.aborted && payload?.status !== 401)
+      dispatch(markServerSyncError({ serverUuid, message: syncFailureText(payload ?? error) }))
   })
-  startAppListening({
-    matcher: listBooks.matchFulfilled,
-    effect: ({ meta }, { dispatch }) => refreshPermissions(meta.arg.originalArgs.serverUuid, dispatch),
-  })
-  startAppListening({
-    matcher: listBooks.matchFulfilled,
-    effect: ({ meta }, { dispatch }) =>
-      signalDownloadQueue(dispatch, `server sync success: ${meta.arg.originalArgs.serverUuid}`),
-  })
-  startAppListening({
-    matcher: listBooks.matchFulfilled,
-    async effect({ meta, payload }, { dispatch }) {
-      const { serverUuid } = meta.arg.originalArgs
-      if (runningReconciles.has(serverUuid)) return
-      const running = reconcile(serverUuid, payload, dispatch)
-      runningReconciles.set(serverUuid, running)
-      await running
-    },
+  onAction(listBooks.matchFulfilled, ({ meta }, { dispatch }) =>
+    refreshPermissions(meta.arg.originalArgs.serverUuid, dispatch),
+  )
+  onAction(listBooks.matchFulfilled, ({ meta }, { dispatch }) =>
+    signalDownloadQueue(dispatch, `server sync success: ${meta.arg.originalArgs.serverUuid}`),
+  )
+  onAction(listBooks.matchFulfilled, async ({ meta, payload }, { dispatch }) => {
+    const { serverUuid } = meta.arg.originalArgs
+    if (runningReconciles.has(serverUuid)) return
+    const running = reconcile(serverUuid, payload, dispatch)
+    runningReconciles.set(serverUuid, running)
+    await running
   })
 }

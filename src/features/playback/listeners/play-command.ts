@@ -7,7 +7,7 @@ import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { askServersBeforePlaying } from '#app/features/positions/server-sync/listeners.ts'
 import { playPressed } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 
 const LOAD_WAIT_MS = 20_000
@@ -21,24 +21,21 @@ function openAgain({ playback }: RootState, dispatch: AppDispatch): void {
 }
 
 export function startPlayCommandListeners(): void {
-  startAppListening({
-    actionCreator: playPressed,
-    async effect({ payload: { automaticRewind } }, store) {
-      // Media keys work while a book loads, and its position is the beginning until then
-      if (getIsAudioLoading(store.getState()))
-        await store.condition((_action, state) => !getIsAudioLoading(state), LOAD_WAIT_MS)
-      // The following takes a moment, in which Pause can be pressed
-      const pausesBefore = nativePlayer.getPauseCount()
-      const state = store.getState()
-      const track = getCurrentTrack(state)
-      // The list of a show is long, and its episodes keep their names
-      const book = track && !track.isEpisode && (await readBook(store.dispatch, track.bookUuid))
-      if (!track || (book && (await hasNewAddresses(book, track)))) return openAgain(state, store.dispatch)
-      await beginPlaying(store, {
-        automaticRewind,
-        pausesBefore,
-        beforehand: () => askServersBeforePlaying(store, track.bookUuid),
-      })
-    },
+  onAction(playPressed, async ({ payload: { automaticRewind } }, store) => {
+    // Media keys work while a book loads, and its position is the beginning until then
+    if (getIsAudioLoading(store.getState()))
+      await store.condition((_action, state) => !getIsAudioLoading(state), LOAD_WAIT_MS)
+    // The following takes a moment, in which Pause can be pressed
+    const pausesBefore = nativePlayer.getPauseCount()
+    const state = store.getState()
+    const track = getCurrentTrack(state)
+    // The list of a show is long, and its episodes keep their names
+    const book = track && !track.isEpisode && (await readBook(store.dispatch, track.bookUuid))
+    if (!track || (book && (await hasNewAddresses(book, track)))) return openAgain(state, store.dispatch)
+    await beginPlaying(store, {
+      automaticRewind,
+      pausesBefore,
+      beforehand: () => askServersBeforePlaying(store, track.bookUuid),
+    })
   })
 }

@@ -38,7 +38,7 @@ import {
 import { errorText } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { nextFragmentPressed, previousFragmentPressed } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { reconcileSnapshot } from './catch-up.ts'
 
@@ -105,38 +105,32 @@ function startAudioSettingsListeners() {
 export function startPlayerReactionListeners(): void {
   startAudioSettingsListeners()
 
-  startAppListening({
-    matcher: isAnyOf(nextFragmentPressed, previousFragmentPressed),
-    async effect(action, listener) {
-      logger.debug(action.type)
-      const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat: format } =
-        listener.getState().playback
-      if (!bookUuid || !format) return
-      const book = await readBook(listener.dispatch, bookUuid)
-      if (!book?.position?.locator) return logger.debug('No local position for book, aborting')
-      const findFragment = nextFragmentPressed.match(action) ? getNextFragment : getPreviousFragment
-      const fragment = await findFragment(bookUuid, book.position.locator)
-      if (!fragment?.locator) return logger.debug('Could not find next locator, aborting')
-      const positions =
-        format === 'audiobook' ? null : await readBookPositions(listener.dispatch, { bookUuid, format })
-      const clip = await getClip(book, format, fragment.locator, positions)
-      if (!clip) return
-      logger.debug(`Seeking to ${clip.start}s in ${clip.relativeUrl}`)
-      await nativePlayer.seekTo(clip.relativeUrl, clip.start)
-    },
+  onAction(isAnyOf(nextFragmentPressed, previousFragmentPressed), async (action, listener) => {
+    logger.debug(action.type)
+    const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat: format } =
+      listener.getState().playback
+    if (!bookUuid || !format) return
+    const book = await readBook(listener.dispatch, bookUuid)
+    if (!book?.position?.locator) return logger.debug('No local position for book, aborting')
+    const findFragment = nextFragmentPressed.match(action) ? getNextFragment : getPreviousFragment
+    const fragment = await findFragment(bookUuid, book.position.locator)
+    if (!fragment?.locator) return logger.debug('Could not find next locator, aborting')
+    const positions =
+      format === 'audiobook' ? null : await readBookPositions(listener.dispatch, { bookUuid, format })
+    const clip = await getClip(book, format, fragment.locator, positions)
+    if (!clip) return
+    logger.debug(`Seeking to ${clip.start}s in ${clip.relativeUrl}`)
+    await nativePlayer.seekTo(clip.relativeUrl, clip.start)
   })
 
-  startAppListening({
-    actionCreator: miniPlayerWidgetSwiped,
-    async effect() {
-      logger.debug('Mini player closed, unloading audio player')
-      await endPlayerSession()
-    },
+  onAction(miniPlayerWidgetSwiped, async () => {
+    logger.debug('Mini player closed, unloading audio player')
+    await endPlayerSession()
   })
 
-  startAppListening({
-    matcher: bookRecordEndpoints.endpoints.getBook.matchFulfilled,
-    async effect({ payload: book, meta }, listener) {
+  onAction(
+    bookRecordEndpoints.endpoints.getBook.matchFulfilled,
+    async ({ payload: book, meta }, listener) => {
       const bookUuid = meta.arg.originalArgs.uuid
       const track = await nativePlayer.getCurrentTrack()
       const isLoaded = track?.bookUuid === bookUuid
@@ -157,42 +151,39 @@ export function startPlayerReactionListeners(): void {
       if (next && (!opened || opened === next.bookUuid))
         listener.dispatch(bookOpened({ ...next, surface: 'listen', autoPlay }))
     },
-  })
+  )
 
-  startAppListening({
-    matcher: bookDownloadEndpoints.endpoints.deleteBook.matchFulfilled,
-    async effect({ meta }, listener) {
-      const { bookUuid, format, deleteRecord } = meta.arg.originalArgs
-      try {
-        const track = await nativePlayer.getCurrentTrack()
-        if (
-          removedDownloadEndsSession({
-            track,
-            removedBookUuid: bookUuid,
-            removedFormat: format,
-            removedRecord: deleteRecord,
-          })
-        ) {
-          logger.info('[player] removed download ends the loaded session', {
-            bookUuid,
-            format: format ?? 'all',
-          })
-          await endPlayerSession()
-          listener.dispatch(sleepTimerCleared())
-        }
-        // The store may have cleared the open book unnecessarily, so the player is asked
-        if (
-          track &&
-          !getIsAudioLoading(listener.getState()) &&
-          (track.bookUuid === bookUuid || !getCurrentTrack(listener.getState()))
-        )
-          reconcileSnapshot(listener.dispatch, await getPlaybackSnapshot(), 'download_removed')
-      } catch (error) {
-        logger.warn('[player] could not end session after download removal', {
-          bookUuid,
-          error: errorText(error),
+  onAction(bookDownloadEndpoints.endpoints.deleteBook.matchFulfilled, async ({ meta }, listener) => {
+    const { bookUuid, format, deleteRecord } = meta.arg.originalArgs
+    try {
+      const track = await nativePlayer.getCurrentTrack()
+      if (
+        removedDownloadEndsSession({
+          track,
+          removedBookUuid: bookUuid,
+          removedFormat: format,
+          removedRecord: deleteRecord,
         })
+      ) {
+        logger.info('[player] removed download ends the loaded session', {
+          bookUuid,
+          format: format ?? 'all',
+        })
+        await endPlayerSession()
+        listener.dispatch(sleepTimerCleared())
       }
-    },
+      // The store may have cleared the open book unnecessarily, so the player is asked
+      if (
+        track &&
+        !getIsAudioLoading(listener.getState()) &&
+        (track.bookUuid === bookUuid || !getCurrentTrack(listener.getState()))
+      )
+        reconcileSnapshot(listener.dispatch, await getPlaybackSnapshot(), 'download_removed')
+    } catch (error) {
+      logger.warn('[player] could not end session after download removal', {
+        bookUuid,
+        error: errorText(error),
+      })
+    }
   })
 }

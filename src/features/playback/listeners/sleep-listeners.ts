@@ -24,7 +24,7 @@ import {
 } from '#app/features/playback/selectors.ts'
 import { shouldRetireSleepTimerOnOpen, sleepTimerRemainingMs } from '#app/features/playback/sleep-timer.ts'
 import { sleepTimerRanOut } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 
 async function pauseForSleep(dispatch: AppDispatch) {
@@ -48,24 +48,21 @@ function startRetirementListeners() {
       if (!(await isSameBook(from, to))) listener.dispatch(sleepTimerCleared())
     },
   })
-  startAppListening({
-    actionCreator: bookOpened,
-    async effect({ payload: { bookUuid, format } }, listener) {
-      const { sleepTimer, currentTrack } = listener.getOriginalState().playback
-      const from = currentTrack?.bookUuid ?? null
-      const open = {
-        hasSleepTimer: sleepTimer !== null,
-        previousTrackBookUuid: from,
-        openedBookUuid: bookUuid,
-        openedFormat: format,
-      }
-      if (!shouldRetireSleepTimerOnOpen(open) || (await isSameBook(from!, bookUuid))) return
-      logger.info('[sleepTimer] retiring the timer: a different audio book was opened', {
-        from,
-        to: bookUuid,
-      })
-      listener.dispatch(sleepTimerCleared())
-    },
+  onAction(bookOpened, async ({ payload: { bookUuid, format } }, listener) => {
+    const { sleepTimer, currentTrack } = listener.getOriginalState().playback
+    const from = currentTrack?.bookUuid ?? null
+    const open = {
+      hasSleepTimer: sleepTimer !== null,
+      previousTrackBookUuid: from,
+      openedBookUuid: bookUuid,
+      openedFormat: format,
+    }
+    if (!shouldRetireSleepTimerOnOpen(open) || (await isSameBook(from!, bookUuid))) return
+    logger.info('[sleepTimer] retiring the timer: a different audio book was opened', {
+      from,
+      to: bookUuid,
+    })
+    listener.dispatch(sleepTimerCleared())
   })
 }
 
@@ -85,13 +82,10 @@ export function startSleepTimerListeners(): void {
     },
   })
   // A deadline that passed during a pause must not stop the next morning's listening
-  startAppListening({
-    actionCreator: isPlayingChanged,
-    effect({ payload }, listener) {
-      const timer = getSleepTimer(listener.getState())
-      if (payload.isPlaying && timer?.type === 'until' && sleepTimerRemainingMs(timer) === 0)
-        listener.dispatch(sleepTimerCleared())
-    },
+  onAction(isPlayingChanged, ({ payload }, listener) => {
+    const timer = getSleepTimer(listener.getState())
+    if (payload.isPlaying && timer?.type === 'until' && sleepTimerRemainingMs(timer) === 0)
+      listener.dispatch(sleepTimerCleared())
   })
 
   /** Where the countdown last stood. Its chapter has another number once earlier ones are recorded. */

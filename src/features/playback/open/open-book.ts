@@ -35,7 +35,7 @@ import { updateStoryBook } from '#app/features/serials/story-books.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import type { OpenedStream, StreamOpening } from '#app/services/providers.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { EBOOK_BLOCKED_FALLBACK, fetchEbookForOpen } from './ebook-fetch.ts'
 import {
@@ -276,39 +276,36 @@ async function reportFailedOpen(open: OpenContext, error: unknown) {
 export function startBookOpenListeners(): void {
   /** The open that is to play, until it does. */
   let awaited: OpenContext | null = null
-  startAppListening({
-    actionCreator: bookOpened,
-    async effect({ payload: request, type: actionType }, listener) {
-      listener.cancelActiveListeners()
-      perfMark('bookOpen')
-      const { bookUuid, format, surface } = request
-      openLog.warn('action received', { bookUuid, format, surface, actionType })
-      // The player's screen may open while its book still loads to play
-      const isAwaited = !request.autoPlay && awaited?.bookUuid === bookUuid && awaited.format === format
-      const sounding = isAwaited ? awaited : null
-      const open: OpenContext = {
-        ...request,
-        autoPlay: request.autoPlay || sounding !== null,
-        dispatch: listener.dispatch,
-        getState: () => listener.getState(),
-        previous: listener.getOriginalState().playback,
-        seeksBefore: nativePlayer.getSeekCount(),
-        pausesBefore: sounding?.pausesBefore ?? nativePlayer.getPauseCount(),
-        throwIfSuperseded: () => listener.throwIfCancelled(),
-        delay: (ms) => listener.delay(ms),
-      }
-      awaited = open.autoPlay ? open : null
-      try {
-        await openBook(open)
-      } catch (error) {
-        // A failure of a superseded open must not mark the newer one as failed
-        if (listener.signal.aborted)
-          return openLog.debug('listener superseded (cancelled)', { bookUuid, format })
-        await reportFailedOpen(open, error)
-        throw error
-      } finally {
-        if (awaited === open) awaited = null
-      }
-    },
+  onAction(bookOpened, async ({ payload: request, type: actionType }, listener) => {
+    listener.cancelActiveListeners()
+    perfMark('bookOpen')
+    const { bookUuid, format, surface } = request
+    openLog.warn('action received', { bookUuid, format, surface, actionType })
+    // The player's screen may open while its book still loads to play
+    const isAwaited = !request.autoPlay && awaited?.bookUuid === bookUuid && awaited.format === format
+    const sounding = isAwaited ? awaited : null
+    const open: OpenContext = {
+      ...request,
+      autoPlay: request.autoPlay || sounding !== null,
+      dispatch: listener.dispatch,
+      getState: () => listener.getState(),
+      previous: listener.getOriginalState().playback,
+      seeksBefore: nativePlayer.getSeekCount(),
+      pausesBefore: sounding?.pausesBefore ?? nativePlayer.getPauseCount(),
+      throwIfSuperseded: () => listener.throwIfCancelled(),
+      delay: (ms) => listener.delay(ms),
+    }
+    awaited = open.autoPlay ? open : null
+    try {
+      await openBook(open)
+    } catch (error) {
+      // A failure of a superseded open must not mark the newer one as failed
+      if (listener.signal.aborted)
+        return openLog.debug('listener superseded (cancelled)', { bookUuid, format })
+      await reportFailedOpen(open, error)
+      throw error
+    } finally {
+      if (awaited === open) awaited = null
+    }
   })
 }

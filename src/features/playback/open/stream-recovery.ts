@@ -17,7 +17,7 @@ import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { filesNow } from '#app/platform/storage/files.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { audiobookDownloadFinished, serverTokenChanged } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { findServer, storedAudioManifest } from './open-context.ts'
 import { hasNewAddresses, isStreamed } from './outdated-session.ts'
@@ -105,83 +105,74 @@ async function followReplacedFile(store: Store, bookUuid: string, missingHref: s
 
 export function startStreamRecoveryListeners(): void {
   // Immediately, since chapters and positions now refer to the downloaded files
-  startAppListening({
-    actionCreator: audiobookDownloadFinished,
-    async effect({ payload }, store) {
-      await followNewAddresses(store, payload.bookUuid)
-    },
+  onAction(audiobookDownloadFinished, async ({ payload }, store) => {
+    await followNewAddresses(store, payload.bookUuid)
   })
 
   // An episode whose file the user has removed goes on as a stream
-  startAppListening({
-    matcher: podcastEndpoints.endpoints.removePodcastEpisodeDownloads.matchFulfilled,
-    async effect({ meta }, store) {
+  onAction(
+    podcastEndpoints.endpoints.removePodcastEpisodeDownloads.matchFulfilled,
+    async ({ meta }, store) => {
       await followNewAddresses(store, meta.arg.originalArgs.bookUuid, ({ getState }, bookUuid) => {
         const track = getState().playback.currentTrack
         const isGone = track?.bookUuid === bookUuid && !isStreamed(track) && !filesNow.exists(track.uri)
         return isGone ? track : null
       })
     },
-  })
+  )
 
   let lastMissing = ''
-  startAppListening({
-    actionCreator: playbackIssueRaised,
-    async effect({ payload: { bookUuid, cause } }, store) {
-      const { currentTrack } = store.getState().playback
-      // Since the show was loaded, newer episodes have replaced this one on the device
-      if (cause === 'player-missing' && currentTrack?.isEpisode && !isStreamed(currentTrack)) {
-        const book = await readBook(store.dispatch, bookUuid, { refetch: true })
-        if (book) reopen(store, book, currentTrack, true)
-        return
-      }
-      const track = streamedTrack(store, bookUuid)
-      // An issue raised by a failed open must not start another
-      if (!track || !cause.startsWith('player-')) return
-      store.cancelActiveListeners()
-      if (await followNewAddresses(store, bookUuid)) return
-      const serverUuid = track.streamAuth?.serverUuid
-      if (!serverUuid) return
-      if (cause === 'player-refused') {
-        const { data: health } = await checkServerNow(serverUuid, store.dispatch)
-        const message = 'Your account no longer has this server.'
-        if (health?.status === 'no_access' && streamedTrack(store, bookUuid))
-          store.dispatch(playbackIssueRaised({ bookUuid, message, cause: 'no-access', serverUuid }))
-      }
-      if (track.format !== 'audiobook') return
-      if (cause === 'player-missing') {
-        // Once for each file, in case the new open lists it again
-        const isNew = lastMissing !== track.relativeUri
-        lastMissing = track.relativeUri
-        await followReplacedFile(store, bookUuid, lastMissing, isNew)
-      }
-      if (cause !== 'player-unreachable' && cause !== 'player-slow') return
+  onAction(playbackIssueRaised, async ({ payload: { bookUuid, cause } }, store) => {
+    const { currentTrack } = store.getState().playback
+    // Since the show was loaded, newer episodes have replaced this one on the device
+    if (cause === 'player-missing' && currentTrack?.isEpisode && !isStreamed(currentTrack)) {
+      const book = await readBook(store.dispatch, bookUuid, { refetch: true })
+      if (book) reopen(store, book, currentTrack, true)
+      return
+    }
+    const track = streamedTrack(store, bookUuid)
+    // An issue raised by a failed open must not start another
+    if (!track || !cause.startsWith('player-')) return
+    store.cancelActiveListeners()
+    if (await followNewAddresses(store, bookUuid)) return
+    const serverUuid = track.streamAuth?.serverUuid
+    if (!serverUuid) return
+    if (cause === 'player-refused') {
+      const { data: health } = await checkServerNow(serverUuid, store.dispatch)
+      const message = 'Your account no longer has this server.'
+      if (health?.status === 'no_access' && streamedTrack(store, bookUuid))
+        store.dispatch(playbackIssueRaised({ bookUuid, message, cause: 'no-access', serverUuid }))
+    }
+    if (track.format !== 'audiobook') return
+    if (cause === 'player-missing') {
+      // Once for each file, in case the new open lists it again
+      const isNew = lastMissing !== track.relativeUri
+      lastMissing = track.relativeUri
+      await followReplacedFile(store, bookUuid, lastMissing, isNew)
+    }
+    if (cause !== 'player-unreachable' && cause !== 'player-slow') return
 
-      // After a change of network the other address can take a while to answer
-      const isRetrying = ({ playback }: RootState) =>
-        playback.isPlaying && playback.playbackIssue?.cause === cause
-      let waitMs = FIRST_CHECK_MS
-      do {
-        await store.pause(checkServerNow(serverUuid, store.dispatch))
-        if (store.getState().playback.playbackIssue?.cause !== cause) break
-        if (await followNewAddresses(store, bookUuid)) return
-        await store.condition((_, state) => !isRetrying(state), waitMs)
-        waitMs = Math.min(2 * waitMs, LAST_CHECK_MS)
-      } while (isRetrying(store.getState()))
-      // Otherwise a server whose audio goes on would still count as unreachable
-      await checkServerNow(serverUuid, store.dispatch)
-    },
+    // After a change of network the other address can take a while to answer
+    const isRetrying = ({ playback }: RootState) =>
+      playback.isPlaying && playback.playbackIssue?.cause === cause
+    let waitMs = FIRST_CHECK_MS
+    do {
+      await store.pause(checkServerNow(serverUuid, store.dispatch))
+      if (store.getState().playback.playbackIssue?.cause !== cause) break
+      if (await followNewAddresses(store, bookUuid)) return
+      await store.condition((_, state) => !isRetrying(state), waitMs)
+      waitMs = Math.min(2 * waitMs, LAST_CHECK_MS)
+    } while (isRetrying(store.getState()))
+    // Otherwise a server whose audio goes on would still count as unreachable
+    await checkServerNow(serverUuid, store.dispatch)
   })
 
   // After a new sign-in, Play continues where the server refused
-  startAppListening({
-    actionCreator: serverTokenChanged,
-    async effect({ payload: { serverUuid } }, store) {
-      const { tracks, playbackIssue } = store.getState().playback
-      if (!tracks.some(({ streamAuth }) => streamAuth?.serverUuid === serverUuid)) return
-      await registerAndroidStreamAuth(tracks)
-      if (['player-refused', 'no-access'].includes(playbackIssue?.cause ?? ''))
-        store.dispatch(playbackIssueCleared())
-    },
+  onAction(serverTokenChanged, async ({ payload: { serverUuid } }, store) => {
+    const { tracks, playbackIssue } = store.getState().playback
+    if (!tracks.some(({ streamAuth }) => streamAuth?.serverUuid === serverUuid)) return
+    await registerAndroidStreamAuth(tracks)
+    if (['player-refused', 'no-access'].includes(playbackIssue?.cause ?? ''))
+      store.dispatch(playbackIssueCleared())
   })
 }
