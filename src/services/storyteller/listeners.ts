@@ -71,9 +71,10 @@ export function startStorytellerListeners(): void {
       syncsInProgress.delete(serverUuid)
       dispatch(serverSyncFinished(serverUuid))
     }
-    // A refused sign-in is shown in the server's status
-    if (!meta.aborted && payload?.status !== 401)
-      dispatch(markServerSyncError({ serverUuid, message: syncFailureText(payload ?? error) }))
+    if (meta.aborted) return
+    // A refused sign-in is shown in the server's status, and not an earlier failure beside it
+    if (payload?.status === 401) dispatch(clearServerSyncError(serverUuid))
+    else dispatch(markServerSyncError({ serverUuid, message: syncFailureText(payload ?? error) }))
   })
   onAction(listBooks.matchFulfilled, ({ meta }, { dispatch }) =>
     refreshPermissions(meta.arg.originalArgs.serverUuid, dispatch),

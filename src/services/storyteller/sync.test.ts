@@ -480,10 +480,16 @@ test('an account that may not list the books is told so', async () => {
   )
 })
 
-test('an expired token marks the server signed out', async () => {
+test('an expired token marks the server signed out, in place of an earlier failure', async () => {
+  const mend = peer.fail('GET /api/v2/books', { reply: { status: 500 } })
+  await expect(sync()).rejects.toBeDefined()
+  const failure = () => store.getState().library.serverSyncErrors[server.uuid]
+  expect(failure()).toBeDefined()
+  mend()
   peer.tokens.expire()
   await expect(sync()).rejects.toMatchObject({ status: 401 })
   expect(await listServerConnections(server.uuid)).toMatchObject([{ lastStatus: 'auth_failed' }])
+  expect(failure()).toBeUndefined()
 })
 
 test('a book known by its old number keeps its row', async () => {
