@@ -78,7 +78,7 @@ export async function getLibraryBookIndex(filter: LibraryFilter = {}): Promise<L
     const inOrder = entries
       .orderBy(sql`(select iif(list.manual_order = 1, min(link.position), null) from ${inList})`)
       .orderBy(sql`(select min(link.created_at) from ${inList})`, 'desc')
-      .orderBy(sql`book.rowid`)
+      .orderBy(sql`(select max(link.rowid) from ${inList})`, 'desc')
     return lettered(await inOrder.execute())
   }
   if (relation?.kind === 'series' && !sortBy) {

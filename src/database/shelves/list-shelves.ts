@@ -26,7 +26,7 @@ async function readShelves(
     .groupBy(['member.listUuid', 'book.uuid'])
     .orderBy(sql`iif(list.manual_order = 1, coalesce(min(member.position), 0), 0)`)
     .orderBy(sql`julianday(min(member.created_at))`, 'desc')
-    .orderBy(sql`book.rowid`)
+    .orderBy(sql`max(member.rowid)`, 'desc')
     .execute()
   const lists = [...Map.groupBy(members, ({ listUuid }) => listUuid)].map(([listUuid, all]) => ({
     listUuid,
