@@ -1,8 +1,9 @@
+import type { QueryReturnValue } from '@reduxjs/toolkit/query'
 import { rawDb } from '#app/database/handles.ts'
-import type { EndpointError } from './local-api.ts'
+import type { EndpointError, TagType } from './local-api.ts'
 import { noticeUnsaved } from './unsaved-notice.ts'
 
-type Answer<T> = { data: T; error?: undefined } | { error: EndpointError; data?: undefined }
+type Answer<T> = QueryReturnValue<T, EndpointError, undefined>
 
 /**
  * Freezes a result for the cache. Otherwise the cache would freeze all of it recursively: ten milliseconds for a shelf
@@ -27,6 +28,25 @@ export const attemptWrite = (work: () => Promise<unknown>): Promise<Answer<null>
     await work()
     return null
   })
+
+type Work = (args: any) => Promise<unknown>
+type ArgsOf<W extends Work> = [] extends Parameters<W> ? void : Parameters<W>[0]
+
+/** An endpoint that answers with the result of its work. */
+export const works = <W extends Work>(work: W) => ({
+  queryFn: (args: ArgsOf<W>) => attempt(() => work(args) as Promise<Awaited<ReturnType<W>>>),
+})
+
+/** An endpoint without a result. */
+export const writes = <W extends Work>(write: W) => ({
+  queryFn: (args: ArgsOf<W>) => attemptWrite(() => write(args)),
+})
+
+/** A query that reads again after each change of the tagged subjects. */
+export const reads = <W extends Work>(read: W, ...providesTags: TagType[]) => ({
+  ...works(read),
+  providesTags,
+})
 
 /** Tries the work a second time when it failed, after the database has freed memory. */
 export async function queryWithSqliteRetry<T>(work: () => Promise<T>): Promise<Answer<T>> {

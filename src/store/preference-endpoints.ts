@@ -4,7 +4,6 @@ import {
   BOOK_PREFERENCE_GROUP_KEYS,
   type BookGroupSnapshot,
   type BookPreferenceGroup,
-  type BookPreferences,
   bookGroupAsDefaults,
   snapshotBookGroup,
 } from '#app/core/preferences/book-preference-groups.ts'
@@ -16,7 +15,7 @@ import {
   updateBookPreference,
 } from '#app/database/book-preferences.ts'
 import { getPreferences, updatePreferences } from '#app/database/preferences.ts'
-import { attempt, attemptWrite, queryWithSqliteRetry } from './attempts.ts'
+import { reads, works, writes, attempt, attemptWrite, queryWithSqliteRetry } from './attempts.ts'
 import { localApi } from './local-api.ts'
 
 /** One preference and its new value. */
@@ -38,10 +37,7 @@ const forget = ({ bookUuid, group }: GroupOfBook) =>
 
 export const preferenceEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
-    getGlobalPreferences: build.query<GlobalPreferences, void>({
-      queryFn: () => attempt(getPreferences),
-      providesTags: ['Preferences'],
-    }),
+    getGlobalPreferences: build.query(reads(getPreferences, 'Preferences')),
     updateGlobalPreference: build.mutation<null, PreferenceChange>({
       queryFn: (change) =>
         queryWithSqliteRetry(async () => {
@@ -65,10 +61,9 @@ export const preferenceEndpoints = localApi.injectEndpoints({
     }),
 
     /** The book's own settings, from whichever copy they were set on. */
-    getBookPreferences: build.query<BookPreferences, { uuid: string }>({
-      queryFn: ({ uuid }) => attempt(() => getBookPreferences(uuid)),
-      providesTags: ['BookPreferences'],
-    }),
+    getBookPreferences: build.query(
+      reads(({ uuid }: { uuid: string }) => getBookPreferences(uuid), 'BookPreferences'),
+    ),
     /** Returns the uuids of all copies that it was written to. */
     updateBookPreference: build.mutation<string[], BookPreferenceChange>({
       queryFn: ({ bookUuid, name, value }) =>
@@ -88,39 +83,36 @@ export const preferenceEndpoints = localApi.injectEndpoints({
     }),
 
     /** Makes the book's overrides the defaults for all books. Returns what is needed to undo that. */
-    setBookPreferenceGroupAsDefaults: build.mutation<BookGroupSnapshot, GroupOfBook>({
-      queryFn: (of) =>
-        attempt(async () => {
-          const { global, book, before } = await snapshot(of)
-          const defaults = bookGroupAsDefaults(global, book, of.group)
-          if (Object.keys(defaults).length) await updatePreferences(defaults)
-          await forget(of)
-          return before
-        }),
-    }),
+    setBookPreferenceGroupAsDefaults: build.mutation(
+      works(async (of: GroupOfBook) => {
+        const { global, book, before } = await snapshot(of)
+        const defaults = bookGroupAsDefaults(global, book, of.group)
+        if (Object.keys(defaults).length) await updatePreferences(defaults)
+        await forget(of)
+        return before
+      }),
+    ),
     /** Lets the book follow the defaults again. Returns what undoes it. */
-    revertBookPreferenceGroup: build.mutation<BookGroupSnapshot, GroupOfBook>({
-      queryFn: (of) =>
-        attempt(async () => {
-          const { before } = await snapshot(of)
-          await forget(of)
-          return before
-        }),
-    }),
-    restoreBookPreferenceGroup: build.mutation<null, GroupOfBook & { snapshot: BookGroupSnapshot }>({
-      queryFn: ({ snapshot: before, ...of }) =>
-        attemptWrite(async () => {
-          await updatePreferences(before.global)
-          // The restored settings are never deleted first: a failure in between would lose them
-          const names = BOOK_PREFERENCE_GROUP_KEYS[of.group]
-          for (const name of names)
-            if (before.book[name]) await updateBookPreference(of.bookUuid, name, before.book[name])
-          await deleteBookPreferences(
-            of.bookUuid,
-            names.filter((name) => !before.book[name]),
-          )
-        }),
-    }),
+    revertBookPreferenceGroup: build.mutation(
+      works(async (of: GroupOfBook) => {
+        const { before } = await snapshot(of)
+        await forget(of)
+        return before
+      }),
+    ),
+    restoreBookPreferenceGroup: build.mutation(
+      writes(async ({ snapshot: before, ...of }: GroupOfBook & { snapshot: BookGroupSnapshot }) => {
+        await updatePreferences(before.global)
+        // The restored settings are never deleted first: a failure in between would lose them
+        const names = BOOK_PREFERENCE_GROUP_KEYS[of.group]
+        for (const name of names)
+          if (before.book[name]) await updateBookPreference(of.bookUuid, name, before.book[name])
+        await deleteBookPreferences(
+          of.bookUuid,
+          names.filter((name) => !before.book[name]),
+        )
+      }),
+    ),
     /** After a colour theme got a new name, or, with null, was deleted. */
     rewriteBookPageThemes: build.mutation<null, { from: string; to: string | null }>({
       queryFn: ({ from, to }) => attemptWrite(() => rewriteBookPageThemes(from, to)),

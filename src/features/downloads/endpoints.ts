@@ -30,7 +30,7 @@ import { isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
-import { attempt, attemptWrite } from '#app/store/attempts.ts'
+import { attempt, attemptWrite, writes } from '#app/store/attempts.ts'
 import { type EndpointError, localApi } from '#app/store/local-api.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { stopDownload, whileDownloadsStopped } from './claims.ts'
@@ -163,21 +163,20 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
       },
     }),
 
-    cancelDownload: build.mutation<null, Cancelling>({
-      queryFn: ({ bookUuid, format, comesBack }) =>
-        attemptWrite(async () => {
-          const { restoreEarlierFiles } = await import('./runners/archive.ts')
-          await whileDownloadsStopped(bookUuid, [format], async () => {
-            if (format === 'audiobook' && (await getPodcast(bookUuid)))
-              await cancelShowDownload(bookUuid, { comesBack })
-            else if (!(await restoreEarlierFiles({ bookUuid, format })))
-              await removeWithFiles(
-                () => removeBookDownloads(bookUuid, format),
-                () => deleteFiles(bookUuid, [format]),
-              )
-          })
-        }),
-    }),
+    cancelDownload: build.mutation(
+      writes(async ({ bookUuid, format, comesBack }: Cancelling) => {
+        const { restoreEarlierFiles } = await import('./runners/archive.ts')
+        await whileDownloadsStopped(bookUuid, [format], async () => {
+          if (format === 'audiobook' && (await getPodcast(bookUuid)))
+            await cancelShowDownload(bookUuid, { comesBack })
+          else if (!(await restoreEarlierFiles({ bookUuid, format })))
+            await removeWithFiles(
+              () => removeBookDownloads(bookUuid, format),
+              () => deleteFiles(bookUuid, [format]),
+            )
+        })
+      }),
+    ),
     deleteBook: build.mutation<null, Removal>({
       queryFn: (removal, { dispatch }) =>
         attemptWrite(async () => {

@@ -10,7 +10,6 @@ import {
   ListExcludesCompletedError,
   ListFullError,
   type ListSettings,
-  type ReadingListRow,
   removeBookFromList,
   reorderBooksInList,
   reorderLists,
@@ -18,7 +17,7 @@ import {
 } from '#app/database/shelves/reading-lists.ts'
 import { unlinkDeletedList } from '#app/features/reading-accounts/queries.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { attempt, attemptWrite } from '#app/store/attempts.ts'
+import { attempt, attemptWrite, reads, writes } from '#app/store/attempts.ts'
 import { type EndpointError, localApi } from '#app/store/local-api.ts'
 
 type OnList = { bookUuid: string; listUuid: string }
@@ -54,19 +53,12 @@ async function widgetLists(booksPerList: number): Promise<WidgetList[]> {
 /** The user's own lists of books. */
 export const listEndpoints = localApi.injectEndpoints({
   endpoints(build) {
-    const change = <Args>(write: (args: Args) => Promise<unknown>) =>
-      build.mutation<null, Args>({
-        queryFn: (args) => attemptWrite(() => write(args)),
-      })
+    const change = <Args>(write: (args: Args) => Promise<unknown>) => build.mutation(writes(write))
     return {
-      listLists: build.query<ReadingListRow[], void>({
-        queryFn: () => attempt(getLists),
-        providesTags: ['Library'],
-      }),
-      getWidgetLists: build.query<WidgetList[], { booksPerList: number }>({
-        queryFn: ({ booksPerList }) => attempt(() => widgetLists(booksPerList)),
-        providesTags: ['Library'],
-      }),
+      listLists: build.query(reads(getLists, 'Library')),
+      getWidgetLists: build.query(
+        reads(({ booksPerList }: { booksPerList: number }) => widgetLists(booksPerList), 'Library'),
+      ),
 
       addBookToList: build.mutation<null, OnList>({
         queryFn: ({ bookUuid, listUuid }) =>

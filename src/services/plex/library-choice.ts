@@ -202,4 +202,4 @@ export const listPreviousPlexBooks = () =>
     .where('server.enabled', '=', 'false')
     .orderBy('book.title')
     .execute()
-export type PreviousPlexBook = Awaited<ReturnType<typeof listPreviousPlexBooks>>[number]
+type PreviousPlexBook = Awaited<ReturnType<typeof listPreviousPlexBooks>>[number]
