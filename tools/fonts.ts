@@ -16,6 +16,8 @@ function typeface(name: string, rules: string[], family: string): string {
   copyFileSync(`${from}LICENSE`, `${out}${family.replaceAll(' ', '-')}-LICENSE.txt`)
   const read = (file: string) =>
     readFileSync(`${from}${file}.css`, 'utf8')
+      // Each names the file that its rule loads
+      .replaceAll(/\/\* .*? \*\/\n/g, '')
       .replaceAll(/font-family: [^;]+/g, `font-family: '${family}'`)
       .replaceAll(/src: url\(\.\/files\/([^)]+)\)[^;]*/g, (_, woff2: string) => {
         copyFileSync(`${from}files/${woff2}`, out + woff2)
