@@ -1,6 +1,7 @@
+import type { Transaction } from 'kysely'
 import type { AuthorInfo } from '#app/database/books/creators.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import type { ServerProvider } from '#app/database/schema.ts'
+import type { Database, ServerProvider } from '#app/database/schema.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import type { MetadataEditAdapter, Refusal } from '#app/features/metadata/draft.ts'
@@ -55,12 +56,13 @@ export type NewHighlight = {
   /** The format that is open in the reader. */
   format?: 'ebook' | 'readaloud'
 }
+export type QueueHighlight = (transaction: Transaction<Database>) => Promise<unknown>
 export type HighlightChange = { color?: string; note?: string | null; deleted?: true }
 export type UnplacedHighlight = { uuid: string; text: string; note: string | null }
 /** Implemented by sources whose servers store highlights. Edits are queued on the device and sent by `sync`. */
 export type HighlightSync = {
-  /** Returns false when the book isn't of this source. */
-  queueNew: (highlight: NewHighlight) => Promise<boolean>
+  /** Returns what queues a new highlight, for the transaction that stores it. Null when the book isn't of this source. */
+  prepareNew: (highlight: NewHighlight) => Promise<QueueHighlight | null>
   /** Returns the book's uuid, or null when the server doesn't know the highlight. */
   queueChange: (highlightId: string, change: HighlightChange) => Promise<string | null>
   sync: (bookUuid: string) => Promise<void>

@@ -1,7 +1,7 @@
 import type { Provider } from '#app/services/providers.ts'
 import {
+  prepareOrbitHighlight,
   queueOrbitAnnotation,
-  queueOrbitHighlight,
   unplacedOrbitHighlights,
   unsentOrbitHighlights,
 } from './library/annotation-rows.ts'
@@ -32,7 +32,7 @@ export const provider: Provider = {
   progress: bookOrbitProgress,
   metadata: bookOrbitMetadata,
   highlights: {
-    queueNew: queueOrbitHighlight,
+    prepareNew: prepareOrbitHighlight,
     queueChange: queueOrbitAnnotation,
     sync: syncOrbitAnnotations,
     unplaced: unplacedOrbitHighlights,

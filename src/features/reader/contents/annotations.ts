@@ -1,8 +1,8 @@
-import { sql } from 'kysely'
+import { type Kysely, sql } from 'kysely'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
-import type { NewTableRow, TableRow } from '#app/database/schema.ts'
+import type { Database, NewTableRow, TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { areTwins, withoutTwins } from './mark-rules.ts'
 
@@ -15,9 +15,10 @@ async function create<Table extends 'bookmark' | 'highlight'>(
   operation: string,
   table: Table,
   row: NewTableRow<Table> & { bookUuid: string },
+  handle: Kysely<Database> = db,
 ): Promise<void> {
   const parents = [{ table: 'book', uuid: row.bookUuid }] as const
-  if (!wroteRow(await insertIfParentsExist(db, table, row, parents).executeTakeFirstOrThrow()))
+  if (!wroteRow(await insertIfParentsExist(handle, table, row, parents).executeTakeFirstOrThrow()))
     logSkippedWrite(operation, 'book')
 }
 
@@ -76,8 +77,10 @@ export const listRecentHighlights = (limit: number): Promise<Highlight[]> =>
     .orderBy(sql`rowid`, 'desc')
     .limit(limit)
     .execute()
-export const createHighlight = (highlight: NewTableRow<'highlight'>): Promise<void> =>
-  create('createHighlight', 'highlight', highlight)
+export const createHighlight = (
+  highlight: NewTableRow<'highlight'>,
+  handle?: Kysely<Database>,
+): Promise<void> => create('createHighlight', 'highlight', highlight, handle)
 export async function updateHighlight(uuid: string, values: { color: string }): Promise<void> {
   await db.updateTable('highlight').set(values).where('uuid', '=', uuid).execute()
 }

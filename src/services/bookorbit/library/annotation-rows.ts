@@ -1,5 +1,4 @@
 import { sql } from 'kysely'
-import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { TableRow } from '#app/database/schema.ts'
@@ -8,7 +7,12 @@ import { textOrNull } from '#app/lib/loose-json.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { readOrbitCache } from '#app/services/bookorbit/state-cache.ts'
 import { idOrNull } from '#app/services/bookorbit/validators.ts'
-import type { HighlightChange, NewHighlight, UnplacedHighlight } from '#app/services/providers.ts'
+import type {
+  HighlightChange,
+  NewHighlight,
+  QueueHighlight,
+  UnplacedHighlight,
+} from '#app/services/providers.ts'
 import { type BookOrbitAnnotation, parseAnnotation, toLocalColor, toServerColor } from './annotations.ts'
 import { findFormerOrbitCopy, findOrbitCopy, type OrbitCopy } from './queries.ts'
 import { orbitReadaloudStream } from './readaloud-stream.ts'
@@ -97,11 +101,11 @@ async function openFileId({ bookUuid, format }: NewHighlight, { serverUuid, remo
   return downloaded ?? (format === 'readaloud' ? orbitReadaloudStream(bookUuid)?.fileId : null)
 }
 
-/** Returns false when the book neither is nor was on a BookOrbit server. */
-export async function queueOrbitHighlight(highlight: NewHighlight): Promise<boolean> {
+/** Returns null when the book neither is nor was on a BookOrbit server. */
+export async function prepareOrbitHighlight(highlight: NewHighlight): Promise<QueueHighlight | null> {
   const { bookUuid, highlightId: uuid, color, locator } = highlight
   const copy = (await findOrbitCopy(bookUuid)) ?? (await findFormerOrbitCopy(bookUuid))
-  if (!copy) return false
+  if (!copy) return null
   const bookFileId = await openFileId(highlight, copy)
   const cfi = textOrNull(locator.locations?.bookorbitCfi)
   const text = locator.text?.highlight?.replace(/\s+/g, ' ')
@@ -109,15 +113,12 @@ export async function queueOrbitHighlight(highlight: NewHighlight): Promise<bool
     cfi && text && bookFileId
       ? { pending: JSON.stringify({ create: { cfi, text, color: toServerColor(color), bookFileId } }) }
       : { error: 'This highlight stays on this device because its exact EPUB location is unavailable.' }
-  // The server may be removed
-  await withoutForeignKeys((transaction) =>
+  return (transaction) =>
     transaction
       .insertInto('bookorbitAnnotation')
       .values({ uuid, bookUuid, serverUuid: copy.serverUuid, remoteBookId: copy.remoteId, ...state })
       .onConflict((conflict) => conflict.doNothing())
-      .execute(),
-  )
-  return true
+      .execute()
 }
 
 const heldColor = (remoteJson: unknown) => textOrNull(decodeJsonObject(remoteJson)?.['color']) ?? undefined

@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { getResource, openPublication } from '#app/core/native/native-player.ts'
+import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
@@ -22,6 +23,7 @@ import type { StreamRequest } from '#app/services/providers.ts'
 import { store } from '#app/startup/store.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
 import { narrated } from '../../../../test/books.ts'
+import { interceptDeviceCalls } from '../../../../test/connect-device.ts'
 import { epub } from '../../../../test/epub.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { wav } from '../../../../test/media.ts'
@@ -32,8 +34,8 @@ import { addBooks, linkBooks } from '../../../../test/small-library.ts'
 import { addStreamTranscript } from '../../../../test/stream-transcript.ts'
 import {
   annotationRows,
+  prepareOrbitHighlight,
   queueOrbitAnnotation,
-  queueOrbitHighlight,
   unplacedOrbitHighlights,
 } from './annotation-rows.ts'
 import { syncOrbitAnnotations } from './annotation-sync.ts'
@@ -385,7 +387,8 @@ async function highlight(bookUuid: string, words = 'pier', bookorbitCfi = cfi) {
   const highlightId = `${bookUuid}-${words}`
   const locator = { ...placeOf(bookorbitCfi), text: { highlight: words } }
   await createHighlight({ uuid: highlightId, bookUuid, color: 'magenta', locator: JSON.stringify(locator) })
-  await queueOrbitHighlight({ bookUuid, highlightId, color: 'magenta', locator, format: 'ebook' })
+  const mark = { bookUuid, highlightId, color: 'magenta', locator, format: 'ebook' } as const
+  await withoutForeignKeys((await prepareOrbitHighlight(mark))!)
   return highlightId
 }
 
@@ -553,6 +556,23 @@ test('a highlight made offline, whose answer is then lost, exists once on each s
   await store.dispatch(annotationEndpoints.endpoints.deleteHighlight.initiate({ uuid })).unwrap()
   await expect.poll(() => annotationRows(bookUuid)).toEqual([])
   expect(peer.state.annotations).toEqual([])
+})
+
+test('a highlight that a full disk keeps from being sent is not made here either', async () => {
+  const bookUuid = await download(1, 'ebook')
+  onTestFinished(() => interceptDeviceCalls())
+  interceptDeviceCalls((_call, given) => {
+    if (/insert into .{0,3}bookorbit_annotation/.test(JSON.stringify(given)))
+      throw new Error('database or disk is full')
+  })
+  const { createHighlight: create } = annotationEndpoints.endpoints
+  const locator = { ...placeOf(cfi), text: { highlight: 'pier' } }
+  const mark = { bookUuid, highlightId: 'crowded', color: 'blue', format: 'ebook', locator } as const
+  expect((await store.dispatch(create.initiate(mark))).error).toBeDefined()
+  expect(await getBookHighlights(bookUuid)).toEqual([])
+  interceptDeviceCalls()
+  await store.dispatch(create.initiate(mark)).unwrap()
+  await expect.poll(() => peer.state.annotations).toMatchObject([{ text: 'pier' }])
 })
 
 test("an edit doesn't overwrite a change made on the server", async () => {
