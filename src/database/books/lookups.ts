@@ -7,6 +7,7 @@ import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { creditedNames } from './book-details.ts'
 import { type BookRow, bookQuery, withDecodedTitle } from './book-query.ts'
+import { readColumns } from './columns.ts'
 import { hasPlaceholderTitle } from './placeholder-titles.ts'
 import { bookIsSerialOrShow } from './serials.ts'
 
@@ -92,11 +93,7 @@ export async function getLibraryServerUuids(): Promise<string[]> {
 }
 
 export const getBookServerFields = (bookUuid: string) =>
-  db
-    .selectFrom('book')
-    .select(['serverUuid', 'serverBookUuid', 'opdsEntryId'])
-    .where('uuid', '=', bookUuid)
-    .executeTakeFirst()
+  readColumns('book', bookUuid, 'serverUuid', 'serverBookUuid', 'opdsEntryId')
 
 /** The fields by which a book is found elsewhere. A copy without a name or author has those of its entry. */
 export async function getBookMatchFields(bookUuid: string) {

@@ -1,6 +1,7 @@
 import { type Kysely, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
+import { readColumns } from '#app/database/books/columns.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat, Database } from '#app/database/schema.ts'
@@ -86,11 +87,7 @@ export async function persistEmbeddedBookCover(
 ): Promise<void> {
   const cover = manifest.resources?.find(({ rel }) => rel?.includes('cover'))
   if (!cover) return
-  const book = await db
-    .selectFrom('book')
-    .select(['uuid', 'storageDir'])
-    .where('uuid', '=', bookUuid)
-    .executeTakeFirst()
+  const book = await readColumns('book', bookUuid, 'uuid', 'storageDir')
   if (book) await keepCovers(format, [{ ...book, href: cover.href }])
 }
 

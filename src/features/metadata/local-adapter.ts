@@ -10,6 +10,7 @@ import {
 } from '#app/core/files/storage-layout.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { updateBook } from '#app/database/books/books.ts'
+import { readColumns } from '#app/database/books/columns.ts'
 import { forgetFormerCovers } from '#app/database/books/former-books.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import {
@@ -74,7 +75,7 @@ async function hasServerKey(bookUuid: string): Promise<boolean> {
 }
 
 async function getBookStorageDir(bookUuid: string): Promise<string | null> {
-  const row = await db.selectFrom('book').select('storageDir').where('uuid', '=', bookUuid).executeTakeFirst()
+  const row = await readColumns('book', bookUuid, 'storageDir')
   return row?.storageDir ?? null
 }
 

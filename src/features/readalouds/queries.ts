@@ -1,4 +1,5 @@
 import { sql } from 'kysely'
+import { readColumns } from '#app/database/books/columns.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -16,13 +17,7 @@ export const getReadaloudByBookUuid = (bookUuid: string) =>
   db.selectFrom('readaloud').selectAll().where('bookUuid', '=', bookUuid).executeTakeFirst()
 
 export const getReadaloudSwapRequested = async (bookUuid: string): Promise<number | null> =>
-  (
-    await db
-      .selectFrom('readaloud')
-      .select('swapRequestedAt')
-      .where('bookUuid', '=', bookUuid)
-      .executeTakeFirst()
-  )?.swapRequestedAt ?? null
+  (await readColumns('readaloud', bookUuid, 'swapRequestedAt'))?.swapRequestedAt ?? null
 
 /** The readalouds that are here, but haven't replaced the separate downloads yet. */
 export async function listPendingSwaps(): Promise<string[]> {

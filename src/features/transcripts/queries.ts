@@ -1,3 +1,4 @@
+import { readColumns } from '#app/database/books/columns.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import type { TableRow } from '#app/database/schema.ts'
@@ -26,8 +27,7 @@ export async function getWantedTranscripts(): Promise<string[]> {
 
 /** Returns the language for the recognizer, which otherwise has to guess it. */
 export const getSpokenLanguage = async (audioBookUuid: string): Promise<string | null> =>
-  (await db.selectFrom('book').select('language').where('uuid', '=', audioBookUuid).executeTakeFirst())
-    ?.language ?? null
+  (await readColumns('book', audioBookUuid, 'language'))?.language ?? null
 
 /** A complete transcript never changes again. */
 const updateUnfinished = (bookUuid: string) =>

@@ -1,4 +1,5 @@
 import { isEqual } from 'es-toolkit/predicate'
+import { readColumns } from '#app/database/books/columns.ts'
 import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { getServer, type Server } from '#app/database/servers/servers.ts'
@@ -64,11 +65,7 @@ export async function synthesizeAbsManifest(bookUuid: string, force: boolean): P
   if (!itemId || !auth) return false
   if (book.podcast) return !!(await ensureAbsPodcastManifest(bookUuid, { ...auth, itemId, force })) && force
 
-  const row = await db
-    .selectFrom('audiobook')
-    .select(['chaptersSyncedAt', 'downloadStatus'])
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
+  const row = await readColumns('audiobook', bookUuid, 'chaptersSyncedAt', 'downloadStatus')
   const stored = book.audiobook?.manifest ?? null
   if (!force && stored && absTocMatchesReadingOrder(stored)) {
     if (row?.chaptersSyncedAt) return false

@@ -1,6 +1,7 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { type Kysely, sql } from 'kysely'
 import { createBooks } from '#app/database/books/books.ts'
+import { readColumns } from '#app/database/books/columns.ts'
 import { linkCreators } from '#app/database/books/creators.ts'
 import { describeBooks } from '#app/database/books/former-books.ts'
 import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
@@ -45,7 +46,7 @@ export const listHeldBooks = (serverUuid: string) =>
 export async function isAlbumOfBook(bookUuid: string, { title, addedAt }: PlexMetadata): Promise<boolean> {
   const [book] = await describeBooks(db, valueList([bookUuid]))
   if (!book || book.title === title) return true
-  const row = await db.selectFrom('book').select('createdAt').where('uuid', '=', bookUuid).executeTakeFirst()
+  const row = await readColumns('book', bookUuid, 'createdAt')
   return row?.createdAt === serverAddedAt(addedAt, 's')
 }
 

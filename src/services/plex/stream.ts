@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
+import { readColumns } from '#app/database/books/columns.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { findServer } from '#app/database/servers/servers.ts'
@@ -34,11 +35,7 @@ export async function findPlexBook(bookUuid: string): Promise<PlexBook | null> {
 }
 
 export const readAudiobookRow = (bookUuid: string) =>
-  db
-    .selectFrom('audiobook')
-    .select(['manifest', 'chaptersSyncedAt', 'downloadStatus'])
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
+  readColumns('audiobook', bookUuid, 'manifest', 'chaptersSyncedAt', 'downloadStatus')
 
 /** Replaces only the manifest that was read, because a download that has finished since has stored its own. */
 async function updateRow(

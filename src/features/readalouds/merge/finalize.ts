@@ -1,6 +1,7 @@
 import { maxBy } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import type { BookRow } from '#app/database/books/book-query.ts'
+import { readColumns } from '#app/database/books/columns.ts'
 import { db } from '#app/database/handles.ts'
 import { linkBooks, LinkVetoedError } from '#app/database/links/link-groups.ts'
 import { getPositionsForBooks, upsertBookPosition } from '#app/database/positions/positions.ts'
@@ -49,13 +50,7 @@ async function migrateProgress(books: readonly BookRow[], mergedUuid: string): P
   )
   const audioCopy = books.find((book) => book.audiobook)
   // Lists of books don't contain the manifests
-  const audiobook =
-    audioCopy &&
-    (await db
-      .selectFrom('audiobook')
-      .select('manifest')
-      .where('bookUuid', '=', audioCopy.uuid)
-      .executeTakeFirst())
+  const audiobook = audioCopy && (await readColumns('audiobook', audioCopy.uuid, 'manifest'))
   const place = buildMergedPosition(
     text ?? null,
     placesOf(audioCopy)[0] ?? null,
