@@ -112,11 +112,12 @@ export function SelectionMenu({
   // Until the highlight has been read, `locator` is only the page's place
   if (existingHighlight && !highlight) return null
 
-  const chooseColor = (color: string) => {
-    if (highlight) void update({ highlightId: highlight.uuid, color })
-    else void create({ highlightId: randomUUID(), color, locator, bookUuid, format })
-    announce('Highlighted')
+  const chooseColor = async (color: string) => {
     onClose()
+    const { error } = highlight
+      ? await update({ highlightId: highlight.uuid, color })
+      : await create({ highlightId: randomUUID(), color, locator, bookUuid, format })
+    if (!error) announce('Highlighted')
   }
   const position = selectionMenuPosition({
     selectionMidX: x,
