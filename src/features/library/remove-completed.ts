@@ -3,10 +3,10 @@ import { logger } from '#app/core/logging/logger.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { completedBooksOnList, listsToRemoveCompletedBookFrom } from '#app/database/shelves/completion.ts'
 import { getListMembershipsForBooks, getLists } from '#app/database/shelves/reading-lists.ts'
-import { getOpenText } from '#app/features/playback/selectors.ts'
+import { textLeft } from '#app/features/playback/text-left.ts'
 import { listMembershipsArrived, migrationsComplete, statusesArrived } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
-import type { AppDispatch, RootState } from '#app/store/types.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
 import { libraryReadEndpoints } from './index-endpoints.ts'
 import { listEndpoints } from './list-endpoints.ts'
@@ -50,10 +50,7 @@ async function dropAllFromList(dispatch: AppDispatch, listUuid: string): Promise
 export function startRemoveCompletedListeners(): void {
   onAction(updateStatus.matchFulfilled, async ({ meta }, listener) => {
     const { bookUuid } = meta.arg.originalArgs
-    const copies = await entryMemberUuidsOf(bookUuid)
-    // Whoever only looks something up on the last pages goes back, and hasn't finished the book
-    const isLeft = (_action: unknown, state: RootState) => !copies.includes(getOpenText(state) ?? '')
-    if (!isLeft(null, listener.getState())) await listener.condition(isLeft)
+    await textLeft(bookUuid, listener)
     await dropFromLists(listener.dispatch, [bookUuid])
   })
   onAction(statusesArrived, ({ payload }, { dispatch }) => dropFromLists(dispatch, payload.bookUuids))

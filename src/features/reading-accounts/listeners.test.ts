@@ -2,12 +2,15 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import type { StatusName } from '#app/database/shelves/completion.ts'
+import { getStatusByName } from '#app/database/shelves/statuses.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import type { MediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getBookProviderLink } from '#app/services/hardcover/links.ts'
 import { signInToReadingProvider } from '#app/services/hardcover/sign-in.ts'
 import { store } from '#app/startup/store.ts'
-import { voduroSessionEnded } from '#app/store/actions.ts'
+import { mediaSessionExited, voduroEndOfBookReached, voduroSessionEnded } from '#app/store/actions.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { startHardcover } from '../../../test/servers/hardcover.ts'
 import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library.ts'
@@ -110,4 +113,35 @@ test('a finished audiobook and the ebook beside it are rated on one sheet', asyn
   await matchQuietlyOnOpen(heard, store.dispatch)
   for (const book of [heard, shownBeside]) await offerFinishAtEnd(book)
   expect([...finishSheets]).toEqual([heard])
+})
+
+test('the rating sheet waits until a text is left, and for nobody who only looks something up at its end', async () => {
+  await updateReadingAccountOptions(account.uuid, { askReviewOnFinish: true, askMatchOnStart: true })
+  finishSheets.clear()
+  const [read, marked, ended] = [
+    await addBook({ asin: ASIN, ebook: 'NONE' }),
+    await addBook({ asin: ASIN, ebook: 'NONE' }),
+    await addBook({ asin: ASIN, ebook: 'NONE' }),
+  ]
+  for (const book of [read, marked, ended]) await matchQuietlyOnOpen(book, store.dispatch)
+  async function mark(bookUuid: string, name: StatusName) {
+    const { uuid: statusUuid } = await getStatusByName(name)
+    const { updateStatus } = bookRecordEndpoints.endpoints
+    await store.dispatch(updateStatus.initiate({ bookUuid, statusUuid })).unwrap()
+  }
+  async function showLastPage(bookUuid: string) {
+    open(bookUuid, 'ebook')
+    await mark(bookUuid, 'Completed')
+  }
+  await showLastPage(read)
+  await mark(marked, 'Completed')
+  await expect.poll(() => [...finishSheets]).toEqual([marked])
+  await mark(read, 'Reading')
+  store.dispatch(mediaSessionExited({ bookUuid: read }))
+  await showLastPage(ended)
+  store.dispatch(voduroEndOfBookReached({ bookUuid: ended }))
+  await expect.poll(() => [...finishSheets]).toEqual([marked, ended])
+  await showLastPage(read)
+  store.dispatch(mediaSessionExited({ bookUuid: read }))
+  await expect.poll(() => [...finishSheets]).toEqual([marked, ended, read])
 })

@@ -6,6 +6,7 @@ import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getAudioBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
+import { textLeft } from '#app/features/playback/text-left.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import {
   appForegrounded,
@@ -61,9 +62,13 @@ function startOutboxListeners() {
 }
 
 function startFinishListeners() {
-  onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }) => {
-    const { bookUuid, statusUuid } = meta.arg.originalArgs
-    await (await prompts())?.offerFinishAfterStatus(bookUuid, statusUuid)
+  onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }, listener) => {
+    const { bookUuid, statusUuid, place } = meta.arg.originalArgs
+    const module = await prompts()
+    if (!module) return
+    // Without a place, the status only follows the page that is shown
+    if (!place) await textLeft(bookUuid, listener, voduroEndOfBookReached.match)
+    await module.offerFinishAfterStatus(bookUuid, statusUuid)
   })
   onAction(bookProviderLinksEndpoints.endpoints.confirmBookMatch.matchFulfilled, async ({ meta }) => {
     const { bookUuid, purpose } = meta.arg.originalArgs

@@ -34,7 +34,8 @@ async function openFinishSheetIfDue(bookUuid: string, { onlyIfCompleted = false 
 
 export const offerFinishAfterStatus = (bookUuid: string, statusUuid: string): Promise<void> =>
   logFailure('finish sheet check', async () => {
-    if ((await getStatus(statusUuid)).name === 'Completed') await openFinishSheetIfDue(bookUuid)
+    if ((await getStatus(statusUuid)).name === 'Completed')
+      await openFinishSheetIfDue(bookUuid, { onlyIfCompleted: true })
   })
 
 export const offerFinishAfterMatch = (bookUuid: string): Promise<void> =>
