@@ -655,6 +655,21 @@ test('the history names a page of a readaloud once, and not also the second at w
   ])
 })
 
+test('the history names a second of a stream once after the book was downloaded', async () => {
+  await addBooks({ fetched: { audiobook: 'DOWNLOADED' } })
+  await addChapters([1000, 1000])
+  const at = Date.now()
+  for (const [later, href] of ['http://den/items/1/file/7', '1.mp3'].entries())
+    await recordSpot({
+      bookUuid: 'fetched',
+      locator: { ...moment(0.35), href },
+      at: at + later,
+      jumpedSinceLast: true,
+    })
+  const spots = await loadSpotRows({ bookUuid: 'fetched', sources: [], now: at })
+  expect(spots.map(({ title }) => title)).toEqual(['Chapter 1 · 11:40'])
+})
+
 test('the page to which the reader of a book with text and audio has jumped is kept on leaving', async () => {
   await readOn('text', 0.2)
   dispatch(navItemPressed({ bookUuid: 'both', locator: page(0.77), timestamp: Date.now() }))

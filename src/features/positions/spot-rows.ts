@@ -8,11 +8,12 @@ import { getPositionsForBooks, settledOrLive } from '#app/database/positions/pos
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
 import { clockTime, midnightOf, shortDate } from '#app/lib/days.ts'
 import { isSpokenAt } from '#app/lib/publication/audio-coordinates.ts'
-import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import {
   audioSeekOf,
+  findTrack,
   isAudioLocator,
   locatorFraction,
+  type Resource,
   STARTED_MIN_PAGES,
 } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -78,17 +79,22 @@ const isUntouched = ({ locator, fraction }: SpotCandidate, book: BookRow | null 
   !(fraction && book?.podcast) &&
   (locator.locations?.position ?? 0) <= STARTED_MIN_PAGES
 
+/**
+ * `file`: the one that the book has now. A download gives the tracks other names than the stream has, so that an earlier
+ * spot can be in the same one.
+ */
+type FoundSpot = SpotCandidate & { file: Resource | undefined }
 /** Another chapter is another spot, however many chapters there are. */
-const repeats = (a: SpotCandidate, b: SpotCandidate): boolean =>
+const repeats = (a: FoundSpot, b: FoundSpot): boolean =>
   a.bookUuid === b.bookUuid &&
   a.fraction !== null &&
   b.fraction !== null &&
   Math.abs(a.fraction - b.fraction) < SAME_SPOT_FRACTION &&
-  (isAudioLocator(a.locator) !== isAudioLocator(b.locator) || isSameChapter(a.locator.href, b.locator.href))
+  (!a.file || !b.file || a.file === b.file || isAudioLocator(a.locator) !== isAudioLocator(b.locator))
 
 /** Newest first, without near repeats within one copy. */
-function listSpots(candidates: readonly SpotCandidate[]): SpotCandidate[] {
-  const kept: SpotCandidate[] = []
+function listSpots(candidates: readonly FoundSpot[]): SpotCandidate[] {
+  const kept: FoundSpot[] = []
   for (const spot of candidates.toSorted((a, b) => b.at - a.at))
     if (!kept.some((other) => repeats(other, spot))) kept.push(spot)
   return kept.slice(0, MAX_SPOTS)
@@ -137,7 +143,14 @@ export async function loadSpotRows({
     [...new Set(read.map((spot) => spot.bookUuid))].map((uuid) => getBookRow(uuid)),
   )
   const bookOf = (spot: SpotCandidate) => books.find((row) => row?.uuid === spot.bookUuid)
-  const spots = listSpots(read.filter((spot) => !isUntouched(spot, bookOf(spot))))
+  const spots = listSpots(
+    read.flatMap((spot) => {
+      const book = bookOf(spot)
+      const contents = ownManifest(book, isAudioLocator(spot.locator) ? 'audio' : 'text')
+      const file = findTrack(spot.locator.href, contents?.readingOrder)?.track
+      return isUntouched(spot, book) ? [] : { ...spot, file }
+    }),
+  )
   const names = new Map(sources.map((source) => [source.bookUuid, sourceDisplayName(source)]))
   const showsNames = new Set(names.values()).size > 1
   return spots.map((spot, index) => {

@@ -104,6 +104,8 @@ test('the history of a serial that has grown lists each place once, with its sha
 test('the history of a long serial leads back to the chapter before, also at its beginning', async () => {
   const bookUuid = 'long'
   await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED' } })
+  const manifest = JSON.stringify({ readingOrder: bookOf(4000) })
+  await db.updateTable('ebook').set({ manifest }).where('bookUuid', '=', bookUuid).execute()
   for (const [at, chapter] of [11, 12, 500, 501].entries())
     await recordSpot({ bookUuid, locator: place(chapter, 0.5, 4000), at, jumpedSinceLast: true })
   const spots = await loadSpotRows({ bookUuid, sources: [], now: 5 })
