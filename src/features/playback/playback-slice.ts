@@ -4,7 +4,15 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
-import { mediaSessionExited, playbackEnded, playerClipChanged, playerClipEnded } from '#app/store/actions.ts'
+import {
+  audiobookDownloadFinished,
+  ebookDownloadFinished,
+  mediaSessionExited,
+  playbackEnded,
+  playerClipChanged,
+  playerClipEnded,
+  readaloudDownloadFinished,
+} from '#app/store/actions.ts'
 import { decideBookOpen, type MediaSessionOpenRequest, opensText } from './open-request.ts'
 import { applySleepTimerPlayback, armSleepTimer, armSleepUntil, type SleepTimer } from './sleep-timer.ts'
 import { hydrateNativeTrack } from './track-records.ts'
@@ -87,6 +95,13 @@ function clearSession(state: PlaybackState) {
   Object.assign(state, noSession())
 }
 
+/** Forgets why the book couldn't be opened. The player's own failures end when it plays on. */
+function forgetFailedOpen(state: PlaybackState, bookUuid: string | null) {
+  const { playbackIssue } = state
+  if (playbackIssue?.bookUuid === bookUuid && !playbackIssue?.cause.startsWith('player-'))
+    state.playbackIssue = null
+}
+
 type Position = PayloadAction<{ position: number }>
 type Tracks = PayloadAction<{ tracks: PlayerTrack[] }>
 type ChaptersRemaining = PayloadAction<{ chaptersRemaining: number }>
@@ -119,6 +134,8 @@ export const playbackSlice = createSlice({
     publicationReady(state) {
       state.isPublicationReady = true
       state.publicationOpenError = null
+      // Other formats still lack their tracks
+      if (state.currentlyPlayingFormat === 'ebook') forgetFailedOpen(state, state.currentlyPlayingBookUuid)
     },
     publicationOpenFailed(state, { payload }: PayloadAction<{ reason: string }>) {
       state.isPublicationReady = false
@@ -283,6 +300,10 @@ export const playbackSlice = createSlice({
         // Otherwise it would end the first chapter when the book is played again
         if (state.sleepTimer?.type === 'chapter') state.sleepTimer = null
       })
+      .addMatcher(
+        isAnyOf(ebookDownloadFinished, audiobookDownloadFinished, readaloudDownloadFinished),
+        (state, { payload }) => forgetFailedOpen(state, payload.bookUuid),
+      )
       .addMatcher(bookDownloadEndpoints.endpoints.deleteBook.matchFulfilled, (state, { meta }) => {
         const { currentlyPlayingBookUuid, sleepTimer } = state
         if (meta.arg.originalArgs.bookUuid !== currentlyPlayingBookUuid) return

@@ -856,6 +856,20 @@ test('a downloaded book without sound says so, whatever the network does', async
     .toMatchObject({ bookUuid: 'mute', message: 'The recordings of this book are missing' })
 })
 
+test('a book that couldn’t be opened says so until it can be', async () => {
+  await addBooks({ stuck: { ebook: 'DOWNLOADED' } })
+  const folder = getLocalBookExtractedUrl('stuck', 'ebook')
+  await files.makeDirectoryAsync(folder, { intermediates: true })
+  await files.writeText(`${folder}mimetype`, 'application/epub+zip')
+  const read = () => request('stuck', { format: 'ebook', surface: 'read' })
+  read()
+  await expect.poll(() => playback().playbackIssue?.bookUuid).toBe('stuck')
+  unpackInto(pathOf(folder), novel(1, 5))
+  read()
+  await expect.poll(() => playback().isPublicationReady).toBe(true)
+  expect(playback().playbackIssue).toBeNull()
+})
+
 test("a server's book that can't be streamed says so", async () => {
   await addServer('catalog', 'opds_manual')
   await addBooks({ remote: { on: 'catalog', audiobook: 'NONE' } })
