@@ -3,6 +3,7 @@ import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { MenuOptions } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { Specimen, SpecimenPage } from './specimen.tsx'
@@ -89,15 +90,11 @@ export function Menus() {
             />
           </DropdownMenu.Trigger>
           <DropdownMenu.Content>
-            {themes.map((name) => (
-              <DropdownMenu.CheckboxItem
-                key={name}
-                value={name === theme ? 'on' : 'off'}
-                onValueChange={() => setTheme(name)}
-              >
-                <DropdownMenu.ItemTitle>{name}</DropdownMenu.ItemTitle>
-              </DropdownMenu.CheckboxItem>
-            ))}
+            <MenuOptions
+              options={themes.map((name) => ({ value: name, label: name }))}
+              selected={theme}
+              onSelect={setTheme}
+            />
           </DropdownMenu.Content>
         </DropdownMenu.Root>
         <DropdownMenu.Root>

@@ -11,6 +11,10 @@ export const NOTIFICATION_FORMAT_CHOICES = [
   { value: 'audiobook', format: 'audiobook', label: 'Audiobooks' },
   { value: 'readaloud', format: 'readaloud', label: 'Readalouds' },
 ] as const
+export const FORMAT_OPTIONS = NOTIFICATION_FORMAT_CHOICES.map(({ format, label }) => ({
+  value: format,
+  label,
+}))
 
 export const parseNotificationFormat = (value: string | null | undefined): NotificationFormat =>
   BOOK_FORMATS.find((format) => format === value) ?? null

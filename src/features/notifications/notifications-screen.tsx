@@ -10,15 +10,12 @@ import { TimePicker } from '#app/platform/display/time-picker.tsx'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { MenuOptions } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
-import {
-  NOTIFICATION_FORMAT_CHOICES,
-  notificationFormatLabel,
-  parseNotificationFormat,
-} from './follow-formats.ts'
+import { FORMAT_OPTIONS, notificationFormatLabel, parseNotificationFormat } from './follow-formats.ts'
 import { listNotificationSubscriptions, removeSubscriptionByUuid, setSubscriptionFormat } from './follows.ts'
 import { getNotificationPermissions, hasNotificationPermission } from './local-notifications.ts'
 import { type NotificationKind, openAppSettings, requestNotificationOptIn } from './opt-in.ts'
@@ -216,17 +213,11 @@ function FollowRow({ follow, onChanged }: { follow: Follow; onChanged: () => voi
       <DropdownMenu.Content>
         <DropdownMenu.Group>
           <DropdownMenu.Label>Notify Me About</DropdownMenu.Label>
-          {NOTIFICATION_FORMAT_CHOICES.map(({ value, format, label }) => (
-            <DropdownMenu.CheckboxItem
-              key={value}
-              value={format === current ? 'on' : 'off'}
-              onValueChange={() =>
-                format !== current && setSubscriptionFormat(follow.uuid, format).then(onChanged, logFailure)
-              }
-            >
-              <DropdownMenu.ItemTitle>{label}</DropdownMenu.ItemTitle>
-            </DropdownMenu.CheckboxItem>
-          ))}
+          <MenuOptions
+            options={FORMAT_OPTIONS}
+            selected={current}
+            onSelect={(format) => setSubscriptionFormat(follow.uuid, format).then(onChanged, logFailure)}
+          />
         </DropdownMenu.Group>
         <DropdownMenu.Item
           destructive

@@ -2,10 +2,7 @@ import { useFocusEffect } from 'expo-router'
 import { useCallback, useState } from 'react'
 import { Pressable } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
-import {
-  NOTIFICATION_FORMAT_CHOICES,
-  type NotificationFormat,
-} from '#app/features/notifications/follow-formats.ts'
+import { FORMAT_OPTIONS, type NotificationFormat } from '#app/features/notifications/follow-formats.ts'
 import {
   getAuthorSubscriptionFormat,
   subscribeToAuthor,
@@ -13,6 +10,7 @@ import {
 } from '#app/features/notifications/follows.ts'
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
 import { Icon } from '#app/ui/icon.tsx'
+import { MenuOptions } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 
 const logFailure = (error: unknown) => logger.warn('[notifications] author follow failed', error)
@@ -31,7 +29,7 @@ export function AuthorHeaderMenu({ authorName }: { authorName: string }) {
     }, [authorName]),
   )
   async function follow(format: NotificationFormat) {
-    if (format === followed || !(await requestNotificationOptIn())) return
+    if (!(await requestNotificationOptIn())) return
     await subscribeToAuthor(authorName, format)
     setFollowed(format)
   }
@@ -54,15 +52,11 @@ export function AuthorHeaderMenu({ authorName }: { authorName: string }) {
       </DropdownMenu.Trigger>
       <DropdownMenu.Content>
         <DropdownMenu.Label>New Books by This Author</DropdownMenu.Label>
-        {NOTIFICATION_FORMAT_CHOICES.map(({ value, format, label }) => (
-          <DropdownMenu.CheckboxItem
-            key={value}
-            value={format === followed ? 'on' : 'off'}
-            onValueChange={() => void follow(format).catch(logFailure)}
-          >
-            <DropdownMenu.ItemTitle>{label}</DropdownMenu.ItemTitle>
-          </DropdownMenu.CheckboxItem>
-        ))}
+        <MenuOptions
+          options={FORMAT_OPTIONS}
+          selected={followed}
+          onSelect={(format) => follow(format).catch(logFailure)}
+        />
         {isFollowed && (
           <DropdownMenu.Item destructive onSelect={() => void unfollow().catch(logFailure)}>
             <DropdownMenu.ItemTitle>Stop Following</DropdownMenu.ItemTitle>

@@ -15,31 +15,31 @@ export const ChoiceLabel = ({ text }: { text: string }) => (
   </View>
 )
 
-/** Wraps a control that opens a menu of options, of which the current one is checked. */
-export const ChoiceMenu = <Value,>({
-  options,
-  selected,
-  onSelect,
-  children,
-}: {
+type Options<Value> = {
   options: readonly { value: Value; label: string; subtitle?: string }[]
-  selected: Value
+  selected: Value | undefined
   onSelect: (value: Value) => unknown
-  children: ReactNode
-}) => (
+}
+
+/** Items of a menu, of which the current one is checked. */
+export const MenuOptions = <Value,>({ options, selected, onSelect }: Options<Value>) =>
+  options.map(({ value, label, subtitle }, index) => (
+    <DropdownMenu.CheckboxItem
+      key={index}
+      value={value === selected ? 'on' : 'off'}
+      onValueChange={() => value !== selected && onSelect(value)}
+    >
+      <DropdownMenu.ItemTitle>{label}</DropdownMenu.ItemTitle>
+      {!!subtitle && <DropdownMenu.ItemSubtitle>{subtitle}</DropdownMenu.ItemSubtitle>}
+    </DropdownMenu.CheckboxItem>
+  ))
+
+/** Wraps a control that opens a menu of options. */
+export const ChoiceMenu = <Value,>({ children, ...options }: Options<Value> & { children: ReactNode }) => (
   <DropdownMenu.Root>
     <DropdownMenu.Trigger>{children}</DropdownMenu.Trigger>
     <DropdownMenu.Content>
-      {options.map(({ value, label, subtitle }, index) => (
-        <DropdownMenu.CheckboxItem
-          key={index}
-          value={value === selected ? 'on' : 'off'}
-          onValueChange={() => value !== selected && onSelect(value)}
-        >
-          <DropdownMenu.ItemTitle>{label}</DropdownMenu.ItemTitle>
-          {!!subtitle && <DropdownMenu.ItemSubtitle>{subtitle}</DropdownMenu.ItemSubtitle>}
-        </DropdownMenu.CheckboxItem>
-      ))}
+      <MenuOptions {...options} />
     </DropdownMenu.Content>
   </DropdownMenu.Root>
 )

@@ -6,6 +6,7 @@ import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { SectionHeader } from '#app/ui/lists/list-section.tsx'
+import { MenuOptions } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { Text, type TextProps } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -127,15 +128,7 @@ export function SettingsChoiceRow<Value>({
         />
       </DropdownMenu.Trigger>
       <DropdownMenu.Content>
-        {options.map(({ label, value }) => (
-          <DropdownMenu.CheckboxItem
-            key={label}
-            value={value === selected ? 'on' : 'off'}
-            onValueChange={() => value !== selected && onSelect(value)}
-          >
-            <DropdownMenu.ItemTitle>{label}</DropdownMenu.ItemTitle>
-          </DropdownMenu.CheckboxItem>
-        ))}
+        <MenuOptions {...{ options, selected, onSelect }} />
       </DropdownMenu.Content>
     </DropdownMenu.Root>
   )

@@ -9,6 +9,7 @@ import type { NarrationPreferences } from '#app/features/narration/speak/voice-c
 import { voiceLabel } from '#app/features/narration/speak/voice-labels.ts'
 import type { TtsVoice } from '#app/platform/speech/voices.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { MenuOptions } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
 import { CardSection } from './card-section.tsx'
@@ -47,8 +48,8 @@ export function CharacterVoiceMenuRow({
 }) {
   if (!options.length) return <ListRow {...row} allowMultilineSubtitle chevron disabled />
   const items = [
-    ...(none ? [{ id: null, label: none }] : []),
-    ...options.map((voice) => ({ id: voice.id, label: voiceLabel(voice) })),
+    ...(none ? [{ value: null, label: none }] : []),
+    ...options.map((voice) => ({ value: voice.id, label: voiceLabel(voice) })),
   ]
   return (
     <DropdownMenu.Root
@@ -58,15 +59,7 @@ export function CharacterVoiceMenuRow({
         <ListRow {...row} allowMultilineSubtitle chevron />
       </DropdownMenu.Trigger>
       <DropdownMenu.Content>
-        {items.map(({ id, label }) => (
-          <DropdownMenu.CheckboxItem
-            key={id ?? ''}
-            value={id === selectedId ? 'on' : 'off'}
-            onValueChange={() => id !== selectedId && onSelect(id)}
-          >
-            <DropdownMenu.ItemTitle>{label}</DropdownMenu.ItemTitle>
-          </DropdownMenu.CheckboxItem>
-        ))}
+        <MenuOptions options={items} selected={selectedId} onSelect={onSelect} />
       </DropdownMenu.Content>
     </DropdownMenu.Root>
   )

@@ -1,4 +1,5 @@
 import { showAlert } from '#app/platform/display/dialogs.ts'
+import { MenuOptions } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { SettingsChoiceRow, SettingsControlRow } from '#app/ui/settings/sections.tsx'
 import { SettingValueText } from './sheet-rows.tsx'
@@ -49,9 +50,7 @@ export function DialogChoiceRow<Value extends string | null>({
 export function MenuChoiceRow<Value>({
   label,
   valueLabel,
-  options,
-  selected,
-  onSelect,
+  ...choice
 }: {
   label: string
   valueLabel: string
@@ -69,15 +68,7 @@ export function MenuChoiceRow<Value>({
         />
       </DropdownMenu.Trigger>
       <DropdownMenu.Content>
-        {options.map((option) => (
-          <DropdownMenu.CheckboxItem
-            key={option.label}
-            value={option.value === selected ? 'on' : 'off'}
-            onValueChange={() => onSelect(option.value)}
-          >
-            <DropdownMenu.ItemTitle>{option.label}</DropdownMenu.ItemTitle>
-          </DropdownMenu.CheckboxItem>
-        ))}
+        <MenuOptions {...choice} />
       </DropdownMenu.Content>
     </DropdownMenu.Root>
   )

@@ -15,6 +15,7 @@ import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
+import { MenuOptions } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { SettingsDescription, SettingsSection } from '#app/ui/settings/sections.tsx'
 
@@ -47,15 +48,14 @@ function ShelfRow({ account, shelf }: AccountProps & { shelf: ListRole }) {
         />
       </DropdownMenu.Trigger>
       <DropdownMenu.Content>
-        {[{ uuid: null, name: 'Not mapped' }, ...lists].map(({ uuid, name }) => (
-          <DropdownMenu.CheckboxItem
-            key={uuid ?? 'none'}
-            value={uuid === mapped ? 'on' : 'off'}
-            onValueChange={() => uuid !== mapped && mapTo(uuid)}
-          >
-            <DropdownMenu.ItemTitle>{name}</DropdownMenu.ItemTitle>
-          </DropdownMenu.CheckboxItem>
-        ))}
+        <MenuOptions
+          options={[{ uuid: null, name: 'Not mapped' }, ...lists].map(({ uuid, name }) => ({
+            value: uuid,
+            label: name,
+          }))}
+          selected={mapped}
+          onSelect={mapTo}
+        />
         <DropdownMenu.Item onSelect={() => void mapToNewList()}>
           <DropdownMenu.ItemTitle>{`New List “${title}”`}</DropdownMenu.ItemTitle>
           <DropdownMenu.ItemIcon ios={{ name: 'plus' }} />

@@ -1,7 +1,7 @@
 import { useFocusEffect } from 'expo-router'
 import { useCallback, useState } from 'react'
 import {
-  NOTIFICATION_FORMAT_CHOICES,
+  FORMAT_OPTIONS,
   type NotificationFormat,
   notificationFormatLabel,
 } from '#app/features/notifications/follow-formats.ts'
@@ -16,8 +16,6 @@ import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
-
-const FORMAT_OPTIONS = NOTIFICATION_FORMAT_CHOICES.map(({ format, label }) => ({ value: format, label }))
 
 export function ServerNotifySection({
   serverUuid,
