@@ -131,6 +131,16 @@ test('a move is told by chapter and time', () => {
   expect(describeSpot('audio', place, { toc, readingOrder: tracks })).toBe('Chapter Three · 1:01')
 })
 
+test('a place in a stream is told by its chapter, though the server gives all tracks the same name', () => {
+  const readingOrder = [1, 2, 3].map((track) => ({
+    href: `http://den/tracks/${track}/content`,
+    title: `Part ${track}`,
+    duration: 300,
+  }))
+  const place = { href: readingOrder[1]!.href, type: 'audio/mpeg', locations: { fragments: ['t=100'] } }
+  expect(describeSpot('audio', place, { toc: readingOrder, readingOrder })).toBe('Part 2 · 1:40')
+})
+
 test('among the chapters of one file, a place is told by the one that it names, or by its page alone', () => {
   const toc = ['One', 'Two', 'Three'].map((title) => ({ href: `all.html#${title}`, title }))
   const at = (title: string) =>

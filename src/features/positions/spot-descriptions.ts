@@ -1,5 +1,6 @@
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 import { twoDigits } from '#app/lib/format.ts'
+import { extractPath } from '#app/lib/publication/hrefs.ts'
 import {
   audioLocatorAtFraction,
   getTotalDuration,
@@ -41,10 +42,13 @@ const fileOf = (href: string) =>
 const secondsIn = (fragment: string | undefined) =>
   Number.parseFloat(/t=([\d.]+)/.exec(fragment ?? '')?.[1] ?? '') || 0
 
-/** Returns a lookup of the first reading-order index with an href's file name. */
+/** Returns a lookup of an href's first index in the reading order. In another edition, the file can be in another folder. */
 function indexByFile(readingOrder: ReadingOrder) {
-  const indexes = new Map(readingOrder?.map(({ href }, at) => [fileOf(href), at] as const).toReversed())
-  return (href: string) => indexes.get(fileOf(href))
+  const names = new Set(readingOrder?.map(({ href }) => fileOf(href)))
+  // Some servers stream all tracks under one name, in a folder for each
+  const keyOf = names.size === readingOrder?.length ? fileOf : extractPath
+  const indexes = new Map(readingOrder?.map(({ href }, at) => [keyOf(href), at] as const).toReversed())
+  return (href: string) => indexes.get(keyOf(href))
 }
 
 /** The last entry that starts at or before the limit; of equal starts, the later in the contents. */
