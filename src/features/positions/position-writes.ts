@@ -48,7 +48,7 @@ import {
   voduroEndOfBookReached,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
-import { onAction, startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import { patchCachedPosition } from './cached-positions.ts'
 import { OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './opening-rules.ts'
 import { isAtEnd } from './place-rules.ts'
@@ -333,7 +333,7 @@ export function startPositionWriteListeners(): void {
   onAction(voduroSessionEnded, async ({ payload }, store) => {
     if (payload.reason === 'closed' && payload.onLastPage) await finishText(payload.bookUuid, store)
   })
-  startAppListening({ predicate: isMove, effect: followMove })
+  onAction(isMove, followMove)
   // What a voice of the device has read aloud counts like pages that were turned
   onAction(speakSentenceChanged, ({ type, payload: { locator } }, store) => {
     const { bookUuid } = store.getState().speak

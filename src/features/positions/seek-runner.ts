@@ -24,7 +24,7 @@ import {
   playerTrackChanged,
   prevTrackPressed,
 } from '#app/store/actions.ts'
-import { onAction, startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { recordLeftSpot, type Store } from './places.ts'
 
@@ -98,20 +98,17 @@ async function isReadyFor(seek: Seek, listener: ListenerEffectAPI<RootState, App
 /** The player gets one seek at a time. Of those that arrive while it seeks, only the newest runs. */
 export function startSeekListeners(): void {
   const seeks: { running: boolean; pending: Seek | null } = { running: false, pending: null }
-  startAppListening({
-    predicate: isSeek,
-    async effect(action, listener) {
-      seeks.pending = action
-      if (seeks.running) return
-      seeks.running = true
-      for (let seek: Seek | null = action; seek; seek = seeks.pending) {
-        seeks.pending = null
-        const isReady = await isReadyFor(seek, listener)
-        // A newer seek replaces it
-        if (isReady && !seeks.pending) await runSeek(seek, listener)
-      }
-      seeks.running = false
-    },
+  onAction(isSeek, async (action, listener) => {
+    seeks.pending = action
+    if (seeks.running) return
+    seeks.running = true
+    for (let seek: Seek | null = action; seek; seek = seeks.pending) {
+      seeks.pending = null
+      const isReady = await isReadyFor(seek, listener)
+      // A newer seek replaces it
+      if (isReady && !seeks.pending) await runSeek(seek, listener)
+    }
+    seeks.running = false
   })
   for (const [actionCreator, move] of [
     [nextTrackPressed, nativePlayer.next],

@@ -148,7 +148,7 @@ export function startServerProgressListeners(): void {
       // A laptop that wakes up has no network yet when the app comes to the front
       await pullAndAnnounce(listener, getCurrentlyPlayingBookUuid(listener.getState()))
     })
-    startAppListening({ matcher: isAnyOf(appForegrounded, sourceSynced), effect: sendSoon })
+    onAction(isAnyOf(appForegrounded, sourceSynced), sendSoon)
     later.options = {
       dispatch: listener.dispatch,
       async askOtherDevices(bookUuid) {
