@@ -48,8 +48,8 @@ export async function getUnqueuedCompletedDownloads(): Promise<string[]> {
 }
 
 /**
- * For a restore, which finishes no book: the downloads of those that it marks as finished stay until the user finishes them
- * again. Call it before the restore, and what it returns afterwards.
+ * For a restore or an imported history, which finish no book: the downloads of those that they mark as finished stay until
+ * the user finishes them again. Call it before the statuses are written, and what it returns afterwards.
  */
 export async function readCompletedDownloads(transaction: Kysely<Database>): Promise<() => Promise<void>> {
   const before = new Set((await selectCompletedDownloads(transaction).execute()).map(({ uuid }) => uuid))
