@@ -1,3 +1,4 @@
+import { createListeners } from '#app/lib/listeners.ts'
 import { onWake, watchForSleep } from './wake.ts'
 
 /**
@@ -7,21 +8,18 @@ import { onWake, watchForSleep } from './wake.ts'
 export type AppState = 'active' | 'inactive' | 'background'
 
 let state: AppState = 'active'
-const listeners = new Set<(state: AppState) => void>()
+const listeners = createListeners<[AppState]>()
 
 export const appState = () => state
 
 /** Calls the listener with each change. Returns the function that stops listening. */
-export function onAppState(listener: (state: AppState) => void) {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onAppState = listeners.add
 
 /** Called by the device only, and by tests. */
 export function setAppState(next: AppState) {
   if (next === state) return
   state = next
-  for (const listener of listeners) listener(next)
+  listeners.call(next)
 }
 
 export function followVisibility() {

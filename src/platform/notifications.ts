@@ -1,4 +1,5 @@
 import { once } from 'es-toolkit/function'
+import { createListeners } from '#app/lib/listeners.ts'
 import { onDeviceEvent } from './bridge/device.ts'
 import { randomUUID } from './random.ts'
 
@@ -12,7 +13,7 @@ const CLOCK_CHECK_MS = 30_000
 /** A reminder that was slept through for longer is skipped. */
 const MAX_LATENESS_MS = 3_600_000
 
-const listeners = new Set<(response: NotificationResponse) => void>()
+const listeners = createListeners<[NotificationResponse]>()
 const timers = new Map<symbol, ReturnType<typeof setTimeout>>()
 let lastResponse: NotificationResponse | null = null
 
@@ -37,7 +38,7 @@ function show(title: string, body: string, data: string): void {
     globalThis.focus?.()
     notification.close()
     lastResponse = response
-    for (const listener of listeners) listener(response)
+    listeners.call(response)
   })
 }
 
@@ -75,12 +76,7 @@ const browserNotifications = {
   cancelAllScheduled,
   getLastNotificationResponse: async () => lastResponse,
   addListener(_event: 'onNotificationResponse', listener: (response: NotificationResponse) => void) {
-    listeners.add(listener)
-    return {
-      remove() {
-        listeners.delete(listener)
-      },
-    }
+    return { remove: listeners.add(listener) }
   },
 }
 

@@ -1,21 +1,18 @@
 import { useSyncExternalStore } from 'react'
+import { createListeners } from '#app/lib/listeners.ts'
 
 /** Creates a value for the whole app. Components that read it with `use` render again when it changes. */
 export function sharedValue<T>(value: T) {
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   const read = () => value
-  const subscribe = (listener: () => void) => {
-    listeners.add(listener)
-    return () => void listeners.delete(listener)
-  }
   return {
     read,
-    subscribe,
+    subscribe: listeners.add,
     set(next: T) {
       if (Object.is(next, value)) return
       value = next
-      for (const tell of listeners) tell()
+      listeners.call()
     },
-    use: () => useSyncExternalStore(subscribe, read),
+    use: () => useSyncExternalStore(listeners.add, read),
   }
 }

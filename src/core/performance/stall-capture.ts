@@ -1,24 +1,20 @@
 import { LECTERN_LABS_ENABLED } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { createListeners } from '#app/lib/listeners.ts'
 
 /** The switch that logs every stall, navigation and slow tap. */
 
 let enabled = false
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 
 export function setStallCaptureEnabled(requested: boolean): void {
   if (enabled === (LECTERN_LABS_ENABLED && requested)) return
   enabled = !enabled
-  for (const listener of listeners) listener()
+  listeners.call()
 }
 export const stallCaptureEnabled = (): boolean => enabled
 
-export function onStallCaptureChange(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => {
-    listeners.delete(listener)
-  }
-}
+export const onStallCaptureChange = listeners.add
 
 export const perEventPerfLines = (): boolean => enabled
 

@@ -5,6 +5,7 @@ import {
   writePerfLine,
 } from '#app/core/performance/stall-capture.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { createListeners } from '#app/lib/listeners.ts'
 import { scriptSampler } from '#app/platform/sampler.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -44,11 +45,11 @@ async function saveProfile(profile: string, startedAt: number): Promise<SavedPro
 export function createScriptProfiler(startSampler: ReturnType<typeof scriptSampler>) {
   let status: ProfilerStatus = { state: 'idle', startedAt: null, error: null, last: null }
   let recording: { stopSampler: () => Promise<string>; startedAt: number; release: () => void } | undefined
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
 
   function change(fields: Partial<ProfilerStatus>) {
     status = { ...status, ...fields }
-    for (const listener of listeners) listener()
+    listeners.call()
   }
   function fail(error: unknown) {
     writePerfLine(`[profile] failed: ${syncErrorMessage(error)}`)
@@ -102,12 +103,7 @@ export function createScriptProfiler(startSampler: ReturnType<typeof scriptSampl
     stop,
     status: () => status,
     unavailableReason: () => (startSampler ? null : NO_SAMPLER),
-    subscribe: (listener: () => void) => {
-      listeners.add(listener)
-      return () => {
-        listeners.delete(listener)
-      }
-    },
+    subscribe: listeners.add,
   }
 }
 

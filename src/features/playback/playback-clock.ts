@@ -1,14 +1,16 @@
+import { createListeners } from '#app/lib/listeners.ts'
+
 /** The last position that is reported of a track can be this long before its end, as it is reported twice a second. */
 export const LAST_REPORT_SECONDS = 3
 
 const zero = { position: 0, buffered: 0, beforeAnchor: 0 }
 const clock = { ...zero }
-const subscribers = new Set<() => void>()
+const subscribers = createListeners()
 
 function update(field: 'position' | 'buffered', seconds: number) {
   if (clock[field] === seconds) return
   clock[field] = seconds
-  for (const notify of subscribers) notify()
+  subscribers.call()
 }
 
 /**
@@ -26,12 +28,7 @@ export const playbackClock = {
     clock.beforeAnchor = clock.position
     update('position', seconds)
   },
-  subscribe: (notify: () => void) => {
-    subscribers.add(notify)
-    return () => {
-      subscribers.delete(notify)
-    }
-  },
+  subscribe: subscribers.add,
   reset: () => {
     Object.assign(clock, zero)
     subscribers.clear()

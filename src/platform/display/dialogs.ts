@@ -1,4 +1,5 @@
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { createListeners } from '#app/lib/listeners.ts'
 
 /**
  * Dialogs that any part of the app can show and await. They appear one after the other, drawn by
@@ -43,10 +44,10 @@ export type Dialog = { id: number } & (
 
 let waiting: readonly Dialog[] = []
 let lastId = 0
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 const setWaiting = (next: readonly Dialog[]) => {
   waiting = next
-  for (const listener of listeners) listener()
+  listeners.call()
 }
 type Question = Dialog extends infer D ? (D extends Dialog ? Omit<D, 'id' | 'answer'> : never) : never
 const showDialog = <Answer>(question: Question) =>
@@ -62,10 +63,7 @@ const showDialog = <Answer>(question: Question) =>
 /** The dialog that is shown now. */
 export const currentDialog = () => waiting[0]
 /** Calls the listener when `currentDialog` changes. Returns the function that stops listening. */
-export const onDialogChange = (listener: () => void) => {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onDialogChange = listeners.add
 
 /** Shows a message with buttons. Resolves to the text of the one that was pressed. */
 export const showAlert = <const T extends string = 'OK'>(

@@ -1,4 +1,5 @@
 import { isEqual } from 'es-toolkit/predicate'
+import { createListeners } from '#app/lib/listeners.ts'
 import {
   classifyRoute,
   DEFAULT_ROUTE_PROFILES,
@@ -28,7 +29,8 @@ const MAX_FAILURES = 3
 const RESTART_AFTER_SECONDS = 3
 
 const host = service('player')
-const listeners = new Set<() => void>()
+const listeners = createListeners()
+export const onMusicState = listeners.add
 let settings: MusicSourceSettings = {
   profiles: DEFAULT_ROUTE_PROFILES,
   normalize: 'track',
@@ -49,7 +51,7 @@ const session = { addresses: Array<string>(), failures: 0, request: 0 }
 
 function report(changes: Partial<MusicPlayerState>) {
   state = { ...state, ...changes }
-  for (const listener of listeners) listener()
+  listeners.call()
 }
 const wantsSound = () => state.status === 'playing' || state.status === 'loading'
 
@@ -110,10 +112,6 @@ function start() {
 }
 
 export const getMusicState = (): MusicPlayerState => state
-export function onMusicState(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
 
 export async function musicSourceSetQueue(
   queue: readonly SourceTrack[],

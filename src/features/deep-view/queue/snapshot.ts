@@ -1,3 +1,4 @@
+import { createListeners } from '#app/lib/listeners.ts'
 import type { JobPhase } from './job-context.ts'
 
 export type DeepViewQueueSnapshot = {
@@ -11,17 +12,14 @@ export type DeepViewQueueSnapshot = {
 }
 
 let snapshot: DeepViewQueueSnapshot = { current: null, waiting: false, bookUuids: [], failures: {} }
-const subscribers = new Set<() => void>()
+const subscribers = createListeners()
 
 /** Returns the same object until the next change. */
 export const getDeepViewQueueSnapshot = (): DeepViewQueueSnapshot => snapshot
 
-export function subscribeDeepViewQueue(subscriber: () => void): () => void {
-  subscribers.add(subscriber)
-  return () => subscribers.delete(subscriber)
-}
+export const subscribeDeepViewQueue = subscribers.add
 
 export function publishSnapshot(change: Partial<DeepViewQueueSnapshot>): void {
   snapshot = { ...snapshot, ...change }
-  for (const subscriber of subscribers) subscriber()
+  subscribers.call()
 }

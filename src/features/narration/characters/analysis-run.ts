@@ -12,6 +12,7 @@ import {
   yieldToUi,
 } from '#app/features/narration/source.ts'
 import { isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
+import { createListeners } from '#app/lib/listeners.ts'
 import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
 import { fnv1a } from '#app/lib/redaction.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
@@ -59,11 +60,12 @@ const latest: {
   /** The book that was turned away last. */
   next: string | null
 } = { run: null, stopRequested: false, next: null }
-const subscribers = new Set<() => void>()
+const subscribers = createListeners()
+export const subscribeAnalysisRun = subscribers.add
 
 function publish(bookUuid: string, change: Partial<AnalysisRun>): void {
   latest.run = { bookUuid, status: 'running', chaptersDone: 0, chaptersTotal: 0, ...latest.run, ...change }
-  subscribers.forEach((subscriber) => subscriber())
+  subscribers.call()
 }
 
 export const analysisRun = (bookUuid: string): AnalysisRun | null =>
@@ -72,11 +74,6 @@ export const analysisRun = (bookUuid: string): AnalysisRun | null =>
 /** Returns the other book that is being analysed, which this one has to wait for. */
 export const analyzedBefore = (bookUuid: string): string | null =>
   latest.run?.status === 'running' && latest.run.bookUuid !== bookUuid ? latest.run.bookUuid : null
-
-export function subscribeAnalysisRun(subscriber: () => void): () => void {
-  subscribers.add(subscriber)
-  return () => void subscribers.delete(subscriber)
-}
 
 export function stopAnalysis(bookUuid: string): void {
   if (analysisRun(bookUuid)?.status === 'running') latest.stopRequested = true
