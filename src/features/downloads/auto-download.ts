@@ -21,6 +21,7 @@ type ListedBook = {
   uuid: string
   sources: readonly EntrySource[]
   entryPosition?: { bookUuid: string } | null
+  status?: { name: string } | null
 }
 
 /** A readaloud holds both text and audio, so only that format is downloaded. */
@@ -53,6 +54,12 @@ export async function getAutoDownloadBooks(): Promise<ListedBook[]> {
   return (await Promise.all(lists.map(({ uuid }) => getBooksOnList(uuid)))).flat()
 }
 
+/** Leaves out finished books where their downloads are deleted: theirs would go again at the next start. */
+export async function booksWorthFetching<Book extends ListedBook>(books: readonly Book[]): Promise<Book[]> {
+  const { autoDelete } = await getPreferences()
+  return books.filter((book) => !autoDelete.completedBooks || !isBookCompleted(book))
+}
+
 /** Requests a download without showing alerts: a refusal is only logged, under `name` and with its code. */
 export async function requestAutoDownload(
   dispatch: AppDispatch,
@@ -65,12 +72,13 @@ export async function requestAutoDownload(
   if (error) logger.warn(`${name} refused${error.code ? ` (${error.code})` : ''}`)
 }
 
-async function downloadAvailableFormats(dispatch: AppDispatch, book: ListedBook): Promise<void> {
-  for (const target of missingTargets(book)) {
-    const { format, bookUuid } = target
-    logger.info(`[TBR][auto-download] downloading ${format} for ${book.uuid} from ${bookUuid}`)
-    await requestAutoDownload(dispatch, target, `[TBR][auto-download] ${format} for ${book.uuid}`)
-  }
+async function downloadAvailableFormats(dispatch: AppDispatch, books: readonly ListedBook[]): Promise<void> {
+  for (const book of await booksWorthFetching(books))
+    for (const target of missingTargets(book)) {
+      const { format, bookUuid } = target
+      logger.info(`[TBR][auto-download] downloading ${format} for ${book.uuid} from ${bookUuid}`)
+      await requestAutoDownload(dispatch, target, `[TBR][auto-download] ${format} for ${book.uuid}`)
+    }
 }
 
 export async function downloadNewListMembers(
@@ -81,19 +89,15 @@ export async function downloadNewListMembers(
   const lists = new Set((await getLists()).filter((list) => list.autoDownload).map(({ uuid }) => uuid))
   for (const { bookUuid, listUuid } of memberships) {
     const book = lists.has(listUuid) ? await getEntryBook(bookUuid).catch(() => null) : null
-    if (book) await downloadAvailableFormats(dispatch, book)
+    if (book) await downloadAvailableFormats(dispatch, [book])
   }
 }
 
 export async function backfillList(dispatch: AppDispatch, listUuid: string): Promise<void> {
   if (!(await getList(listUuid))?.autoDownload || (await isDownloadLimitOn())) return
-  const { autoDelete } = await getPreferences()
-  // Where downloads of finished books are deleted, theirs would go again at the next start
-  const books = (await getBooksOnList(listUuid)).filter(
-    (book) => !autoDelete.completedBooks || !isBookCompleted(book),
-  )
+  const books = await getBooksOnList(listUuid)
   logger.info(`[List][auto-download] backfilling ${books.length} book(s) for list ${listUuid}`)
-  for (const book of books) await downloadAvailableFormats(dispatch, book)
+  await downloadAvailableFormats(dispatch, books)
 }
 
 /**
@@ -104,7 +108,7 @@ export async function queueAutoDownloadListBooks(): Promise<number> {
   if (await isDownloadLimitOn()) return 0
   const removed = await removedByUser.all()
   let count = 0
-  for (const target of (await getAutoDownloadBooks()).flatMap(missingTargets))
+  for (const target of (await booksWorthFetching(await getAutoDownloadBooks())).flatMap(missingTargets))
     if (!removed.has(targetKey(target)) && (await queueMissingDownload(target))) count++
   if (count) logger.info(`[auto-download] queued ${count} format(s) from auto-download lists`)
   return count

@@ -16,6 +16,7 @@ import {
 import { getKeptBooks } from '#app/database/storage/kept-books.ts'
 import {
   autoDownloadTargets,
+  booksWorthFetching,
   getAutoDownloadBooks,
   requestAutoDownload,
 } from '#app/features/downloads/auto-download.ts'
@@ -60,8 +61,15 @@ const state = {
   limitChanged: false,
 }
 
-const getRankedEntries = async () =>
-  (await getAutoDownloadBooks()).map((book) => ({ entryUuid: book.uuid, targets: autoDownloadTargets(book) }))
+async function getRankedEntries() {
+  const books = await getAutoDownloadBooks()
+  const worthFetching = new Set(await booksWorthFetching(books))
+  return books.map((book) => ({
+    entryUuid: book.uuid,
+    targets: autoDownloadTargets(book),
+    isWorthFetching: worthFetching.has(book),
+  }))
+}
 
 /**
  * Plans which automatic downloads fit into the limit. `wanted` is planned in place of its stored row: a podcast that
@@ -89,7 +97,9 @@ export async function planBudget(
     // What the user removed doesn't come back, so it must not take the place of other books, nor what can't come now
     ranked: listed.map((entry) => ({
       ...entry,
-      targets: entry.targets.filter((target) => stored.has(targetKey(target)) || canCome(target)),
+      targets: entry.targets.filter(
+        (target) => stored.has(targetKey(target)) || (entry.isWorthFetching && canCome(target)),
+      ),
     })),
     rows: wanted ? [...rows.filter((row) => targetKey(row) !== targetKey(wanted)), wanted] : rows,
     protectedBooks,
