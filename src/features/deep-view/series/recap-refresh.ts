@@ -1,7 +1,9 @@
 import { compact, uniq } from 'es-toolkit/array'
+import { getBookRow } from '#app/database/books/book-query.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
 import { getBookManifest } from '#app/features/deep-view/queries.ts'
 import { buildSeriesRun, type SeriesRunEntry } from '#app/features/history/series-run.ts'
+import { projectSpotInto } from '#app/features/positions/project-spot.ts'
 import { chapterWords } from '#app/lib/publication/chapter-text.ts'
 import { followLink } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -12,6 +14,7 @@ import {
   getEntryMemberMap,
   getLatestPosition,
   getStoredRecap,
+  type LatestPosition,
   listChapterNames,
   listIndexedNamesForMembers,
   listReadyIndexes,
@@ -35,21 +38,37 @@ import {
   recapInputsStamp,
 } from './recap.ts'
 
-async function findManifest(bookUuids: readonly string[]) {
+/** Returns the first copy that has a text, with its manifest. */
+async function findText(bookUuids: readonly string[]) {
   for (const bookUuid of bookUuids) {
     const manifest = await getBookManifest(bookUuid)
-    if (manifest?.readingOrder?.length) return manifest
+    if (manifest?.readingOrder?.length) return { bookUuid, manifest }
   }
   return null
 }
 
-/**
- * Returns the chapter that the user is reading. A position in an audiobook names no chapter of the text, so it is
- * estimated from the progress.
- */
-const readerChapter = (href: string | undefined, hrefs: readonly string[], progress: number): number | null =>
-  chapterIndexForHref(href, hrefs) ??
-  (hrefs.length && progress > 0 ? Math.min(hrefs.length - 1, Math.floor(progress * hrefs.length)) : null)
+/** Finds a place in the recording, or in another edition, in this text. */
+async function hrefInText(bookUuid: string, place: LatestPosition): Promise<string | undefined> {
+  const target = await getBookRow(bookUuid)
+  const spot = { sourceBookUuid: place.bookUuid, sourceLocator: place.locator }
+  const found = target && (await projectSpotInto({ ...spot, target, kind: 'text', format: 'ebook' }))
+  return found?.href
+}
+
+/** Returns the chapter that the user is reading or hearing. If the place names none, the progress tells it roughly. */
+async function readerChapter(
+  textUuid: string | undefined,
+  hrefs: readonly string[],
+  place: LatestPosition | null,
+  progress: number,
+): Promise<number | null> {
+  const named = chapterIndexForHref(place?.locator.href, hrefs)
+  if (named !== null || !textUuid) return named
+  return (
+    chapterIndexForHref(place && (await hrefInText(textUuid, place)), hrefs) ??
+    (progress > 0 ? Math.min(hrefs.length - 1, Math.floor(progress * hrefs.length)) : null)
+  )
+}
 
 /**
  * Returns the text at a position, read from the chapter's file, because a page turn stores no text. The book need not
@@ -85,20 +104,20 @@ async function recapFactsFor(
   const position = await getLatestPosition(members)
   const indexedUuid = textIndexes.find(({ bookUuid }) => members.includes(bookUuid))?.bookUuid
   // The indexed copy first, because the names' chapter numbers refer to its reading order
-  const manifest = await findManifest(uniq(compact([indexedUuid, position?.bookUuid, ...members])))
-  const readingOrder = manifest?.readingOrder ?? []
+  const text = await findText(uniq(compact([indexedUuid, position?.bookUuid, ...members])))
+  const readingOrder = text?.manifest.readingOrder ?? []
   const hrefs = readingOrder.map(({ href }) => href)
   const isPrevious = role === 'previous'
   const chapterIndex = isPrevious
     ? hrefs.length - 1
-    : readerChapter(position?.locator.href, hrefs, entry.progress)
+    : await readerChapter(text?.bookUuid, hrefs, position, entry.progress)
   // The current chapter is left out, because the user hasn't finished it
   const last = isPrevious ? hrefs.length - 1 : (chapterIndex ?? 0) - 1
   const first = Math.max(0, last + 1 - (isPrevious ? RECAP_ENDING_SEARCH : RECAP_CHAPTER_WINDOW))
   return {
     entryUuid: entry.uuid,
     chapterIndex,
-    chapterTitles: chapterTitlesFor(readingOrder, manifest?.toc),
+    chapterTitles: chapterTitlesFor(readingOrder, text?.manifest.toc),
     chapterNames: indexedUuid && last >= 0 ? await listChapterNames(indexedUuid, first, last) : [],
     lastPassage: position && !isPrevious ? await passageAt(position.bookUuid, position.locator) : null,
     lastReadAt: position?.at ?? entry.lastActivityAt,

@@ -1,5 +1,5 @@
 import { range } from 'es-toolkit/math'
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
@@ -133,6 +133,23 @@ test('within a book the recap covers the three chapters before the reader’s', 
 
   await readTo('heard', 0.75, { href: 'track.mp3', type: 'audio/mpeg' })
   expect((await refreshedRecap())?.chapters.map(({ title }) => title)).toEqual(['two 4', 'two 5', 'two 6'])
+})
+
+test('after listening, the recap covers the chapters before the one that was heard', async () => {
+  // Without the text's first and last files
+  const tracks = range(3, 7).map((chapter) => ({
+    href: `${chapter}.mp3`,
+    type: 'audio/mpeg',
+    title: `two ${chapter}`,
+    duration: 100,
+  }))
+  const setManifest = async (manifest: string | null) => {
+    await db.updateTable('audiobook').set({ manifest }).where('bookUuid', '=', 'heard').execute()
+  }
+  await setManifest(JSON.stringify({ readingOrder: tracks, toc: tracks }))
+  onTestFinished(() => setManifest(null))
+  await readTo('heard', 0.625, { href: '5.mp3', type: 'audio/mpeg' })
+  expect((await refreshedRecap())?.chapters.map(({ title }) => title)).toEqual(['two 2', 'two 3', 'two 4'])
 })
 
 test('a linked copy that was never opened leaves the recap at the chapter that was read', async () => {
