@@ -32,12 +32,21 @@ const prefixed = (css: string) =>
     .replace(/(^|[{;\s"'])-epub-(?=[a-z-]+\s*:)/gi, '$1')
 
 /**
+ * A book's colours are for light pages, because dark ones have only the reader's. The computer's own scheme, for which the
+ * book may have others, doesn't tell what the page looks like.
+ */
+const forLightPages = (css: string) =>
+  css.replace(/\(\s*prefers-color-scheme\s*:\s*(light|dark)\s*\)/gi, (_, scheme: string) =>
+    scheme.toLowerCase() === 'light' ? '(min-width: 0)' : '(max-width: -1px)',
+  )
+
+/**
  * Adapts a book's style sheet to the pages. The reader's text size and alignment also apply where the book gives absolute
  * values, and viewport units refer to the page, not to the long strip that a chapter is laid out on. Fixed pages don't set
  * these variables, and so keep the book's values.
  */
 export const bookStyles = (css: string): string =>
-  prefixed(css)
+  forLightPages(prefixed(css))
     .replace(
       /url\([^()]*\)|(?<![\w#%.-])(-?(?:\d+(?:\.\d+)?|\.\d+))(vw|vh|vmin|vmax)\b/gi,
       (whole, n?: string, unit = '') => {
