@@ -6,6 +6,7 @@ import { db, inTransaction } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { BookMetadata, Database, TableRow, TableRowChange } from '#app/database/schema.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { setCreators } from './creators.ts'
 import { setSeries, setTags } from './series-and-tags.ts'
@@ -37,11 +38,7 @@ export async function writeBookMetadata(
     return logSkippedWrite('writeBookMetadata', 'book')
   // The time makes sure that there is something to set
   if (Object.keys(columns).length)
-    await handle
-      .updateTable('book')
-      .set({ ...columns, updatedAt: sql`current_timestamp` })
-      .where('uuid', '=', bookUuid)
-      .execute()
+    await updateRows(handle, 'book', { uuid: bookUuid }, { ...columns, updatedAt: sql`current_timestamp` })
   if (authors) await setCreators(handle, bookUuid, authors, 'aut')
   if (narrators) await setCreators(handle, bookUuid, narrators, 'nrt')
   if (series) await setSeries(handle, bookUuid, series)

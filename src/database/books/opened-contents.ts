@@ -1,6 +1,7 @@
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { closePublication, getPositions, openPublication } from '#app/core/native/native-player.ts'
 import { db } from '#app/database/handles.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -26,11 +27,7 @@ async function countPositions(bookUuid: string, table: 'ebook' | 'readaloud'): P
   try {
     await openPublication(key, folder)
     const positions = await getPositions(key)
-    await db
-      .updateTable(table)
-      .set({ positions: JSON.stringify(positions) })
-      .where('bookUuid', '=', bookUuid)
-      .execute()
+    await updateRows(db, table, { bookUuid }, { positions: JSON.stringify(positions) })
     return positions
   } finally {
     await closePublication(key)

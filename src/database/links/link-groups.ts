@@ -7,6 +7,7 @@ import type { BookFormat, Database, LinkOrigin } from '#app/database/schema.ts'
 import { withPreference } from '#app/database/servers/preferred-formats.ts'
 import { openPeopleTest } from '#app/database/servers/server-identity.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { type BookKey, bookKeySql, formerServerSql, linkKeySql, serverLeftBy } from './book-keys.ts'
@@ -67,11 +68,7 @@ export const absentMembers = (handle: Kysely<Database>, groupUuids: RawBuilder<s
     .where('bookUuid', 'not in', handle.selectFrom('book').select('uuid'))
 
 async function touchGroup(handle: Kysely<Database>, groupUuid: string): Promise<void> {
-  await handle
-    .updateTable('bookGroup')
-    .set({ updatedAt: groupChangedAt })
-    .where('uuid', '=', groupUuid)
-    .execute()
+  await updateRows(handle, 'bookGroup', { uuid: groupUuid }, { updatedAt: groupChangedAt })
 }
 
 /** Moves the links of the absorbed groups to the target, and deletes those groups. */
@@ -152,12 +149,7 @@ export async function linkBooks(
       }))
     await insertRows(transaction, 'bookLink', links)
     if (origin === 'manual')
-      await transaction
-        .updateTable('bookLink')
-        .set({ origin })
-        .where('groupUuid', '=', target)
-        .where('origin', '=', 'auto')
-        .execute()
+      await updateRows(transaction, 'bookLink', { groupUuid: target, origin: 'auto' }, { origin })
     for (const pair of plan.vetoedPairs) await deleteVeto(transaction, pair)
     const removed = plan.vetoedPairs.map((pair) => vetoPairKey(...pair))
     if (removed.length) await changeAlong('icloudLinkVetoRemovals', withTimes(removed))
@@ -255,12 +247,7 @@ export async function unlinkBook(
  * then do other devices get the choice.
  */
 async function confirmGroup(handle: Kysely<Database>, groupUuid: string): Promise<void> {
-  await handle
-    .updateTable('bookLink')
-    .set({ origin: 'manual' })
-    .where('groupUuid', '=', groupUuid)
-    .where('origin', '=', 'auto')
-    .execute()
+  await updateRows(handle, 'bookLink', { groupUuid, origin: 'auto' }, { origin: 'manual' })
   await touchGroup(handle, groupUuid)
 }
 
@@ -278,11 +265,7 @@ export async function setPreferredCopy({ bookUuid, format, chosenUuid }: Choice)
     for (const link of links) {
       const preferredFormats = withPreference(link.preferredFormats, format, link.bookUuid === chosenUuid)
       if (preferredFormats !== link.preferredFormats)
-        await transaction
-          .updateTable('bookLink')
-          .set({ preferredFormats })
-          .where('uuid', '=', link.uuid)
-          .execute()
+        await updateRows(transaction, 'bookLink', { uuid: link.uuid }, { preferredFormats })
     }
     await confirmGroup(transaction, links[0].groupUuid)
     return true
@@ -293,11 +276,7 @@ export async function setPreferredCopy({ bookUuid, format, chosenUuid }: Choice)
 /** Null clears the pin. The election passes over a pin that names no usable member. */
 export async function setPinnedPrimary(groupUuid: string, bookUuid: string | null): Promise<void> {
   await db.transaction().execute(async (transaction) => {
-    await transaction
-      .updateTable('bookGroup')
-      .set({ pinnedPrimaryBookUuid: bookUuid })
-      .where('uuid', '=', groupUuid)
-      .execute()
+    await updateRows(transaction, 'bookGroup', { uuid: groupUuid }, { pinnedPrimaryBookUuid: bookUuid })
     await confirmGroup(transaction, groupUuid)
     await electPrimary(groupUuid, transaction)
   })

@@ -8,6 +8,7 @@ import type { Bit, Database, TableRow } from '#app/database/schema.ts'
 import { PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.ts'
 import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
 import { setBookStatuses } from '#app/database/shelves/statuses.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { createListeners } from '#app/lib/listeners.ts'
 import type { HeardPage } from '#app/lib/publication/heard-page.ts'
@@ -136,11 +137,7 @@ export async function refinePlace(bookUuid: string, place: Locator, timestamp: n
 
 /** Keeps which page of the text is spoken at a second of this recording. */
 export async function noteHeardPage(bookUuid: string, heardPage: HeardPage): Promise<void> {
-  await db
-    .updateTable('position')
-    .set({ heardPage: JSON.stringify(heardPage) })
-    .where('bookUuid', '=', bookUuid)
-    .execute()
+  await updateRows(db, 'position', { bookUuid }, { heardPage: JSON.stringify(heardPage) })
 }
 
 const settledProgress = progressOf(sql`position.settled_locator`)

@@ -1,6 +1,7 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import type { Flag, TableRow, TableRowChange } from '#app/database/schema.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
 /** One of the addresses at which a server can be reached, with its last known health. */
@@ -80,11 +81,7 @@ export async function setActiveServerConnection({
 export async function upsertPrimaryServerConnection({ serverUuid, url }: Address): Promise<ServerConnection> {
   const primary = { enabled: 'true', isActive: 'true', priority: 0 } as const
   await db.transaction().execute(async (transaction) => {
-    await transaction
-      .updateTable('serverConnection')
-      .set({ isActive: 'false' })
-      .where('serverUuid', '=', serverUuid)
-      .execute()
+    await updateRows(transaction, 'serverConnection', { serverUuid }, { isActive: 'false' })
     await transaction
       .insertInto('serverConnection')
       .values({ ...primary, uuid: randomUUID(), serverUuid, url })

@@ -3,6 +3,7 @@ import { insertIfParentsExist, parentExists, wroteRow } from '#app/database/guar
 import { db } from '#app/database/handles.ts'
 import { reelectGroupsTouchingServer } from '#app/database/links/primary-election.ts'
 import type { NewTableRow, ServerProvider, TableRow } from '#app/database/schema.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { PROVIDER_FACTS } from './provider-facts.ts'
 
@@ -57,11 +58,7 @@ export async function setServerLibraryEnabled({
   uuid: string
   enabled: boolean
 }): Promise<ServerLibrary> {
-  await db
-    .updateTable('serverLibrary')
-    .set({ enabled: `${enabled}` })
-    .where('uuid', '=', uuid)
-    .execute()
+  await updateRows(db, 'serverLibrary', { uuid }, { enabled: `${enabled}` })
   const library = await selectLibraries().where('uuid', '=', uuid).executeTakeFirstOrThrow()
   await reelectGroupsTouchingServer(library.serverUuid)
   return library

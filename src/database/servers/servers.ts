@@ -13,6 +13,7 @@ import type {
   TableRow,
   TableRowChange,
 } from '#app/database/schema.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { deleteBooksFromServer, detachBooksFromServer } from './detach-books.ts'
 import { moveAddresses } from './moved-addresses.ts'
 import { withPreference } from './preferred-formats.ts'
@@ -204,11 +205,7 @@ export const setServersPrimaryFor = ({ serverUuids, format, on }: PrimaryChoice)
         on && serverUuids.includes(server.uuid),
       )
       if (preferredFormats !== server.preferredFormats)
-        await transaction
-          .updateTable('server')
-          .set({ preferredFormats })
-          .where('uuid', '=', server.uuid)
-          .execute()
+        await updateRows(transaction, 'server', { uuid: server.uuid }, { preferredFormats })
     }
   })
 

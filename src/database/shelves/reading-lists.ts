@@ -4,6 +4,7 @@ import { db } from '#app/database/handles.ts'
 import { entryMemberUuids, entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { changePreference } from '#app/database/preferences.ts'
 import type { Bit, Database, TableRow } from '#app/database/schema.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { normalizeShortName, TBR_LIST_SLUG, TBR_LIST_UUID } from './list-names.ts'
@@ -131,11 +132,7 @@ export async function reorderLists(listUuids: readonly string[]): Promise<void> 
 
 /** Updates the list's time, so that other devices take over its books. */
 const touch = (handle: Kysely<Database>, listUuid: string) =>
-  handle
-    .updateTable('list')
-    .set({ updatedAt: sql`current_timestamp` })
-    .where('uuid', '=', listUuid)
-    .execute()
+  updateRows(handle, 'list', { uuid: listUuid }, { updatedAt: sql`current_timestamp` })
 
 export async function reorderBooksInList(listUuid: string, bookUuids: readonly string[]): Promise<void> {
   await db.transaction().execute(async (transaction) => {

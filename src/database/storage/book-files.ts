@@ -26,6 +26,7 @@ import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { ExplainedError } from '#app/lib/failure-code.ts'
 import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -137,11 +138,7 @@ async function keepCoversOfCopies(bookUuid: string): Promise<void> {
       for (const { uuid } of copies.filter((each) => hasBookStorageInfo(each.uuid))) {
         const to = getBookDirUrl(uuid) + path.slice(dir.length + 1)
         await copy(dataDirectory + path, to)
-        await db
-          .updateTable('book')
-          .set({ [column]: storedPath(to) })
-          .where('uuid', '=', uuid)
-          .execute()
+        await updateRows(db, 'book', { uuid }, { [column]: storedPath(to) })
       }
     }
 }

@@ -7,6 +7,7 @@ import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, Database, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { forgetEmbeddedCovers } from './embedded-covers.ts'
 
 /*
@@ -81,11 +82,7 @@ export async function setDownloadOrigin(
 }
 
 export async function resetDownloadFailedAttempts(bookUuid: string, format: BookFormat): Promise<void> {
-  await db
-    .updateTable(rowOf(format))
-    .set({ downloadFailedAttempts: 0 })
-    .where('bookUuid', '=', bookUuid)
-    .execute()
+  await updateRows(db, rowOf(format), { bookUuid }, { downloadFailedAttempts: 0 })
 }
 
 /** Its former size stays, which tells later whether the same file was downloaded again. */
@@ -119,11 +116,7 @@ export async function resetDownloadRows(
   if (!format || format === 'audiobook') {
     // A show's manifest lists its episodes, whether or not they are here
     const manifest = sql<null>`iif(book_uuid in (select book_uuid from podcast), manifest, null)`
-    await transaction
-      .updateTable('audiobook')
-      .set({ ...notDownloaded, manifest })
-      .where('bookUuid', '=', bookUuid)
-      .execute()
+    await updateRows(transaction, 'audiobook', { bookUuid }, { ...notDownloaded, manifest })
     await transaction
       .updateTable('podcastEpisode')
       .set({ downloadStatus: 'NONE', downloadOrigin: null })

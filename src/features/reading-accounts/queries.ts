@@ -3,6 +3,7 @@ import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Database, TableRow } from '#app/database/schema.ts'
 import { TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
@@ -118,11 +119,7 @@ export async function upsertReadingAccount({
 }
 
 export async function markNeedsSignIn(uuid: string): Promise<void> {
-  await db
-    .updateTable('readingAccount')
-    .set({ state: 'needs-sign-in', updatedAt: Date.now() })
-    .where('uuid', '=', uuid)
-    .execute()
+  await updateRows(db, 'readingAccount', { uuid }, { state: 'needs-sign-in', updatedAt: Date.now() })
 }
 
 const serialized = createSerializer()
@@ -137,11 +134,7 @@ export const updateReadingAccountOptions = (
     if (!account) return null
     const options = { ...account.options, ...patch }
     const updatedAt = Date.now()
-    await db
-      .updateTable('readingAccount')
-      .set({ options: JSON.stringify(options), updatedAt })
-      .where('uuid', '=', uuid)
-      .execute()
+    await updateRows(db, 'readingAccount', { uuid }, { options: JSON.stringify(options), updatedAt })
     return { ...account, options, updatedAt }
   })
 

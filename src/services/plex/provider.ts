@@ -2,6 +2,7 @@ import { setBookAuthorsByNames } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
 import { deleteDownloadedFiles } from '#app/database/storage/book-files.ts'
 import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import type { Provider } from '#app/services/providers.ts'
 import { findPlexClient, plexClientOf } from './account/client.ts'
 import { renewPlexAccess } from './account/session.ts'
@@ -45,11 +46,7 @@ export const provider: Provider = {
     const album = await client.getMetadata(serverBookUuid)
     if (album.type !== 'album' || !(await isAlbumOfBook(bookUuid, album))) return false
     await db.transaction().execute(async (transaction) => {
-      await transaction
-        .updateTable('book')
-        .set(plexAlbumFields(album, client.baseUrl))
-        .where('uuid', '=', bookUuid)
-        .execute()
+      await updateRows(transaction, 'book', { uuid: bookUuid }, plexAlbumFields(album, client.baseUrl))
       await setBookAuthorsByNames(bookUuid, album.parentTitle ? [album.parentTitle] : [], transaction)
     })
     return true

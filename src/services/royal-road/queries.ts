@@ -3,6 +3,7 @@ import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonColumn } from '#app/database/json-columns.ts'
 import type { TableRow, TableRowChange } from '#app/database/schema.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { sourceLinkParagraph } from '#app/features/serials/serial-kinds.ts'
 import {
   chaptersToNotify,
@@ -50,11 +51,7 @@ const changeFiction = (
     await updateFiction(fictionId, values, transaction)
     // A title that the user has given it stays, and undoing that edit restores this one
     if (values.title && row.bookUuid)
-      await transaction
-        .updateTable('book')
-        .set({ title: values.title })
-        .where('uuid', '=', row.bookUuid)
-        .execute()
+      await updateRows(transaction, 'book', { uuid: row.bookUuid }, { title: values.title })
   })
 
 export const listRoyalRoadFollows = async (): Promise<RoyalRoadFollow[]> =>

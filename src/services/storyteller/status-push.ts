@@ -4,6 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { statusSetAt, takeStatuses } from '#app/database/shelves/statuses.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { failureCodeOf, stopsOtherRequests } from '#app/lib/failure-code.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -117,12 +118,7 @@ async function send(
       return logFailure(error)
     }
     // Unless the user has changed it again since it was sent
-    await db
-      .updateTable('bookToStatus')
-      .set({ dirty: 'false' })
-      .where('uuid', '=', uuid)
-      .where('statusUuid', '=', statusUuid)
-      .execute()
+    await updateRows(db, 'bookToStatus', { uuid, statusUuid }, { dirty: 'false' })
   }
 
   try {

@@ -2,6 +2,7 @@ import type { Kysely } from 'kysely'
 import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import type { Database, TableRow } from '#app/database/schema.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
 /* A universe is a group of series in a reading order. Its series are named by their key, since each source has its own row. */
@@ -49,11 +50,7 @@ export async function createUniverse(name: string): Promise<string> {
 }
 
 export async function renameUniverse(uuid: string, name: string): Promise<void> {
-  await db
-    .updateTable('universe')
-    .set({ name: validName(name), updatedAt: Date.now() })
-    .where('uuid', '=', uuid)
-    .execute()
+  await updateRows(db, 'universe', { uuid }, { name: validName(name), updatedAt: Date.now() })
 }
 
 export const deleteUniverse = (uuid: string): Promise<void> =>

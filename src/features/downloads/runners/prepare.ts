@@ -11,6 +11,7 @@ import { db } from '#app/database/handles.ts'
 import { insertFirstPosition } from '#app/database/positions/positions.ts'
 import { giveRowToServer } from '#app/database/storage/download-rows.ts'
 import { persistEmbeddedBookCover } from '#app/database/storage/embedded-covers.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { findMissingFile } from '#app/features/downloads/verify-files.ts'
 import { ExplainedError } from '#app/lib/failure-code.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
@@ -21,11 +22,7 @@ import { describeTarget, type DownloadJob, downloadStage, enterStage } from './d
 /* Reads an unpacked download and stores on its row what the reader and the player need. */
 
 export async function storeAudiobookManifest(bookUuid: string, manifest: AudiobookManifest): Promise<void> {
-  await db
-    .updateTable('audiobook')
-    .set({ manifest: JSON.stringify(manifest) })
-    .where('bookUuid', '=', bookUuid)
-    .execute()
+  await updateRows(db, 'audiobook', { bookUuid }, { manifest: JSON.stringify(manifest) })
 }
 
 async function requireFiles(job: DownloadJob, links: readonly { href: string }[] = []) {

@@ -10,6 +10,7 @@ import { partMatches } from '#app/database/links/shared-matches.ts'
 import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { withPreference } from '#app/database/servers/preferred-formats.ts'
 import { parseDbTimestamp } from '#app/database/timestamps.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import type { Choices } from './link-rules.ts'
 
@@ -212,11 +213,7 @@ export async function deleteGroup(groupUuid: string): Promise<void> {
 const isoTime = (at: number) => new Date(Math.min(Math.max(at, 0), 8.64e15)).toISOString()
 
 export async function setGroupUpdatedAt(groupUuid: string, at: number): Promise<void> {
-  await db
-    .updateTable('bookGroup')
-    .set({ updatedAt: isoTime(at) })
-    .where('uuid', '=', groupUuid)
-    .execute()
+  await updateRows(db, 'bookGroup', { uuid: groupUuid }, { updatedAt: isoTime(at) })
 }
 
 export async function applyVetoByPairKey(pairKey: string, at: number): Promise<void> {

@@ -2,6 +2,7 @@ import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { TableRow } from '#app/database/schema.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -86,12 +87,7 @@ export async function settleDoubts(
     .execute()
   if (!unconfirmed.length) return
   await sendAgain(unconfirmed.filter(({ remoteId }) => remoteId! > newest))
-  await db
-    .updateTable('bookorbitAnnotation')
-    .set({ pending: null })
-    .where('bookUuid', '=', bookUuid)
-    .where('pending', '=', UNCONFIRMED)
-    .execute()
+  await updateRows(db, 'bookorbitAnnotation', { bookUuid, pending: UNCONFIRMED }, { pending: null })
 }
 
 /** Returns the server's id of the file in which the highlight was made: the downloaded or the streamed one. */
