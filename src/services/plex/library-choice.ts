@@ -202,4 +202,3 @@ export const listPreviousPlexBooks = () =>
     .where('server.enabled', '=', 'false')
     .orderBy('book.title')
     .execute()
-type PreviousPlexBook = Awaited<ReturnType<typeof listPreviousPlexBooks>>[number]
