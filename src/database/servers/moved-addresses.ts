@@ -8,7 +8,6 @@ import { listServerConnections } from './connections.ts'
 const ADDRESS_COLUMNS = [
   ['book', 'ebook_cover_url', 'server_uuid'],
   ['book', 'audiobook_cover_url', 'server_uuid'],
-  ['creator', 'image_url', 'server_uuid'],
   ['ebook', 'source_url', 'book_uuid'],
   ['audiobook', 'source_url', 'book_uuid'],
 ] as const
@@ -49,7 +48,14 @@ export async function atPresentAddress(url: string, serverUuid: string): Promise
   return url
 }
 
-/** Lets downloads and covers follow a server to its new address, in the transaction that stores it. */
+/** Authors belong to no server, so only the address of a picture tells which server has it. */
+export async function moveAuthorPictures(handle: Kysely<Database>, from: string, to: string): Promise<void> {
+  const [before, after] = [from, to].map((url) => `${url.replace(/\/+$/, '')}/`) as [string, string]
+  await sql`update creator set image_url = ${after} || substr(image_url, ${before.length + 1})
+    where substr(image_url, 1, ${before.length}) = ${before}`.execute(handle)
+}
+
+/** Lets downloads and pictures follow a server to its new address, in the transaction that stores it. */
 export async function moveAddresses(
   handle: Kysely<Database>,
   serverUuid: string,
@@ -73,6 +79,7 @@ export async function moveAddresses(
     await sql`update ${sql.table(table)} set ${column} = ${after} || substr(${column}, ${before.length + 1})
       where ${isOwn} and substr(${column}, 1, ${before.length}) = ${before}`.execute(handle)
   }
+  await moveAuthorPictures(handle, server.baseUrl, baseUrl)
   // An interrupted crawl continues there
   await sql`update opds_library_index set root_url = ${baseUrl}, next_url = replace(next_url, ${before}, ${after})
     where server_uuid = ${serverUuid}`.execute(handle)

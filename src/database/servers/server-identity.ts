@@ -1,3 +1,4 @@
+import { difference } from 'es-toolkit/array'
 import { omit } from 'es-toolkit/object'
 import { sql } from 'kysely'
 import type { FormerServer } from '#app/core/preferences/default-preferences.ts'
@@ -14,7 +15,8 @@ import { isRecord } from '#app/lib/is-record.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { listAllServerConnections, type ServerConnection } from './connections.ts'
-import { getServers, type Server } from './servers.ts'
+import { moveAuthorPictures } from './moved-addresses.ts'
+import { getServer, getServers, type Server } from './servers.ts'
 
 /*
  * Tells whether two servers are the same one. The uuid doesn't tell it: it changes when a server is removed and added
@@ -169,6 +171,13 @@ const mayHaveMoved = (former: ServerIdentity, server: ServerIdentity): boolean =
   former.account === server.account &&
   !(former.instanceId && server.instanceId)
 
+/** Pictures of authors who stayed in the library are still at an address that the server had then. */
+async function takeAuthorPictures(serverUuid: string, formerNames: readonly string[]): Promise<void> {
+  const { baseUrl } = await getServer(serverUuid)
+  for (const name of formerNames)
+    for (const scheme of ['http', 'https']) await moveAuthorPictures(db, `${scheme}://${name}`, baseUrl)
+}
+
 /**
  * Gives a server what it had before it was removed: the books that left with it, their matches, its follow. `list` are
  * books of the server, by which it is also recognised when it was added by another address.
@@ -189,6 +198,7 @@ export async function adoptFormerServer(
     if (!isIt) continue
     if (uuid !== serverUuid) await renameServer(uuid, serverUuid)
     await renameInOrbitRows(removed(uuid), serverUuid)
+    await takeAuthorPictures(serverUuid, difference(server.names, identity.names))
     await changePreference('formerServers', (known) => omit(known, [uuid]))
   }
 }

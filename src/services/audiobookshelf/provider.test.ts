@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { getBookDirUrl, storedPath } from '#app/core/files/storage-layout.ts'
 import { updateBook } from '#app/database/books/books.ts'
+import { getCreator } from '#app/database/books/creators.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
@@ -34,7 +35,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { png } from '../../../test/media.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
-import { SIGN_IN_PAGE } from '../../../test/servers/base.ts'
+import { json, SIGN_IN_PAGE } from '../../../test/servers/base.ts'
 import { startRelay } from '../../../test/servers/relay.ts'
 import { addStreamTranscript } from '../../../test/stream-transcript.ts'
 import { absBrowseEndpoints } from './browse-endpoints.ts'
@@ -315,6 +316,27 @@ test("an author's biography is found under another spelling of case", async () =
     bio: 'About Ida Marsh.',
   })
   expect(await provider.authorInfo!(server, { name: 'Ida', serverBookKey: null })).toBeNull()
+})
+
+test("an author's picture follows the server to another address, also when it was removed and added again", async () => {
+  peer.route('GET /api/authors/:id', () => json({ imagePath: '/ida.jpg' }))
+  peer.put({ id: 'reef', author: 'Una Vale', files: [absFile('1.mp3', 1)] })
+  await sync()
+  const { uuid: creatorUuid } = (await readBook('reef')).authors[0]!
+  await dispatch(sourcesEndpoints.endpoints.enrichAuthorInfo.initiate({ creatorUuid })).unwrap()
+  const host = async () => URL.parse((await getCreator(creatorUuid)).imageUrl!)!.host
+  const [moved, again] = [await startRelay(peer.url), await startRelay(peer.url)]
+  await updateServer(server.uuid, { baseUrl: moved.url })
+  expect(await host()).toBe(URL.parse(moved.url)!.host)
+
+  await signInAgain(server, ABS_ACCOUNT, dispatch)
+  await dispatch(serversEndpoints.endpoints.deleteServer.initiate({ uuid: server.uuid })).unwrap()
+  const added = await addServer(
+    { provider: 'audiobookshelf_manual', baseUrl: again.url, ...ABS_ACCOUNT },
+    dispatch,
+  )
+  await provider.sync(added!, dispatch)
+  expect(await host()).toBe(URL.parse(again.url)!.host)
 })
 
 test('after a move, books and episodes keep the hrefs that saved places name, and play from the new address', async () => {
