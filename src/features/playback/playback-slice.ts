@@ -277,6 +277,10 @@ export const playbackSlice = createSlice({
     sleepTimerCleared(state) {
       state.sleepTimer = null
     },
+    /** Sets a timer again that ended with its copy of the book, because another copy plays on. */
+    sleepTimerRestored(state, { payload }: PayloadAction<SleepTimer>) {
+      state.sleepTimer = applySleepTimerPlayback(payload, state.isPlaying)
+    },
 
     bookDeleted(state, { payload }: PayloadAction<{ bookUuid: string }>) {
       if (payload.bookUuid === state.currentlyPlayingBookUuid) clearSession(state)
@@ -339,6 +343,7 @@ export const {
   sleepTimerChapterDecrement,
   sleepTimerChapterRemainingSet,
   sleepTimerCleared,
+  sleepTimerRestored,
   bookDeleted,
   miniPlayerWidgetSwiped,
 } = playbackSlice.actions

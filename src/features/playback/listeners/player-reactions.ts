@@ -26,6 +26,7 @@ import {
   bookOpened,
   miniPlayerWidgetSwiped,
   sleepTimerCleared,
+  sleepTimerRestored,
 } from '#app/features/playback/playback-slice.ts'
 import {
   getAudioBookUuid,
@@ -34,6 +35,7 @@ import {
   getHeldPreferences,
   getIsAudioLoading,
   getIsPlaying,
+  getSleepTimer,
 } from '#app/features/playback/selectors.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -143,13 +145,15 @@ export function startPlayerReactionListeners(): void {
       // A streamed book leaves the library with its server. The controls disappear then, so the sound must end too
       logger.info('[player] the playing book left the library', { bookUuid })
       const autoPlay = getIsPlaying(listener.getState())
+      const sleepTimer = getSleepTimer(listener.getState())
       await endPlayerSession()
       listener.dispatch(bookDeleted({ bookUuid }))
 
       const next = (await readRemainingTargets(listener.dispatch, bookUuid))?.listen
       const opened = getCurrentlyPlayingBookUuid(listener.getState())
-      if (next && (!opened || opened === next.bookUuid))
-        listener.dispatch(bookOpened({ ...next, surface: 'listen', autoPlay }))
+      if (!next || (opened && opened !== next.bookUuid)) return
+      listener.dispatch(bookOpened({ ...next, surface: 'listen', autoPlay }))
+      if (sleepTimer) listener.dispatch(sleepTimerRestored(sleepTimer))
     },
   )
 

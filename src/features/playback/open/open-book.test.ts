@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import { updateBookPreference } from '#app/database/book-preferences.ts'
+import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { writeBookMetadata } from '#app/database/books/metadata.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
@@ -829,6 +830,14 @@ test('the sleep timer goes on when another copy of the book plays', async () => 
   await open('twin', { autoPlay: true, seekToHref: 'two b.mp3#t=10' })
   await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(11)
   expect(playback()).toMatchObject({ isPlaying: true, sleepTimer: { chaptersRemaining: 1 } })
+
+  // Its server merges the copy into the other one. The mini player shows the book
+  const shown = dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'twin' }))
+  onTestFinished(() => shown.unsubscribe())
+  await shown
+  await removeDepartedBooks(['twin'], 'here')
+  await expect.poll(() => playback().isPlaying && playback().currentTrack?.bookUuid).toBe('here')
+  expect(playback().sleepTimer).toMatchObject({ chaptersRemaining: 1 })
   await open('a')
   await expect.poll(() => playback().sleepTimer).toBeNull()
   setLinkingMode(false)
