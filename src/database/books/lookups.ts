@@ -4,10 +4,10 @@ import { type LibraryEntry, libraryBookQuery, libraryBooks } from '#app/database
 import { db } from '#app/database/handles.ts'
 import { bookKeySql, linkKeySql } from '#app/database/links/book-keys.ts'
 import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
+import { readRow } from '#app/database/read-row.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { creditedNames } from './book-details.ts'
 import { type BookRow, bookQuery, withDecodedTitle } from './book-query.ts'
-import { readColumns } from './columns.ts'
 import { hasPlaceholderTitle } from './placeholder-titles.ts'
 import { bookIsSerialOrShow } from './serials.ts'
 
@@ -50,12 +50,7 @@ export async function getPatreonCampaignBookUuid(
   serverUuid: string,
   campaignId: string,
 ): Promise<string | null> {
-  const book = await db
-    .selectFrom('book')
-    .select('uuid')
-    .where('serverUuid', '=', serverUuid)
-    .where('patreonPostId', '=', `campaign:${campaignId}`)
-    .executeTakeFirst()
+  const book = await readRow('book', { serverUuid, patreonPostId: `campaign:${campaignId}` }, 'uuid')
   return book?.uuid ?? null
 }
 
@@ -93,7 +88,7 @@ export async function getLibraryServerUuids(): Promise<string[]> {
 }
 
 export const getBookServerFields = (bookUuid: string) =>
-  readColumns('book', bookUuid, 'serverUuid', 'serverBookUuid', 'opdsEntryId')
+  readRow('book', { uuid: bookUuid }, 'serverUuid', 'serverBookUuid', 'opdsEntryId')
 
 /** The fields by which a book is found elsewhere. A copy without a name or author has those of its entry. */
 export async function getBookMatchFields(bookUuid: string) {

@@ -1,6 +1,7 @@
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { closePublication, getPositions, openPublication } from '#app/core/native/native-player.ts'
 import { db } from '#app/database/handles.ts'
+import { readRow } from '#app/database/read-row.ts'
 import { updateRows } from '#app/database/update-rows.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
@@ -10,12 +11,7 @@ import { files } from '#app/platform/storage/files.ts'
 
 /** The clips of a readaloud that was made on this device. */
 export async function getOverlayClipsForBook(bookUuid: string): Promise<Clip[] | null> {
-  const row = await db
-    .selectFrom('readaloud')
-    .select('clips')
-    .where('bookUuid', '=', bookUuid)
-    .where('generated', '=', 'true')
-    .executeTakeFirst()
+  const row = await readRow('readaloud', { bookUuid, generated: 'true' }, 'clips')
   return row?.clips ?? null
 }
 

@@ -1,5 +1,5 @@
 import { type Kysely, sql } from 'kysely'
-import { db } from '#app/database/handles.ts'
+import { readRow } from '#app/database/read-row.ts'
 import type { Database } from '#app/database/schema.ts'
 import { listServerConnections } from './connections.ts'
 
@@ -35,11 +35,7 @@ const formerAddresses = new Map<string, Set<string>>()
 
 /** Returns an address that a page of the catalog has named, as it is where the server is now. */
 export async function atPresentAddress(url: string, serverUuid: string): Promise<string> {
-  const server = await db
-    .selectFrom('server')
-    .select('baseUrl')
-    .where('uuid', '=', serverUuid)
-    .executeTakeFirst()
+  const server = await readRow('server', { uuid: serverUuid }, 'baseUrl')
   const others = (await listServerConnections(serverUuid)).map((connection) => connection.url)
   for (const address of [...others, ...(formerAddresses.get(serverUuid) ?? [])]) {
     const moved = server && movedPrefix(address, server.baseUrl)

@@ -1,9 +1,9 @@
 import { type Kysely, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
-import { readColumns } from '#app/database/books/columns.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { readRow } from '#app/database/read-row.ts'
 import type { BookFormat, Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -87,7 +87,7 @@ export async function persistEmbeddedBookCover(
 ): Promise<void> {
   const cover = manifest.resources?.find(({ rel }) => rel?.includes('cover'))
   if (!cover) return
-  const book = await readColumns('book', bookUuid, 'uuid', 'storageDir')
+  const book = await readRow('book', { uuid: bookUuid }, 'uuid', 'storageDir')
   if (book) await keepCovers(format, [{ ...book, href: cover.href }])
 }
 

@@ -10,6 +10,7 @@ import {
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { readRow } from '#app/database/read-row.ts'
 import type { BookFormat, Database } from '#app/database/schema.ts'
 import { containsFolded } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -212,12 +213,7 @@ export const getBookManifest = async (bookUuid: string): Promise<PublicationMani
   (await getTextManifest(bookUuid, 'ebook')) ?? storedTextManifest(bookUuid, 'readaloud')
 
 export async function getDownloadedAudiobookManifest(bookUuid: string): Promise<AudiobookManifest | null> {
-  const row = await db
-    .selectFrom('audiobook')
-    .select('manifest')
-    .where('bookUuid', '=', bookUuid)
-    .where('downloadStatus', '=', 'DOWNLOADED')
-    .executeTakeFirst()
+  const row = await readRow('audiobook', { bookUuid, downloadStatus: 'DOWNLOADED' }, 'manifest')
   return row?.manifest?.readingOrder?.length ? row.manifest : null
 }
 

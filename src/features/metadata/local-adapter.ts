@@ -10,7 +10,6 @@ import {
 } from '#app/core/files/storage-layout.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { updateBook } from '#app/database/books/books.ts'
-import { readColumns } from '#app/database/books/columns.ts'
 import { forgetFormerCovers } from '#app/database/books/former-books.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import {
@@ -25,6 +24,7 @@ import { db } from '#app/database/handles.ts'
 import { hasBookKey } from '#app/database/links/book-keys.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
+import { readRow } from '#app/database/read-row.ts'
 import { replaceCover } from '#app/database/storage/book-files.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { isDeviceOnlyBook } from '#app/features/library/downloaded-formats.ts'
@@ -75,7 +75,7 @@ async function hasServerKey(bookUuid: string): Promise<boolean> {
 }
 
 async function getBookStorageDir(bookUuid: string): Promise<string | null> {
-  const row = await readColumns('book', bookUuid, 'storageDir')
+  const row = await readRow('book', { uuid: bookUuid }, 'storageDir')
   return row?.storageDir ?? null
 }
 

@@ -7,9 +7,9 @@ import {
 import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { closePublication, getPlaybackSnapshot } from '#app/core/native/native-player.ts'
-import { readColumns } from '#app/database/books/columns.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { db } from '#app/database/handles.ts'
+import { readRow } from '#app/database/read-row.ts'
 import type { DownloadStatus } from '#app/database/schema.ts'
 import { commitReadaloudStaging, discardStaging, replaceCover } from '#app/database/storage/book-files.ts'
 import { isDownloadActive } from '#app/features/library/download-status.ts'
@@ -27,7 +27,7 @@ export async function commitGeneratedReadaloud(
   bookUuid: string,
   { clipsJson, audioManifestJson }: { clipsJson: string; audioManifestJson: string },
 ): Promise<void> {
-  const ebook = await readColumns('ebook', bookUuid, 'manifest')
+  const ebook = await readRow('ebook', { bookUuid }, 'manifest')
   if (!ebook?.manifest) throw new Error('The ebook is not downloaded')
   await markGeneratedReadaloudComplete(bookUuid, {
     audioManifest: JSON.parse(audioManifestJson),

@@ -1,9 +1,9 @@
 import { uniq } from 'es-toolkit/array'
 import { delay } from 'es-toolkit/promise'
 import { sql } from 'kysely'
-import { readColumns } from '#app/database/books/columns.ts'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
+import { readRow } from '#app/database/read-row.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { maybeEnglish } from '#app/lib/speech/scripts.ts'
@@ -65,7 +65,7 @@ export async function getTextSample(bookUuid: string): Promise<string> {
 export async function maybeEnglishBook(bookUuid: string): Promise<boolean> {
   const text = await getTextSample(bookUuid)
   if (text) return maybeEnglish(text)
-  const book = await readColumns('book', bookUuid, 'language')
+  const book = await readRow('book', { uuid: bookUuid }, 'language')
   return [null, 'en'].includes(languageCode(book?.language ?? ''))
 }
 

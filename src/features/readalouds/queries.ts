@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
-import { readColumns } from '#app/database/books/columns.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
+import { readRow } from '#app/database/read-row.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest, Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -17,7 +17,7 @@ export const getReadaloudByBookUuid = (bookUuid: string) =>
   db.selectFrom('readaloud').selectAll().where('bookUuid', '=', bookUuid).executeTakeFirst()
 
 export const getReadaloudSwapRequested = async (bookUuid: string): Promise<number | null> =>
-  (await readColumns('readaloud', bookUuid, 'swapRequestedAt'))?.swapRequestedAt ?? null
+  (await readRow('readaloud', { bookUuid }, 'swapRequestedAt'))?.swapRequestedAt ?? null
 
 /** The readalouds that are here, but haven't replaced the separate downloads yet. */
 export async function listPendingSwaps(): Promise<string[]> {

@@ -1,6 +1,6 @@
-import { readColumns } from '#app/database/books/columns.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
+import { readRow } from '#app/database/read-row.ts'
 import type { TableRow } from '#app/database/schema.ts'
 
 type Row = TableRow<'audiobookTranscript'>
@@ -27,7 +27,7 @@ export async function getWantedTranscripts(): Promise<string[]> {
 
 /** Returns the language for the recognizer, which otherwise has to guess it. */
 export const getSpokenLanguage = async (audioBookUuid: string): Promise<string | null> =>
-  (await readColumns('book', audioBookUuid, 'language'))?.language ?? null
+  (await readRow('book', { uuid: audioBookUuid }, 'language'))?.language ?? null
 
 /** A complete transcript never changes again. */
 const updateUnfinished = (bookUuid: string) =>

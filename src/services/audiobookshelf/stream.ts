@@ -1,7 +1,7 @@
 import { isEqual } from 'es-toolkit/predicate'
-import { readColumns } from '#app/database/books/columns.ts'
 import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { readRow } from '#app/database/read-row.ts'
 import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { failureCodeOf } from '#app/lib/failure-code.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
@@ -65,7 +65,7 @@ export async function synthesizeAbsManifest(bookUuid: string, force: boolean): P
   if (!itemId || !auth) return false
   if (book.podcast) return !!(await ensureAbsPodcastManifest(bookUuid, { ...auth, itemId, force })) && force
 
-  const row = await readColumns('audiobook', bookUuid, 'chaptersSyncedAt', 'downloadStatus')
+  const row = await readRow('audiobook', { bookUuid }, 'chaptersSyncedAt', 'downloadStatus')
   const stored = book.audiobook?.manifest ?? null
   if (!force && stored && absTocMatchesReadingOrder(stored)) {
     if (row?.chaptersSyncedAt) return false

@@ -1,13 +1,13 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { type Kysely, sql } from 'kysely'
 import { createBooks } from '#app/database/books/books.ts'
-import { readColumns } from '#app/database/books/columns.ts'
 import { linkCreators } from '#app/database/books/creators.ts'
 import { describeBooks } from '#app/database/books/former-books.ts'
 import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { parentExists } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import { readRow } from '#app/database/read-row.ts'
 import type { Database } from '#app/database/schema.ts'
 import { upsertFormatRows } from '#app/database/servers/format-rows.ts'
 import { getStatuses } from '#app/database/shelves/statuses.ts'
@@ -46,7 +46,7 @@ export const listHeldBooks = (serverUuid: string) =>
 export async function isAlbumOfBook(bookUuid: string, { title, addedAt }: PlexMetadata): Promise<boolean> {
   const [book] = await describeBooks(db, valueList([bookUuid]))
   if (!book || book.title === title) return true
-  const row = await readColumns('book', bookUuid, 'createdAt')
+  const row = await readRow('book', { uuid: bookUuid }, 'createdAt')
   return row?.createdAt === serverAddedAt(addedAt, 's')
 }
 

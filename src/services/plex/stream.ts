@@ -1,8 +1,8 @@
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
-import { readColumns } from '#app/database/books/columns.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
+import { readRow } from '#app/database/read-row.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { markServerNeedsReauth } from '#app/features/library/slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -35,7 +35,7 @@ export async function findPlexBook(bookUuid: string): Promise<PlexBook | null> {
 }
 
 export const readAudiobookRow = (bookUuid: string) =>
-  readColumns('audiobook', bookUuid, 'manifest', 'chaptersSyncedAt', 'downloadStatus')
+  readRow('audiobook', { bookUuid }, 'manifest', 'chaptersSyncedAt', 'downloadStatus')
 
 /** Replaces only the manifest that was read, because a download that has finished since has stored its own. */
 async function updateRow(

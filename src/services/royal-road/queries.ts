@@ -2,6 +2,7 @@ import { sql } from 'kysely'
 import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonColumn } from '#app/database/json-columns.ts'
+import { readRow } from '#app/database/read-row.ts'
 import type { TableRow, TableRowChange } from '#app/database/schema.ts'
 import { updateRows } from '#app/database/update-rows.ts'
 import { sourceLinkParagraph } from '#app/features/serials/serial-kinds.ts'
@@ -175,10 +176,6 @@ export const setRoyalRoadBook = (fictionId: string, bookUuid: string) =>
   updateFiction(fictionId, { bookUuid })
 
 export async function getRoyalRoadFictionIdForBook(bookUuid: string): Promise<string | null> {
-  const row = await db
-    .selectFrom('royalRoadFiction')
-    .select('fictionId')
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
+  const row = await readRow('royalRoadFiction', { bookUuid }, 'fictionId')
   return row?.fictionId ?? null
 }

@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { readColumns } from '#app/database/books/columns.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
+import { readRow } from '#app/database/read-row.ts'
 import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { storeStreamManifest } from '#app/database/storage/stream-manifests.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
@@ -77,7 +77,7 @@ export async function ensureStorytellerStreamManifest({
   baseUrl,
   force,
 }: StreamedBook): Promise<StreamManifestResult> {
-  const row = await readColumns('audiobook', bookUuid, 'manifest', 'downloadStatus')
+  const row = await readRow('audiobook', { bookUuid }, 'manifest', 'downloadStatus')
   if (!force && row?.manifest && isStorytellerStreamManifest(row.manifest))
     return { status: 'ready', manifest: row.manifest, updated: false }
   if (row?.downloadStatus === 'DOWNLOADED') return { status: 'unavailable', httpStatus: null }
@@ -113,7 +113,7 @@ export async function ensureStorytellerStreamManifest({
 
 export async function synthesizeStorytellerManifest(bookUuid: string, force: boolean): Promise<boolean> {
   const { serverUuid, serverBookUuid } = (await getBookServerFields(bookUuid)) ?? {}
-  const audiobook = await readColumns('audiobook', bookUuid, 'uuid')
+  const audiobook = await readRow('audiobook', { bookUuid }, 'uuid')
   if (!serverUuid || !serverBookUuid || !audiobook) return false
   const { provider, baseUrl } = await getServer(serverUuid)
   if (provider !== 'storyteller_manual') return false

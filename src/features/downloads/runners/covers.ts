@@ -5,7 +5,7 @@ import {
   storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { readColumns } from '#app/database/books/columns.ts'
+import { readRow } from '#app/database/read-row.ts'
 import { replaceCover } from '#app/database/storage/book-files.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { downloadAsync } from '#app/platform/downloads.ts'
@@ -36,7 +36,7 @@ export async function ensureLocalCovers(
   job.stage = 'saving_local_cover'
   for (const { size, column, pathOf } of COVERS[format])
     try {
-      const book = await readColumns('book', bookUuid, column)
+      const book = await readRow('book', { uuid: bookUuid }, column)
       const held = book?.[column] ?? null
       if (isChosenCover(held)) continue
       const path = pathOf(bookUuid)

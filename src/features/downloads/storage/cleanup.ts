@@ -8,8 +8,8 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { addReportBreadcrumb } from '#app/core/reporting/crash-reports.ts'
-import { readColumns } from '#app/database/books/columns.ts'
 import { reelectGroupOfBook, selfHealGroups } from '#app/database/links/primary-election.ts'
+import { readRow } from '#app/database/read-row.ts'
 import {
   BooksAwayError,
   deleteDownloadedFiles,
@@ -177,7 +177,7 @@ export async function cleanupAfterDownloadRemoved(
   bookUuid: string,
   dispatch?: AppDispatch,
 ): Promise<boolean> {
-  const book = await readColumns('book', bookUuid, 'removedFromServerAt')
+  const book = await readRow('book', { uuid: bookUuid }, 'removedFromServerAt')
   if (!book || book.removedFromServerAt === null) return false
   const scope = { bookUuids: [bookUuid] }
   const summary = await runLibraryCleanup({ dispatch, scope, measureFiles: false, reason: 'delete download' })

@@ -1,10 +1,10 @@
 import { maxBy } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import type { BookRow } from '#app/database/books/book-query.ts'
-import { readColumns } from '#app/database/books/columns.ts'
 import { db } from '#app/database/handles.ts'
 import { linkBooks, LinkVetoedError } from '#app/database/links/link-groups.ts'
 import { getPositionsForBooks, upsertBookPosition } from '#app/database/positions/positions.ts'
+import { readRow } from '#app/database/read-row.ts'
 import {
   addBookToList,
   getListMembershipsForBooks,
@@ -50,7 +50,7 @@ async function migrateProgress(books: readonly BookRow[], mergedUuid: string): P
   )
   const audioCopy = books.find((book) => book.audiobook)
   // Lists of books don't contain the manifests
-  const audiobook = audioCopy && (await readColumns('audiobook', audioCopy.uuid, 'manifest'))
+  const audiobook = audioCopy && (await readRow('audiobook', { bookUuid: audioCopy.uuid }, 'manifest'))
   const place = buildMergedPosition(
     text ?? null,
     placesOf(audioCopy)[0] ?? null,

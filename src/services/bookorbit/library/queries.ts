@@ -4,6 +4,7 @@ import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import { formerServerSql } from '#app/database/links/book-keys.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
+import { readRow } from '#app/database/read-row.ts'
 import { removed } from '#app/database/servers/server-identity.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { type BookOrbitBook, parseBook } from '#app/services/bookorbit/records.ts'
@@ -46,12 +47,7 @@ export async function findFormerOrbitCopy(bookUuid: string): Promise<OrbitCopy |
 }
 
 export async function localBookForRemote(serverUuid: string, remoteId: number): Promise<string | null> {
-  const book = await db
-    .selectFrom('book')
-    .select('uuid')
-    .where('serverUuid', '=', serverUuid)
-    .where('opdsEntryId', '=', String(remoteId))
-    .executeTakeFirst()
+  const book = await readRow('book', { serverUuid, opdsEntryId: String(remoteId) }, 'uuid')
   return book?.uuid ?? null
 }
 
@@ -103,12 +99,7 @@ export async function cachedBookOrbitBook(
   serverUuid: string,
   remoteId: number,
 ): Promise<BookOrbitBook | null> {
-  const row = await db
-    .selectFrom('bookorbitBook')
-    .select('data')
-    .where('serverUuid', '=', serverUuid)
-    .where('remoteId', '=', remoteId)
-    .executeTakeFirst()
+  const row = await readRow('bookorbitBook', { serverUuid, remoteId }, 'data')
   return row ? parseBook(row.data) : null
 }
 

@@ -2,7 +2,7 @@ import { TimeoutError } from 'es-toolkit/error'
 import { withTimeout } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { openRemotePublication, prepareRemotePublication } from '#app/core/native/native-player.ts'
-import { readColumns } from '#app/database/books/columns.ts'
+import { readRow } from '#app/database/read-row.ts'
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { PublicationManifest } from '#app/lib/publication/manifests.ts'
@@ -83,7 +83,7 @@ async function readSource({ serverUuid, remoteBookId }: OrbitStreamRequest): Pro
  * book under another id, or another file in its place.
  */
 async function lookupKey({ bookUuid, serverBaseUrl, remoteBookId }: OrbitStreamRequest): Promise<string> {
-  const row = await readColumns('readaloud', bookUuid, 'fileSizeBytes')
+  const row = await readRow('readaloud', { bookUuid }, 'fileSizeBytes')
   return [bookUuid, serverBaseUrl, remoteBookId, row?.fileSizeBytes].join(' ')
 }
 

@@ -1,7 +1,7 @@
 import { getNetworkPath } from '#app/core/native/device-facts.ts'
 import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/native-player.ts'
 import { reportableError, reportWarning } from '#app/core/reporting/reportable-error.ts'
-import { readColumns } from '#app/database/books/columns.ts'
+import { readRow } from '#app/database/read-row.ts'
 import { storeStreamedText, storeStreamManifest } from '#app/database/storage/stream-manifests.ts'
 import { openLog } from '#app/features/playback/open/open-context.ts'
 import { registerAndroidStreamAuth } from '#app/features/playback/open/stream-auth.ts'
@@ -36,7 +36,7 @@ async function storeOrbitManifest(
 /** Stores the tracks and chapters of an audiobook that isn't downloaded. Returns whether it did. */
 export async function synthesizeBookOrbitManifest(bookUuid: string, force: boolean): Promise<boolean> {
   const copy = await findOrbitCopy(bookUuid)
-  const row = await readColumns('audiobook', bookUuid, 'manifest', 'chaptersSyncedAt', 'downloadStatus')
+  const row = await readRow('audiobook', { bookUuid }, 'manifest', 'chaptersSyncedAt', 'downloadStatus')
   if (!copy || !row || row.downloadStatus === 'DOWNLOADED') return false
   if (!force && row.chaptersSyncedAt && row.manifest) return false
   await storeOrbitManifest(bookUuid, copy)
