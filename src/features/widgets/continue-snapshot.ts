@@ -52,5 +52,7 @@ export const shownProgress = (progress: number | null | undefined): string => (p
 
 export const continueSnapshotSignature = ({ listen, read }: ContinueSnapshot): string =>
   [listen, read]
-    .map((items) => items.map(({ uuid, progress }) => `${uuid}:${shownProgress(progress)}`).join(','))
+    .map((items) =>
+      items.map(({ uuid, format, progress }) => `${uuid}:${format}:${shownProgress(progress)}`).join(','),
+    )
     .join('|')

@@ -20,7 +20,7 @@ const none: never[] = []
 function useQuickActions(snapshot: ContinueSnapshot): void {
   const actions = useMemo(() => buildContinueQuickActions(snapshot), [snapshot])
   usePublishOnChange(
-    actions.map(({ id, subtitle = '' }) => `${id}:${subtitle}`).join('|'),
+    actions.map(({ subtitle = '', href }) => `${subtitle}:${href}`).join('|'),
     () => setQuickActions(actions.map(({ href, ...action }) => ({ ...action, params: { href } }))),
     'Failed to set quick actions',
   )

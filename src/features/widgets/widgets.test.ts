@@ -88,8 +88,8 @@ test('one goes on with what was begun and isn’t completed', () => {
 
   const signature = (progress: number) =>
     continueSnapshotSignature(buildContinueSnapshot([book('a', { progress })]))
-  expect(signature(0.4001)).toBe('|a:0.400')
   expect(signature(0.4004)).toBe(signature(0.4001))
+  expect(signature(0.41)).not.toBe(signature(0.4001))
 })
 
 test('the menu of the icon leads back into the books', () => {
