@@ -23,6 +23,18 @@ export async function clearAutoDelete(bookUuid: string): Promise<void> {
   await db.deleteFrom('autoDeleteSchedule').where('bookUuid', '=', bookUuid).execute()
 }
 
+/** Whether this copy was finished, and not only another one, with which it has been linked since. */
+export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
+  const row = await db
+    .selectFrom('bookToStatus')
+    .innerJoin('status', 'status.uuid', 'statusUuid')
+    .select('bookUuid')
+    .where('bookUuid', '=', bookUuid)
+    .where('status.name', '=', 'Completed')
+    .executeTakeFirst()
+  return !!row
+}
+
 /** Whether the user has highlighted or bookmarked anything in this copy. */
 export async function hasMarks(bookUuid: string): Promise<boolean> {
   const marks = (table: 'highlight' | 'bookmark') =>
