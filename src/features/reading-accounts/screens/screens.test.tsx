@@ -69,7 +69,8 @@ test('each book whose changes wait for a match is listed once, until it is match
     await waitFor(() => expect(path()).toBe(`/reading-match/${book}`))
     await confirmBookMatch(book, candidate!)
     act(() => router.back())
-    await waitFor(() => expect(path()).toBe('/needs-match'))
+    // The browser's address follows later: a press before that would be undone
+    await waitFor(() => expect(location.pathname).toBe('/needs-match'))
   }
   await screen.findByText('Every book is matched. Nothing is waiting on you.')
 })
