@@ -136,23 +136,25 @@ export const restoreBackup = (
     await finishRestore()
     await bindLoginsToAddresses(dump.server ?? [])
     if (secrets) secrets = await scopeEarlierLogins(secrets, dump.server ?? [], confirmAddresses)
-    const deferred = await endDownloadsLostBy(() =>
-      restoreTables(dump, { bookKeys, travellingKeys }, (transaction, waiting, renamed) =>
+    // The end of a download starts the next one, which needs the restored folders and logins
+    const deferred = await endDownloadsLostBy(async () => {
+      const waiting = await restoreTables(dump, { bookKeys, travellingKeys }, (transaction, rows, renamed) =>
         noteRestore(transaction, {
           dump,
           renamed,
           bookServers,
-          deferred: waiting,
+          deferred: rows,
           before,
           bookKeys: travellingKeys,
           secrets,
         }),
-      ),
-    ).catch(async (error: unknown) => {
-      await finishRestore().catch(noop)
-      throw error
+      ).catch(async (error: unknown) => {
+        await finishRestore().catch(noop)
+        throw error
+      })
+      await finishRestore(() => report('logins'))
+      return waiting
     })
-    await finishRestore(() => report('logins'))
     // These switches stay on their device. While one is off, restored serials are hidden and get no new chapters
     if (dump.royalRoadFiction?.length) await updatePreference('showRoyalRoad', true)
     if (dump.server?.some(({ provider }) => provider === 'patreon_manual'))

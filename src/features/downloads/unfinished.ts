@@ -47,13 +47,17 @@ export async function endDownloadsFor<Result>(
 export async function endDownloadsLostBy<Result>(restore: () => Promise<Result>): Promise<Result> {
   const unfinished = await getDownloadsWithStatus('DOWNLOADING', 'QUEUED', 'PAUSED', 'ERROR')
   const result = await restore()
-  for (const target of unfinished) {
-    if (((await getDownloadStatus(target)) ?? 'NONE') !== 'NONE') continue
-    await stopDownload(target.bookUuid, target.format)
-    await deleteLocalBookFiles(target.bookUuid, target.format).catch((error: unknown) =>
-      logger.warn('[downloads] could not delete the files of an ended download', error),
-    )
-  }
+  const statuses = await Promise.all(unfinished.map(getDownloadStatus))
+  const lost = unfinished.filter((_, at) => (statuses[at] ?? 'NONE') === 'NONE')
+  // All at once: the end of one starts the next, which can write to the same folder if its book has another uuid now
+  await Promise.all(
+    lost.map(async ({ bookUuid, format }) => {
+      await stopDownload(bookUuid, format)
+      await deleteLocalBookFiles(bookUuid, format).catch((error: unknown) =>
+        logger.warn('[downloads] could not delete the files of an ended download', error),
+      )
+    }),
+  )
   return result
 }
 
