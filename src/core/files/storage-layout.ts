@@ -40,8 +40,9 @@ export function computeBookStorageDir({ uuid, title, serverUuid, serverName }: N
     : sideloadFolder()
   return `${BOOKS_DIR}/${source}/${sanitizeForFilename(title)}${idSuffix(uuid)}`
 }
+const folderId = /(?:\(([^)]*)\)|\[([^\]]*)\])$/
 export const nameFromStorageDir = (dir: string): string =>
-  dir.slice(dir.lastIndexOf('/') + 1).replace(/(?:\([^)]*\)|\[[^\]]*\])$/, '')
+  dir.slice(dir.lastIndexOf('/') + 1).replace(folderId, '')
 
 type Housed = { uuid: string; storageDir: string | null }
 /**
@@ -88,8 +89,12 @@ export const storedPath = (uri: string): string =>
 
 export const getBookDirUrl = (bookUuid: string): string =>
   `${dataDirectory}${getBookStorageInfo(bookUuid).dir}/`
-const namedFile = (bookUuid: string, kind: string, ending: string) =>
-  `${getBookDirUrl(bookUuid)}${getBookStorageInfo(bookUuid).name}_${kind}${idSuffix(bookUuid)}${ending}`
+/** Has the folder's id: a restored backup can give the book another uuid, and its files stay where they are. */
+function namedFile(bookUuid: string, kind: string, ending: string): string {
+  const { dir, name } = getBookStorageInfo(bookUuid)
+  const [, plain, bracketed] = folderId.exec(dir) ?? []
+  return `${getBookDirUrl(bookUuid)}${name}_${kind}${idSuffix(plain ?? bracketed ?? bookUuid)}${ending}`
+}
 
 export const getLocalBookCoverUrl = (bookUuid: string, ending = '.jpg'): string =>
   namedFile(bookUuid, 'cover', ending)
