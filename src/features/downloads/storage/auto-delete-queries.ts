@@ -1,10 +1,11 @@
-import { type Kysely, sql } from 'kysely'
+import { type Kysely, type SqlBool, sql } from 'kysely'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
 import type { Database } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
 
 /** A book that is already scheduled keeps the earlier time. */
 export async function scheduleAutoDelete(bookUuid: string, dueAt: number): Promise<void> {
@@ -23,14 +24,34 @@ export async function clearAutoDelete(bookUuid: string): Promise<void> {
   await db.deleteFrom('autoDeleteSchedule').where('bookUuid', '=', bookUuid).execute()
 }
 
-/** Whether this copy was finished, and not only another one, with which it has been linked since. */
+/** The due time of a download that stays until the user sets the book's status. */
+const WHEN_FINISHED_AGAIN = Number.MAX_SAFE_INTEGER
+
+/** Call this when the user sets the status of these copies. From then on it counts again. */
+export async function endWaitForStatus(bookUuids: readonly string[]): Promise<void> {
+  await db
+    .deleteFrom('autoDeleteSchedule')
+    .where('bookUuid', 'in', valueList(bookUuids))
+    .where('dueAt', '=', WHEN_FINISHED_AGAIN)
+    .execute()
+}
+
+/**
+ * Whether the user has finished the book since this copy was added. It also gets the status of copies that were finished
+ * before that, from their servers, other devices, or when they are removed.
+ */
 export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
   const row = await db
     .selectFrom('bookToStatus')
     .innerJoin('status', 'status.uuid', 'statusUuid')
+    .innerJoin('book', 'book.uuid', 'bookUuid')
     .select('bookUuid')
     .where('bookUuid', '=', bookUuid)
     .where('status.name', '=', 'Completed')
+    .where(sql<SqlBool>`set_at >= unixepoch(book.created_at) * 1000`)
+    .where('bookUuid', 'not in', (is) =>
+      is.selectFrom('autoDeleteSchedule').select('bookUuid').where('dueAt', '=', WHEN_FINISHED_AGAIN),
+    )
     .executeTakeFirst()
   return !!row
 }
@@ -72,7 +93,7 @@ export async function readCompletedDownloads(transaction: Kysely<Database>): Pro
     await insertRows(
       transaction,
       'autoDeleteSchedule',
-      marked.map(({ uuid }) => ({ bookUuid: uuid, dueAt: Number.MAX_SAFE_INTEGER })),
+      marked.map(({ uuid }) => ({ bookUuid: uuid, dueAt: WHEN_FINISHED_AGAIN })),
       sql`on conflict (book_uuid) do update set due_at = excluded.due_at`,
     )
   }
