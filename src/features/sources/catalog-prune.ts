@@ -1,6 +1,5 @@
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
-import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { describeBooks, type NamedBook, nameOf, sourceTitle } from '#app/database/books/former-books.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
@@ -13,7 +12,7 @@ import { findServer } from '#app/database/servers/servers.ts'
 import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { queueSiblingDownload, readLostDownload } from '#app/features/downloads/sibling-download.ts'
-import { endDownloadsFor } from '#app/features/downloads/unfinished.ts'
+import { endDownloadsFor, splitLeavingBooks } from '#app/features/downloads/unfinished.ts'
 
 const PRUNE_TRIPWIRE_MIN_EXISTING = 20
 const PRUNE_TRIPWIRE_MIN_KEEP_FRACTION = 0.5
@@ -103,7 +102,7 @@ export const trimServerLibraryBooks = async (
 
 /** Removes the books. Downloaded ones stay as books of this device. Returns how many were deleted. */
 export async function removeUnlistedBooks(serverUuid: string, stale: readonly string[]): Promise<number> {
-  const { downloaded, rest } = await partitionDownloadedBooks(stale)
+  const { downloaded, rest } = await splitLeavingBooks(stale)
   await deleteUnlistedBooks(serverUuid, rest)
   if (downloaded.length) {
     const server = await findServer(serverUuid)

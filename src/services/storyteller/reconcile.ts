@@ -5,7 +5,6 @@ import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { breadcrumbSync } from '#app/core/reporting/breadcrumbs.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
-import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { followChangedIds } from '#app/database/books/changed-ids.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { getServerBookUuidMap } from '#app/database/books/lookups.ts'
@@ -21,7 +20,7 @@ import {
   setServerLastSyncedAt,
 } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { endDownloadsFor } from '#app/features/downloads/unfinished.ts'
+import { endDownloadsFor, splitLeavingBooks } from '#app/features/downloads/unfinished.ts'
 import { deleteUnlistedBooks, isPruneSafe } from '#app/features/sources/catalog-prune.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { prefetch } from '#app/platform/display/images.ts'
@@ -105,7 +104,7 @@ function mayRemoveBooks(serverUuid: string, heldCount: number, listLength: numbe
  * this device.
  */
 async function removeBooks(server: Server, bookUuids: string[]): Promise<number> {
-  const { downloaded, rest } = await partitionDownloadedBooks(bookUuids)
+  const { downloaded, rest } = await splitLeavingBooks(bookUuids)
   if (rest.length) {
     logger.debug(`Deleting ${rest.length} that have been deleted from server`)
     logger.warn('[BookSync] Deleting books:', rest)
@@ -128,7 +127,7 @@ async function findMergedBooks(
 ): Promise<Map<string, string>> {
   const merged = new Map<string, string>()
   if (!gone.length) return merged
-  const { rest } = await partitionDownloadedBooks(gone)
+  const { rest } = await splitLeavingBooks(gone)
   for (const format of BOOK_FORMATS) {
     const rows = await db
       .selectFrom(format)

@@ -49,13 +49,18 @@ async function setRecordingAside(folder: string, aside: string): Promise<void> {
     await files.moveAsync({ from: folder, to: aside })
 }
 
+/** Whether a download is to replace an earlier edition, or audio that was generated here. */
+export const hasEarlierFiles = async (target: DownloadTarget): Promise<boolean> =>
+  hasBookStorageInfo(target.bookUuid) &&
+  ((await isRecording(target)) || (await files.exists(earlierArchiveUrl(archiveOf(target)))))
+
 /**
  * Brings back what a download was to replace, when that fails or is cancelled: an earlier edition, or audio that was
  * generated here. Returns false when there is nothing.
  */
 export async function restoreEarlierFiles(target: DownloadTarget): Promise<boolean> {
   const { bookUuid, format } = target
-  if (!hasBookStorageInfo(bookUuid)) return false
+  if (!(await hasEarlierFiles(target))) return false
   if (await isRecording(target)) {
     const aside = getReplacedRecordingUrl(bookUuid)
     if (await files.exists(aside))
@@ -64,7 +69,6 @@ export async function restoreEarlierFiles(target: DownloadTarget): Promise<boole
     return markRestored(target)
   }
   const archive = archiveOf(target)
-  if (!(await files.exists(earlierArchiveUrl(archive)))) return false
   await deleteArchive(target)
   await files.moveAsync({ from: earlierArchiveUrl(archive), to: archive })
   // The new edition may have replaced a part of the unpacked files
