@@ -140,7 +140,8 @@ const numbersOf = (spans: Spans) => spans.flatMap(({ key }) => (key.startsWith('
  */
 function chaptersOfPart(part: Spans, whole: Spans, areTexts: boolean): Spans {
   const chapters = part.filter(({ content }) => content)
-  const shared = whole.filter(({ key }) => chapters.some((chapter) => chapter.key === key))
+  const keys = new Set(chapters.map(({ key }) => key))
+  const shared = whole.filter(({ key }) => keys.has(key))
   const isPart = chapters.length >= 3 && shared.length === chapters.length
   return isPart && (areTexts || !numberingIsTrackOrder(part)) ? shared : []
 }
