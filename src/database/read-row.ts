@@ -1,5 +1,6 @@
 import type { Kysely } from 'kysely'
 import { db } from './handles.ts'
+import { hasKeys } from './has-keys.ts'
 import type { Database, TableRow, TableRowChange } from './schema.ts'
 
 /** Reads a few columns of the row with these keys: `readRow('ebook', { bookUuid }, 'manifest')`. */
@@ -11,5 +12,5 @@ export const readRow = <Table extends keyof Database, Column extends keyof Table
   (db as Kysely<any>)
     .selectFrom(table as string)
     .select(columns)
-    .where((is) => is.and(keys))
+    .where(hasKeys(keys))
     .executeTakeFirst() as Promise<Pick<TableRow<Table>, Column> | undefined>

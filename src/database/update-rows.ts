@@ -1,4 +1,5 @@
 import type { Kysely, UpdateObject } from 'kysely'
+import { hasKeys } from './has-keys.ts'
 import type { Database, TableRowChange } from './schema.ts'
 
 /** Changes the rows with these keys: `updateRows(db, 'ebook', { bookUuid }, { positions: null })`. */
@@ -11,5 +12,5 @@ export const updateRows = <Table extends keyof Database>(
   (handle as Kysely<any>)
     .updateTable(table as string)
     .set(changes)
-    .where((is) => is.and(keys))
+    .where(hasKeys(keys))
     .execute()

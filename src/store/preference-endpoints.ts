@@ -15,7 +15,7 @@ import {
   updateBookPreference,
 } from '#app/database/book-preferences.ts'
 import { getPreferences, updatePreferences } from '#app/database/preferences.ts'
-import { reads, works, writes, attempt, attemptWrite, queryWithSqliteRetry } from './attempts.ts'
+import { attempt, attemptWrite, queryWithSqliteRetry, reads, works, writes } from './attempts.ts'
 import { localApi } from './local-api.ts'
 
 /** One preference and its new value. */
