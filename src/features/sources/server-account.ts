@@ -27,8 +27,8 @@ export async function setServerAccount(
   if (!server || (server.username === username && (accountId ?? null) === accountIdOf(server))) return
   const isSame = isSameAccount(accountOf(server), { account: accountName(username), accountId, instanceId })
   if (!isSame) {
-    // It would bring the former person's books back
-    await runningSyncEnded(serverUuid)
+    // It would bring the former person's books back. One of the hosted service can itself be waiting for this login
+    if (server.managed !== 'true') await runningSyncEnded(serverUuid)
     await releaseServerBooks(serverUuid)
   }
   const told = {
