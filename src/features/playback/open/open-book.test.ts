@@ -146,12 +146,13 @@ test('a chapter that is chosen while the book still loads is played', async () =
   await expect.poll(place).toEqual(['c', 'two b.mp3', 42])
 })
 
-test('a book that still loads to play does so though its screen opens meanwhile, unless it is paused', async () => {
+test('a book that still loads to play from a chapter does so though its screen opens meanwhile, unless it is paused', async () => {
   const isPlaying = async () => (await getPlaybackSnapshot()).isPlaying
   await open('b')
-  request('c', { autoPlay: true })
+  request('c', { autoPlay: true, seekToHref: 'one.mp3#t=77' })
   await open('c')
   await expect.poll(isPlaying).toBe(true)
+  expect(await place()).toEqual(['c', 'one.mp3', expect.closeTo(77, -1)])
 
   await open('b')
   request('c', { autoPlay: true })

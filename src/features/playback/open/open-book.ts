@@ -287,6 +287,7 @@ export function startBookOpenListeners(): void {
     const open: OpenContext = {
       ...request,
       autoPlay: request.autoPlay || sounding !== null,
+      seekToHref: request.seekToHref ?? sounding?.seekToHref,
       dispatch: listener.dispatch,
       getState: () => listener.getState(),
       previous: listener.getOriginalState().playback,
