@@ -6,6 +6,7 @@ import type { Server } from '#app/database/servers/servers.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { ExplainedError, failureCodeOf, GoneError, httpStatusOf } from '#app/lib/failure-code.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
+import { untilAborted } from '#app/lib/until-aborted.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { runningSyncEnded } from './syncs-in-progress.ts'
@@ -78,8 +79,7 @@ export async function askForBook<Answer>(
     return await ask(book)
   } catch (error) {
     if (!isOutOfReach(error)) throw error
-    const stopped = new Promise((resolve) => signal.addEventListener('abort', resolve, { once: true }))
-    if (!signal.aborted) await Promise.race([search(server, dispatch), stopped])
+    if (!signal.aborted) await untilAborted(search(server, dispatch), signal)
     const found = !signal.aborted && (await getBook(book.uuid))
     if (!found || (await remoteKeysOf(found)) === known) throw lostBookError(server, error)
     return ask(found)

@@ -7,6 +7,7 @@ import {
   DOWNLOAD_STALL_TIMEOUT_MS,
 } from '#app/features/downloads/queue-rules.ts'
 import { ExplainedError, httpError } from '#app/lib/failure-code.ts'
+import { untilAborted } from '#app/lib/until-aborted.ts'
 import { resumableDownload } from '#app/platform/downloads.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { describeTarget, type DownloadJob } from './download-job.ts'
@@ -143,8 +144,9 @@ export async function downloadFileCrossPlatform(job: DownloadJob, transfer: Tran
 
   const status = await downloadResumingPartial(job, transfer)
   if (status !== 401) return status
-  const renewed = await auth?.renew?.(auth.token)
-  if (auth && renewed) {
+  // The new login can be that of another account, which first waits for the end of the server's downloads
+  const renewed = auth?.renew && (await untilAborted(auth.renew(auth.token), job.signal))
+  if (renewed) {
     auth.token = renewed
     return downloadResumingPartial(job, transfer)
   }

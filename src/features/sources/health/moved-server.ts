@@ -1,5 +1,6 @@
 import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { failureCodeOf } from '#app/lib/failure-code.ts'
+import { untilAborted } from '#app/lib/until-aborted.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { checkServerNow } from './connection-endpoints.ts'
 
@@ -28,7 +29,8 @@ export async function askServerWhereItIs<Answer>(
     return await ask(server)
   } catch (error) {
     const mayHaveMoved = !signal?.aborted && failureCodeOf(error) === 'unreachable'
-    const moved = mayHaveMoved && (await findMovedServer(server, dispatch))
+    // The check can find that the account is another one, and then waits for the end of the server's downloads
+    const moved = mayHaveMoved && (await untilAborted(findMovedServer(server, dispatch), signal))
     if (!moved) throw error
     return ask(moved)
   }
