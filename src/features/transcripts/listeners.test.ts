@@ -234,12 +234,17 @@ describe('the panel', () => {
     await requestAudiobookTranscript('show', { status: 'QUEUED', origin: 'user' })
     const forgotten = vi.spyOn(speech, 'clearBookTranscript')
     const { cancelDownload } = bookDownloadEndpoints.endpoints
-    const stop = () => store.dispatch(cancelDownload.initiate({ bookUuid: 'show', format: 'audiobook' }))
+    const stop = (comesBack?: boolean) =>
+      store.dispatch(cancelDownload.initiate({ bookUuid: 'show', format: 'audiobook', comesBack }))
     await stop()
     await db.deleteFrom('podcastEpisode').execute()
+    // The app stops it by itself, as when its server is switched off
+    await stop(true)
+    await expect.poll(() => forgotten.mock.calls).toEqual([['show', null]])
+    expect(await getAudiobookTranscript('show')).toBeTruthy()
     await stop()
     await expect.poll(() => getAudiobookTranscript('show')).toBeNull()
-    expect(forgotten).toHaveBeenCalledOnce()
+    expect(forgotten).toHaveBeenCalledTimes(2)
   })
 })
 

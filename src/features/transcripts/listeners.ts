@@ -96,16 +96,11 @@ export function startTranscriptListeners(): void {
       ).runLiveAlignment(api, tracks, speech)
     },
   })
-  onAction(deleteBook.matchFulfilled, async ({ meta }, api) => {
+  onAction(isAnyOf(deleteBook.matchFulfilled, cancelDownload.matchFulfilled), async ({ meta }, api) => {
     const { bookUuid, format = 'audiobook', comesBack } = meta.arg.originalArgs
-    if (format !== 'audiobook') return
+    // Of a show, other episodes can be here, and of a book the edition that was to be replaced
+    if (format !== 'audiobook' || (await getDownloadStatus({ bookUuid, format })) === 'DOWNLOADED') return
     if (comesBack) await speech.clearBookTranscript(bookUuid, null).catch(() => {})
     else await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
-  })
-  onAction(cancelDownload.matchFulfilled, async ({ meta }, api) => {
-    const { bookUuid, format } = meta.arg.originalArgs
-    // Of a show, other episodes can be here, and of a book the edition that was to be replaced
-    if (format === 'audiobook' && (await getDownloadStatus({ bookUuid, format })) !== 'DOWNLOADED')
-      await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
   })
 }
