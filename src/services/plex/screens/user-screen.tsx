@@ -96,12 +96,13 @@ function MemberChoice() {
   }
 
   async function offer(members: readonly PlexHomeUser[] | null) {
-    // The user may have cancelled the sign-in before Plex has answered
-    if (!navigation.isFocused()) return
     const [only, second] = members ?? []
-    if (only && !second && !only.protected) return choose(only)
-    // An account without Plex Home has no members to choose from
-    if (members && !only) router.replace('/plex/select-server')
+    // The user may have gone elsewhere before Plex has answered, and finds the choice here after coming back
+    if (navigation.isFocused()) {
+      if (only && !second && !only.protected) return choose(only)
+      // An account without Plex Home has no members to choose from
+      if (members && !only) router.replace('/plex/select-server')
+    }
     setWaitingFor(null)
   }
   const load = () =>
