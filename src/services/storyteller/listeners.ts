@@ -34,6 +34,8 @@ async function reconcile(
   const phase = `storyteller ${serverUuid}`
   logger.info(`[listBooksListener] sync started for serverUuid=${serverUuid}`)
   enterPhase(phase, 'storyteller sync')
+  // An earlier import can have ended while this list was requested
+  syncsInProgress.add(serverUuid)
   breadcrumbSync('start')
   try {
     const server = await findServer(serverUuid)
