@@ -1,4 +1,5 @@
 import { sortBy } from 'es-toolkit/array'
+import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
@@ -100,12 +101,23 @@ const packageOf = (
 })
 
 /** Returns whether the book has the story's chapters under their present names, and its pages are counted. */
-export const isUpToDate = async (
+export async function isUpToDate(
   bookUuid: string,
   story: RoyalRoadFollow,
   plan: readonly RoyalRoadChapter[],
-): Promise<boolean> =>
-  (await readLoadState(bookUuid)).isCounted && hasContents(bookUuid, packageOf(story, plan))
+): Promise<boolean> {
+  // After a restore, the row can be older than the files
+  const stored = await db
+    .selectFrom('ebook')
+    .select(sql<number>`json_array_length(manifest, '$.readingOrder')`.as('chapterCount'))
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  return (
+    stored?.chapterCount === plan.length &&
+    (await readLoadState(bookUuid)).isCounted &&
+    hasContents(bookUuid, packageOf(story, plan))
+  )
+}
 
 /** Adds placeholders for new chapters, writes the table of contents, and counts the book's pages again. */
 export const buildBook = (bookUuid: string, story: RoyalRoadFollow, plan: readonly RoyalRoadChapter[]) =>
@@ -113,6 +125,8 @@ export const buildBook = (bookUuid: string, story: RoyalRoadFollow, plan: readon
     await createContentFolder(bookUuid)
     const existing = await listContentFiles(bookUuid)
     const { times, isFollowed: wasFollowed } = await readLoadState(bookUuid)
+    // If the app is closed before all is stored, the next update begins anew
+    await writeLoadState(bookUuid, { times, isCounted: false, isFollowed: wasFollowed })
     for (const chapter of plan)
       if (!existing.has(chapterHref(chapter.id)) || (!wasFollowed && !times.has(chapter.id)))
         await writeChapter(bookUuid, chapter, placeholderBody(chapter))

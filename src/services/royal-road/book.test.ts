@@ -3,6 +3,7 @@ import { getBookDirUrl } from '#app/core/files/storage-layout.ts'
 import { getPositions, openPublication, search } from '#app/core/native/native-player.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
+import { db } from '#app/database/handles.ts'
 import { listPositionHistory, recordSpot } from '#app/database/positions/position-history.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { updatePreference } from '#app/database/preferences.ts'
@@ -199,6 +200,7 @@ test(
     const stored = async () => (await getBookRow(bookUuid))!.ebook!
     const titles = async () => (await stored()).manifest!.readingOrder.map(({ title }) => title)
     const before = await titles()
+    const earlier = JSON.stringify((await stored()).manifest)
     const text = Array.from({ length: 3000 }, (_, at) => ((at * 7919) % 99_991).toString(36)).join(' ')
     const added = ['Ash', 'Birch', 'Cedar', 'Elm', 'Fir', 'Hazel', 'Ivy', 'Juniper']
     for (const title of added) site.publish(title, `<p>${text}</p>`)
@@ -247,6 +249,10 @@ test(
     site.chapters.at(-1)!.title = 'Larch'
     await runSerialsCheck('manual', store.dispatch)
     expect((await titles()).slice(-2)).toEqual(['Juniper', 'Larch'])
+    // After a restore, the row can be older than the files
+    await db.updateTable('ebook').set({ manifest: earlier }).where('bookUuid', '=', bookUuid).execute()
+    expect(await updateBook()).toBe(true)
+    expect((await titles()).at(-1)).toBe('Larch')
     expect(await getBookRow(bookUuid)).toMatchObject({
       title: 'The Longer Stair',
       description: expect.stringContaining('>The Longer Stair on Royal Road<') as string,
