@@ -58,8 +58,8 @@ async function exceedsLimit(
 }
 
 /**
- * All requests for episodes go through this. Returns the reason for a refusal, or null: then the caller removes those that
- * are `replaced`.
+ * All requests for certain episodes go through this. Returns the reason for a refusal, or null: then the caller removes
+ * those that are `replaced`.
  */
 export async function requestEpisodeDownloads(
   { dispatch, getState }: StoreAccess,
