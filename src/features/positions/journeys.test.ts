@@ -681,6 +681,7 @@ test('the page to which the reader of a book with text and audio has jumped is k
 test('the history of an unlinked ebook leaves out where only its audiobook was heard', async () => {
   await addBooks({ 'parted text': { ebook: 'DOWNLOADED' }, 'parted audio': { audiobook: 'DOWNLOADED' } })
   await linkBooks('parted text', 'parted audio')
+  await dispatch(getBook.initiate({ uuid: 'parted text' }))
   await readOn('parted text', 0.3)
   await hearTo('parted audio', 0.6)
   await expect.poll(() => settledAt('parted text')).toBeCloseTo(0.6, 3)
