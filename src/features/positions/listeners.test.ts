@@ -45,7 +45,7 @@ import { runUndo } from '#app/store/undo-toast.ts'
 import { novel } from '../../../test/books.ts'
 import { unpackInto } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
+import { addBooks, addChapters, addServer, linkBooks } from '../../../test/small-library.ts'
 import { placeToShow } from './opening-rules.ts'
 import { placesSettled, takePlaces } from './places.ts'
 import { moveUnderway } from './position-writes.ts'
@@ -421,6 +421,31 @@ test('a short book whose last pages are turned quickly ends as finished', async 
   // Turning back begins another reading
   turn(0.5)
   await expect.poll(() => statuses.at(-1)).toBe('Reading')
+})
+
+test('a long serial is completed at its end also if a large screen shows its last pages at once', async () => {
+  await addServer('author', 'patreon_manual')
+  const ends = { begun: 0.9, long: 0.99 }
+  const statusOf = async (bookUuid: string) => (await getBookRow(bookUuid))?.status?.name
+  for (const [bookUuid, at] of Object.entries(ends)) {
+    await addBooks({
+      [bookUuid]: { on: 'author', patreonPostId: `campaign:${bookUuid}`, ebook: 'DOWNLOADED' },
+    })
+    const manifest = JSON.stringify({
+      metadata: {},
+      readingOrder: [{ href: '1.xhtml' }, { href: '2.xhtml' }],
+    })
+    await db.updateTable('ebook').set({ manifest }).where('bookUuid', '=', bookUuid).execute()
+    const { locator, timestamp } = move(at)
+    const locations = { ...locator.locations, position: at * 500 + 1 }
+    const lastPage = { bookUuid, locator: { ...locator, locations }, timestamp }
+    store.dispatch(bookLocatorChanged({ ...lastPage, format: 'ebook', turned: true }))
+    await expect.poll(() => statusOf(bookUuid)).toBe('Reading')
+    store.dispatch(voduroSessionEnded({ bookUuid, reason: 'closed', onLastPage: true }))
+  }
+  await expect.poll(() => statusOf('long')).toBe('Completed')
+  // More chapters will follow
+  expect(await statusOf('begun')).toBe('Reading')
 })
 
 test('pages that are stored late, as after a key was held down, replace no later one', async () => {

@@ -4,6 +4,7 @@ import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import {
+  COMPLETION_THRESHOLD,
   parseTotalProgression,
   resolveUsageStatus,
   type StatusName,
@@ -110,10 +111,10 @@ export async function finishPlayedBook(
   const book = await readBook(dispatch, uuid)
   if (!book || book.podcast) return
   if (format === 'readaloud' && (await narrationLacksEnd(uuid))) return
-  const end = (await isSerial(uuid))
-    ? null
-    : endOfBookLocator((await readLivePlace(uuid)) ?? book.position?.locator)
-  if (await endsWithinCopy(uuid, end)) return
+  const endOfFile = endOfBookLocator((await readLivePlace(uuid)) ?? book.position?.locator)
+  if (await endsWithinCopy(uuid, endOfFile)) return
+  // A serial goes on after it
+  const end = (await isSerial(uuid)) ? null : endOfFile
   const completed = book.status?.name !== 'Completed'
   if (completed) {
     const { error } = await setStatus(dispatch, uuid, 'Completed', end)
@@ -131,10 +132,12 @@ export async function finishPlayedBook(
 
 /** Marks a book whose text was read to its end. In a short one, the last page begins long before that. */
 export async function finishReadBook(dispatch: AppDispatch, uuid: string): Promise<void> {
+  const place = await readLivePlace(uuid)
   const isFinished = async () =>
-    isAtEnd(await readLivePlace(uuid)) && (await readBook(dispatch, uuid))?.status?.name === 'Completed'
-  // More chapters of a serial will follow
-  if (!(await isSerial(uuid)) && !(await isFinished())) await finishPlayedBook(dispatch, uuid)
+    isAtEnd(place) && (await readBook(dispatch, uuid))?.status?.name === 'Completed'
+  // A serial that has just begun will get more chapters
+  const mayFinish = !(await isSerial(uuid)) || (parseTotalProgression(place) ?? 0) >= COMPLETION_THRESHOLD
+  if (mayFinish && !(await isFinished())) await finishPlayedBook(dispatch, uuid)
 }
 
 export function startUsageStatusListeners(): void {
