@@ -4,6 +4,7 @@ import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { recordSpot } from '#app/database/positions/position-history.ts'
 import {
+  adoptLinkedPosition,
   getBookPosition,
   noteHeardPage,
   setEntryProgression,
@@ -58,20 +59,27 @@ test.each([
   },
 )
 
-test('a finished serial that grows is begun again as a whole, also where its recording represents it', async () => {
-  await addBooks({ told: { audiobook: 'DOWNLOADED' }, written: { ebook: 'DOWNLOADED' } })
-  await linkBooks('told', 'written')
-  setLinkingMode(true)
-  onTestFinished(() => setLinkingMode(false))
-  const { uuid: completed } = await getStatusByName('Completed')
-  await setEntryProgression('written', place(4, 1, 4), Date.now(), completed)
-  await noteHeardPage('told', { page: place(4, 0.5, 4), share: 0.9 })
-  await reconcileSerialProgress('written', bookOf(8))
-  const book = await getBook('told')
-  expect(book && getCoverProgress(book)).toMatchObject({ isCompleted: false, progressPercentage: 50 })
-  const heard = (await getBookPosition('told'))?.heardPage
-  expect(heard?.page.locations?.totalProgression).toBeCloseTo(3.5 / 8)
-})
+test.each(['read', 'heard'])(
+  'a serial that was %s to its end and grows is begun again as a whole, also where its recording represents it',
+  async (how) => {
+    const [told, written] = [`told ${how}`, `written ${how}`]
+    await addBooks({ [told]: { audiobook: 'DOWNLOADED' }, [written]: { ebook: 'DOWNLOADED' } })
+    await linkBooks(told, written)
+    setLinkingMode(true)
+    onTestFinished(() => setLinkingMode(false))
+    const { uuid: completed } = await getStatusByName('Completed')
+    const [end, at] = [place(4, 1, 4), Date.now()]
+    await setEntryProgression(written, end, at, completed)
+    const seed = { bookUuid: written, fromBookUuid: told, locator: end, settledAt: at + 1 }
+    if (how === 'heard') await adoptLinkedPosition({ ...seed, confidence: 'approximate' })
+    await noteHeardPage(told, { page: place(4, 0.5, 4), share: 0.9 })
+    await reconcileSerialProgress(written, bookOf(8))
+    const book = await getBook(told)
+    expect(book && getCoverProgress(book)).toMatchObject({ isCompleted: false, progressPercentage: 50 })
+    const heard = (await getBookPosition(told))?.heardPage
+    expect(heard?.page.locations?.totalProgression).toBeCloseTo(3.5 / 8)
+  },
+)
 
 test('a long serial is completed on the last pages of its last chapter, and not when that is opened', () => {
   const hrefs = bookOf(400).map(({ href }) => href)

@@ -3,8 +3,8 @@ import { bookIsRoyalRoad, bookIsSerial } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
-import { upsertPositionSeeds } from '#app/database/positions/position-seeds.ts'
 import {
+  adoptLinkedPosition,
   announcePlaces,
   getBookPosition,
   getPositionsForBooks,
@@ -118,20 +118,25 @@ export async function reconcileSerialProgress(
 
 /**
  * When a serial is finished, all linked copies are put at their ends. Now that it has grown, only its own place tells how
- * far that was.
+ * far that was, also if it was put there itself because its recording was heard.
  */
 async function letCopiesFollow(bookUuid: string): Promise<void> {
   const [, ...copies] = await entryMemberUuidsOf(bookUuid)
+  const own = await getBookPosition(bookUuid)
   const finished = (await getPositionsForBooks(copies)).filter(({ locator }) => isAtEnd(locator))
-  const seed = { fromBookUuid: bookUuid, confidence: 'approximate' } as const
-  await upsertPositionSeeds(
-    finished.map((row) => ({
-      ...seed,
-      bookUuid: row.bookUuid,
-      locator: row.locator,
-      settledAt: row.timestamp,
-    })),
-  )
+  if (!own || !finished.length) return
+  await db.deleteFrom('positionSeed').where('bookUuid', '=', bookUuid).execute()
+  for (const { bookUuid: copy, locator, startedAt, timestamp } of finished) {
+    const settledAt = Math.max(own.timestamp, timestamp)
+    const seed = {
+      bookUuid: copy,
+      locator,
+      settledAt,
+      fromBookUuid: bookUuid,
+      confidence: 'approximate',
+    } as const
+    await adoptLinkedPosition(seed, { startedAt, replaces: timestamp })
+  }
 }
 
 /** After a restore: the serials here may have grown since the backup. */
