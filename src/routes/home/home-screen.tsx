@@ -27,6 +27,7 @@ import { useListAllServerBooks, useScopedRefresh } from '#app/features/sources/u
 import { useAppSelector } from '#app/store/hooks.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
+import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { HomeCenterStage } from './center-stage.tsx'
 import { buildHomeShelves, type HomeShelf } from './home-shelves.ts'
@@ -102,12 +103,14 @@ function useHomeShelves() {
     [sources.data, shelfBooks, reading, series.data, lists.data, listShelves.data, home, unavailable],
   )
   const hasBooks = Object.values(shelfBooks).some((books) => books.length > 0)
+  const inFront = useIsFocused()
+  // Behind another screen, Home is rendered in short steps: a sync can change every book here
+  const shelvesLater = useDeferredValue(shelves)
   return {
     home,
     ready,
     hasBooks,
-    // A changed library can change every book here: they are rendered in short steps, also behind other screens
-    shelves: useDeferredValue(shelves),
+    shelves: inFront ? shelves : shelvesLater,
     lastRead: reading[0],
     seriesCards: series.data?.cards ?? [],
   }
