@@ -14,67 +14,66 @@ import { nameOnlyChapter } from '#app/lib/publication/audiobook-profile.ts'
 import { bookOrbitLibraryVisible } from './bookorbit-libraries.ts'
 import { entryPageCount, isUsable } from './copies.ts'
 
-const sourcesOf = memoize((_linking: boolean) =>
-  asText(
-    jsonArrayFrom(
-      expressionBuilder<Database>()
-        .selectFrom('book as copy')
-        .leftJoin('server', 'server.uuid', 'copy.serverUuid')
-        .leftJoin('ebook', 'ebook.bookUuid', 'copy.uuid')
-        .leftJoin('audiobook', 'audiobook.bookUuid', 'copy.uuid')
-        .leftJoin('readaloud', 'readaloud.bookUuid', 'copy.uuid')
-        .leftJoin('bookLink', 'bookLink.bookUuid', 'copy.uuid')
-        .select([
-          'copy.uuid as bookUuid',
-          'copy.createdAt',
-          'bookLink.preferredFormats',
-          'server.preferredFormats as serverPreferredFormats',
-          'copy.serverUuid',
-          sql<Bit>`${bookIsRoyalRoad('copy')}`.as('isRoyalRoad'),
-          'server.name as serverName',
-          'server.provider',
-          'server.color as serverColor',
-          'ebook.downloadStatus as ebookDownloadStatus',
-          'audiobook.downloadStatus as audiobookDownloadStatus',
-          'readaloud.downloadStatus as readaloudDownloadStatus',
-          'ebook.downloadProgress as ebookDownloadProgress',
-          'audiobook.downloadProgress as audiobookDownloadProgress',
-          'readaloud.downloadProgress as readaloudDownloadProgress',
-          'ebook.downloadLastError as ebookLastError',
-          'audiobook.downloadLastError as audiobookLastError',
-          'readaloud.downloadLastError as readaloudLastError',
-          'ebook.fileSizeBytes as ebookSizeBytes',
-          'audiobook.fileSizeBytes as audiobookSizeBytes',
-          'audiobook.durationSeconds as audiobookDurationSeconds',
-          'readaloud.status as readaloudStatus',
-          'readaloud.generated as readaloudGenerated',
-          'readaloud.serverStatus as readaloudServerStatus',
-          // Only manifests of recordings are searched: those of servers are long
-          sql<Bit | null>`case readaloud.generated when 'true'
+const buildSources = () =>
+  jsonArrayFrom(
+    expressionBuilder<Database>()
+      .selectFrom('book as copy')
+      .leftJoin('server', 'server.uuid', 'copy.serverUuid')
+      .leftJoin('ebook', 'ebook.bookUuid', 'copy.uuid')
+      .leftJoin('audiobook', 'audiobook.bookUuid', 'copy.uuid')
+      .leftJoin('readaloud', 'readaloud.bookUuid', 'copy.uuid')
+      .leftJoin('bookLink', 'bookLink.bookUuid', 'copy.uuid')
+      .select([
+        'copy.uuid as bookUuid',
+        'copy.createdAt',
+        'bookLink.preferredFormats',
+        'server.preferredFormats as serverPreferredFormats',
+        'copy.serverUuid',
+        sql<Bit>`${bookIsRoyalRoad('copy')}`.as('isRoyalRoad'),
+        'server.name as serverName',
+        'server.provider',
+        'server.color as serverColor',
+        'ebook.downloadStatus as ebookDownloadStatus',
+        'audiobook.downloadStatus as audiobookDownloadStatus',
+        'readaloud.downloadStatus as readaloudDownloadStatus',
+        'ebook.downloadProgress as ebookDownloadProgress',
+        'audiobook.downloadProgress as audiobookDownloadProgress',
+        'readaloud.downloadProgress as readaloudDownloadProgress',
+        'ebook.downloadLastError as ebookLastError',
+        'audiobook.downloadLastError as audiobookLastError',
+        'readaloud.downloadLastError as readaloudLastError',
+        'ebook.fileSizeBytes as ebookSizeBytes',
+        'audiobook.fileSizeBytes as audiobookSizeBytes',
+        'audiobook.durationSeconds as audiobookDurationSeconds',
+        'readaloud.status as readaloudStatus',
+        'readaloud.generated as readaloudGenerated',
+        'readaloud.serverStatus as readaloudServerStatus',
+        // Only manifests of recordings are searched: those of servers are long
+        sql<Bit | null>`case readaloud.generated when 'true'
           then json_type(readaloud.audio_manifest, '$.metadata.unfinished') is not null end`.as(
-            'readaloudUnfinished',
-          ),
-          'ebook.sourceFilename as ebookSourceFilename',
-          'audiobook.sourceFilename as audiobookSourceFilename',
-          'readaloud.sourceFilename as readaloudSourceFilename',
-          'readaloud.fileSizeBytes as readaloudSizeBytes',
-          'readaloud.durationSeconds as readaloudDurationSeconds',
-          'copy.serverBookUuid',
-          'copy.opdsEntryId',
-          'copy.serverUpdatedAt',
-          'copy.ebookCoverUrl',
-          'copy.audiobookCoverUrl',
-          'copy.ebookCoverLocalPath',
-          'copy.audiobookCoverLocalPath',
-          'server.baseUrl as serverBaseUrl',
-          'server.provider as serverProvider',
-        ])
-        .where('copy.uuid', 'in', entryMemberUuids())
-        .where(isUsable('copy'))
-        .where(bookOrbitLibraryVisible('copy')),
-    ),
-  ),
-)
+          'readaloudUnfinished',
+        ),
+        'ebook.sourceFilename as ebookSourceFilename',
+        'audiobook.sourceFilename as audiobookSourceFilename',
+        'readaloud.sourceFilename as readaloudSourceFilename',
+        'readaloud.fileSizeBytes as readaloudSizeBytes',
+        'readaloud.durationSeconds as readaloudDurationSeconds',
+        'copy.serverBookUuid',
+        'copy.opdsEntryId',
+        'copy.serverUpdatedAt',
+        'copy.ebookCoverUrl',
+        'copy.audiobookCoverUrl',
+        'copy.ebookCoverLocalPath',
+        'copy.audiobookCoverLocalPath',
+        'server.baseUrl as serverBaseUrl',
+        'server.provider as serverProvider',
+      ])
+      .where('copy.uuid', 'in', entryMemberUuids())
+      .where(isUsable('copy'))
+      .where(bookOrbitLibraryVisible('copy')),
+  )
+/** Built once for each linking mode, as the entry's members depend on it. */
+const sourcesOf = memoize((_linking: boolean) => asText(buildSources()))
 /** The copies of the query's `book` that can be read or fetched, itself included. */
 export const entrySources = () => sourcesOf(linkingEnabled())
 

@@ -7,7 +7,7 @@ import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
-import { ignoreRelease } from '#app/ui/long-press.ts'
+import { ignoreRelease, onRightClickOrMenuKey } from '#app/ui/long-press.ts'
 import { ContextMenuRoot, DropdownMenu, type Opened } from '#app/ui/menus/dropdown-menu.tsx'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -161,12 +161,6 @@ function ThemeMenuPressable({
     if (control instanceof Element)
       setOpened({ control: control.getBoundingClientRect(), byKey: control.matches(':focus-visible') })
   }
-  const onRightClickOrMenuKey = {
-    onContextMenu(event: Event) {
-      event.preventDefault()
-      open()
-    },
-  }
   const mode = themeModeLabel(theme)
   const entries = [
     { title: `Use as ${mode} Theme`, icon: 'checkmark.circle', onSelect: onUse, disabled: selected },
@@ -177,7 +171,7 @@ function ThemeMenuPressable({
     <ContextMenuRoot opened={opened} onChange={setOpened}>
       <Pressable
         {...pressable}
-        {...onRightClickOrMenuKey}
+        {...onRightClickOrMenuKey(open)}
         ref={setControl}
         role="button"
         accessibilityLabel={`${theme.name}, ${mode} theme${selected ? ', selected' : ''}`}

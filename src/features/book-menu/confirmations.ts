@@ -48,13 +48,13 @@ const RECORDING_GOES = 'The audio that was generated from it on this device is d
 /** Adds what else goes: audio that was generated from an ebook can't be played without it. */
 export const withRecordingWarning = (message: string, losesRecording: boolean): string =>
   losesRecording ? `${message} ${RECORDING_GOES}` : message
+/** `what` names so many episodes that their server has deleted. */
+export const cannotComeBack = (what: string, count: number): string =>
+  `${what} can't be downloaded again: no server has ${count > 1 ? 'them' : 'it'} any more.`
 /** Adds how many episodes of these shows can't be downloaded again, as their server has deleted them. */
 export async function withEpisodeWarning(message: string, bookUuids: readonly string[]): Promise<string> {
   const count = await countLastCopies(bookUuids)
-  const lost = countOf(count, 'downloaded episode')
-  return count
-    ? `${message} ${lost} can't be downloaded again: no server has ${count > 1 ? 'them' : 'it'} any more.`
-    : message
+  return count ? `${message} ${cannotComeBack(countOf(count, 'downloaded episode'), count)}` : message
 }
 export const removalLosesRecording = (
   { sources }: Pick<EntryBook, 'sources'>,

@@ -1,9 +1,9 @@
+import type { ListenerEffectAPI } from '@reduxjs/toolkit'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
-import type { onAction } from '#app/store/listening.ts'
-import type { RootState } from '#app/store/types.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { getOpenText } from './selectors.ts'
 
-type Listener = Pick<Parameters<Parameters<typeof onAction>[1]>[1], 'condition' | 'getState'>
+type Listener = Pick<ListenerEffectAPI<RootState, AppDispatch>, 'condition' | 'getState'>
 
 /**
  * Resolves once no copy of the book is in the reader, or after an action that `isEnd` recognises. Await this before

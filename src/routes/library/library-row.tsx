@@ -1,4 +1,4 @@
-import { memo, type MouseEvent } from 'react'
+import { memo } from 'react'
 import { Pressable, View, type ViewStyle } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useBookTapAction } from '#app/features/book-menu/tap-action.ts'
@@ -8,7 +8,7 @@ import { homeBookLabel } from '#app/features/shelves/book-progress.ts'
 import { HomeMetaRow } from '#app/features/shelves/marks.tsx'
 import { coverWidthForHeight } from '#app/ui/covers/cover-metrics.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
-import { ignoreRelease } from '#app/ui/long-press.ts'
+import { ignoreRelease, onRightClickOrMenuKey } from '#app/ui/long-press.ts'
 import { Text } from '#app/ui/text.tsx'
 
 /** At the default text size. Larger text makes rows taller. */
@@ -44,12 +44,6 @@ function byline({ authors: [author], series: [series] }: EntryBook): string | un
 export const LibraryListRow = memo(function LibraryListRow({ book }: { book: EntryBook }) {
   const { action, onPress, onLongPressDetails } = useBookTapAction(book)
   const secondLine = byline(book)
-  const onRightClickOrMenuKey = {
-    onContextMenu(event: MouseEvent) {
-      event.preventDefault()
-      onLongPressDetails()
-    },
-  }
   return (
     <Pressable
       role="button"
@@ -61,7 +55,7 @@ export const LibraryListRow = memo(function LibraryListRow({ book }: { book: Ent
         ignoreRelease()
         onLongPressDetails()
       }}
-      {...onRightClickOrMenuKey}
+      {...onRightClickOrMenuKey(onLongPressDetails)}
     >
       <RowCovers book={book} />
       <View className="min-w-0 flex-1 items-start gap-0.5">

@@ -1,6 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { isWifiRefusal } from '#app/core/network-policy.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { cannotComeBack } from '#app/features/book-menu/confirmations.ts'
 import { openPodcastSettings, removeDownload } from '#app/features/book-menu/use-book-menu.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { isDeviceOnlyBook } from '#app/features/library/downloaded-formats.ts'
@@ -75,7 +76,7 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
     const again =
       lost < episodeIds.length
         ? `${what} will stream from your server again${lost ? `, but not the ${lost} that it has deleted` : ''}.`
-        : `${what} can't be downloaded again: no server has ${lost > 1 ? 'them' : 'it'} any more.`
+        : cannotComeBack(what, lost)
     if (!(await showConfirmation(title, again, 'Remove', { destructive: true }))) return
     // Nothing of the show would be left
     if (isDeviceOnlyBook(book) && episodeIds.length === episodes.length)
