@@ -142,18 +142,23 @@ test('goes back a little after a long break, into the track before if need be', 
   await player.unload()
 })
 
-test('going back in a podcast ends at the start of the episode', async () => {
-  await player.loadTracks(tracks.map((one) => ({ ...one, isEpisode: true })))
+test('skipping in a podcast ends at the start and at the end of the episode', async () => {
+  const episodes = ['1-100.mp3', '2-100.mp3', '3-100.mp3'].map((name) => ({ ...track(name), isEpisode: true }))
+  await player.loadTracks(episodes)
   await player.setAutomaticRewind({ enabled: true, afterInterruption: 3, afterBreak: 10 })
-  await player.seekTo('2.mp3', 5)
+  await player.seekTo('2-100.mp3', 5)
   await player.play()
   await player.pause()
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10 * 60_000 })
   onTestFinished(() => void vi.useRealTimers())
   await player.play(true)
-  expect(await where()).toEqual(['2.mp3', 0, true])
+  expect(await where()).toEqual(['2-100.mp3', 0, true])
   await player.seekBy(-15)
-  expect(await where()).toEqual(['2.mp3', 0, true])
+  expect(await where()).toEqual(['2-100.mp3', 0, true])
+  // The next one then begins by itself
+  await player.seekTo('2-100.mp3', 95)
+  await player.seekBy(30)
+  await expect.poll(where).toEqual(['3-100.mp3', 0, true])
   await player.unload()
 })
 

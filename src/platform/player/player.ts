@@ -134,10 +134,10 @@ function reportPosition() {
   emitNativeEvent('seeked', { position })
 }
 
-/** Going back ends at the start of a podcast's episode. */
+/** Stays within a podcast's episode. At its end, the next one begins as usual, where the listener had left it. */
 function placeFromHere(seconds: number): Place {
   const here = trackPlayer.currentPlace()
-  return seconds < 0 && trackPlayer.tracks[here.index]?.isEpisode
+  return trackPlayer.tracks[here.index]?.isEpisode
     ? { ...here, seconds: Math.max(0, here.seconds + seconds) }
     : placeAfter(trackPlayer.tracks, here, seconds)
 }
