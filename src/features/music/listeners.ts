@@ -1,11 +1,15 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
-import { getHeldPreferences } from '#app/features/playback/selectors.ts'
+import { getBooksInUse, getHeldPreferences } from '#app/features/playback/selectors.ts'
 import { type MusicSourceSettings, normalizeRouteProfiles } from '#app/lib/music/levels.ts'
 import { HAS_MUSIC } from '#app/platform/system.ts'
 import { playbackEnded, sleepTimerRanOut } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import type { RootState } from '#app/store/types.ts'
+
+/** A book that loses its copy goes on in another one within this time. */
+const NEXT_BOOK_MS = 2000
 
 const musicSourceSettings = (preferences: GlobalPreferences): MusicSourceSettings => ({
   profiles: normalizeRouteProfiles(preferences.musicRouteProfiles),
@@ -31,11 +35,20 @@ export function startMusicListeners(): void {
       else musicPlayer.musicSourceStop()
     },
   )
+  const pause = async () => (await import('#app/platform/music-player.ts')).musicPlayer.musicSourcePause()
   startAppListening({
     predicate: (action, _state, { playback }) =>
       hasBeenOn &&
       // A timer only runs while the book plays
       (sleepTimerRanOut.match(action) || (playbackEnded.match(action) && !!playback.sleepTimer)),
-    effect: async () => (await import('#app/platform/music-player.ts')).musicPlayer.musicSourcePause(),
+    effect: pause,
+  })
+  // The music's controls are in the book's player, which is closed now
+  const isClosed = (state: RootState) => !getBooksInUse(state).length
+  startAppListening({
+    predicate: (_action, state, before) => hasBeenOn && isClosed(state) && !isClosed(before),
+    async effect(_action, { condition }) {
+      if (!(await condition((_, state) => !isClosed(state), NEXT_BOOK_MS))) await pause()
+    },
   })
 }

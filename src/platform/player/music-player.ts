@@ -7,7 +7,7 @@ import {
   type RouteKind,
 } from '#app/lib/music/levels.ts'
 import type { SourceTrack } from '#app/lib/music/records.ts'
-import { service } from '#app/platform/bridge/device.ts'
+import { onDeviceEvent, service } from '#app/platform/bridge/device.ts'
 import { onWake } from '#app/platform/wake.ts'
 import { createMusicOutput, type Normalization } from './music-output.ts'
 
@@ -81,6 +81,8 @@ function createDeck() {
   element.addEventListener('error', songFailed)
   // The book doesn't go on by itself after the computer's sleep, either
   onWake((since) => since < Date.now() && wantsSound() && musicSourcePause())
+  // This window has no controls any more
+  onDeviceEvent('deviceGone', musicSourcePause)
   return { element, output }
 }
 
