@@ -4,8 +4,11 @@ import { getServer } from '#app/database/servers/servers.ts'
 import { readLoginScope } from '#app/features/sources/server-credentials.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
+import { addBookOrbitServer } from '../../../../test/servers/add-bookorbit.ts'
 import { addSignedInServer } from '../../../../test/servers/add-server.ts'
 import { SIGN_IN_PAGE } from '../../../../test/servers/base.ts'
+import { startBookOrbit } from '../../../../test/servers/bookorbit.ts'
+import { startRelay } from '../../../../test/servers/relay.ts'
 import { startStoryteller } from '../../../../test/servers/storyteller.ts'
 import { connectionEndpoints } from './connection-endpoints.ts'
 import { checkServerConnectionsHealth } from './health-check.ts'
@@ -100,6 +103,19 @@ test('a server moves to the address that answers', async () => {
     libraryCount: 1,
   })
   expect((await getServer(serverUuid)).baseUrl).toBe(outside.url)
+})
+
+test('a server whose token has expired needs no new sign-in at its other address', async () => {
+  const peer = await startBookOrbit()
+  onTestFinished(() => peer.stop())
+  peer.state.accessMinutes = 0
+  const home = await startRelay(peer.url)
+  const { serverUuid } = await addBookOrbitServer({ ...peer, url: home.url })
+  const { addServerConnection } = connectionEndpoints.endpoints
+  await store.dispatch(addServerConnection.initiate({ serverUuid, url: peer.url })).unwrap()
+  home.setUp(false)
+  const { status } = await checkServerConnectionsHealth({ serverUuid, forceActive: true })
+  expect([status, (await getServer(serverUuid)).baseUrl]).toEqual(['connected', peer.url])
 })
 
 test('an address that another device uses waits until the user switches it on or types it', async () => {

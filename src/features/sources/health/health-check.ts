@@ -1,3 +1,4 @@
+import { withTimeout } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { isMissingTable } from '#app/database/connection/sqlite-errors.ts'
 import {
@@ -20,6 +21,7 @@ import {
   loginAddressTest,
   readBasicCredentials,
 } from '#app/features/sources/server-credentials.ts'
+import { failureCodeOf } from '#app/lib/failure-code.ts'
 import {
   applyHysteresis,
   bestEnabledConnection,
@@ -47,18 +49,30 @@ async function ensureConnections(server: Server): Promise<ServerConnection[]> {
   return missing.length ? listServerConnections(server.uuid) : stored
 }
 
+const TOKEN_LIMIT_MS = 5000
+/**
+ * Returns undefined when the token must be renewed and the server doesn't answer: its present address may be the one that
+ * is dead. Then nothing is known about the sign-in.
+ */
+const readToken = (server: Server): Promise<string | null | undefined> =>
+  withTimeout(() => accessTokenOf(server), TOKEN_LIMIT_MS).catch((error: unknown) =>
+    failureCodeOf(error) === 'unreachable' ? undefined : null,
+  )
+
 async function probeAndStore(
   server: Server,
   connection: ServerConnection,
   immediate: boolean,
 ): Promise<ConnectionProbeResult> {
   const mayReceiveLogin = (await loginAddressTest(server.uuid))(connection.url)
+  const accessToken = mayReceiveLogin ? await readToken(server) : null
   const { probeConnection } = await import('./probe.ts')
   const probe = await probeConnection({
     provider: server.provider,
     url: connection.url,
     healthCheckUrl: connection.healthCheckUrl,
-    accessToken: mayReceiveLogin ? await accessTokenOf(server).catch(() => null) : null,
+    accessToken,
+    verifyCredential: accessToken !== undefined,
     basicAuth:
       mayReceiveLogin && server.provider === 'opds_manual' ? await readBasicCredentials(server) : null,
     kind: listedAddresses(server).get(connection.url) ?? (connection.kind === 'relay' ? 'relay' : undefined),
