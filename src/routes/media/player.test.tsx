@@ -4,6 +4,8 @@ import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { listPositionHistory } from '#app/database/positions/position-history.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -185,6 +187,43 @@ test('Next and Previous go to each chapter, also to those that begin within a fi
   await press('button', 'Previous track')
   await expect.poll(place).toEqual(['1.mp3', 7, true])
   await nativePlayer.pause()
+  cleanup()
+})
+
+test('Next and Previous lead to where another episode was left, though episodes have chapters', async () => {
+  await addBooks({ show: { audiobook: 'DOWNLOADED' } })
+  const episodes = ['new.mp3', 'old.mp3']
+  await storeAudioManifest('show', 'audiobook', {
+    readingOrder: episodes.map((href) => ({ href, type: 'audio/mpeg', duration: 600 })),
+    toc: episodes.flatMap((href) => [0, 300].map((second) => ({ href: `${href}#t=${second}`, title: 'Part' }))),
+  })
+  await insertRows(db, 'podcast', [{ bookUuid: 'show', source: 's', addedAt: 0, updatedAt: 0 }])
+  const folder = getLocalBookExtractedUrl('show', 'audiobook')
+  await files.makeDirectoryAsync(folder, { intermediates: true })
+  for (const [sortIndex, name] of episodes.entries()) {
+    await files.writeText(`${folder}${name}`, 'sound')
+    const file = { audioUrl: name, localFilename: name, downloadStatus: 'DOWNLOADED' as const }
+    const episode = { bookUuid: 'show', episodeId: name, title: name, addedAt: 0, sortIndex, ...file }
+    await insertRows(db, 'podcastEpisode', [{ ...episode, positionSeconds: 120 }])
+  }
+  render(
+    <ExpoRoot
+      context={routeTable as never}
+      location={new URL('/media/show?format=audiobook&startAt=listen&autoPlay=true', 'http://x')}
+    />,
+  )
+  await expect.poll(place).toEqual(['new.mp3', 2, true])
+  await nativePlayer.pause()
+  await nativePlayer.seekTo('old.mp3', 0)
+  await expect.poll(place).toEqual(['old.mp3', 0, false])
+  for (const [button, episode, minute] of [
+    ['Previous track', 'new.mp3', 2],
+    ['Next track', 'new.mp3', 5],
+    ['Next track', 'old.mp3', 2],
+  ] as const) {
+    await press('button', button)
+    await expect.poll(place).toEqual([episode, minute, false])
+  }
   cleanup()
 })
 

@@ -11,7 +11,7 @@ import { findChapterBefore } from '#app/features/player/book-chapters.ts'
 import { PlayPause } from '#app/features/player/play-pause.tsx'
 import { SkipButton } from '#app/features/player/skip-button.tsx'
 import { hasPassed } from '#app/lib/has-passed.ts'
-import { parseTimeFragment, splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import { parseTimeFragment, splitTimeFragment, stripTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { nextTrackPressed, prevTrackPressed } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
@@ -83,10 +83,17 @@ export function TransportRow({
   const showFennowNotice = useFennowNotice()
   const { chapters, currentChapterIndex: index, singleTrack } = model
   const trackHref = useAppSelector((state) => getCurrentTrack(state)?.relativeUri)
+  const isEpisode = useAppSelector((state) => getCurrentTrack(state)?.isEpisode)
   // The player steps from file to file, which would leave out chapters that begin within one
   const stepsByChapter = singleTrack || chapters.some(({ href }) => parseTimeFragment(href) > 0)
   const tap = () => void impactAsync('light')
 
+  /** Another episode goes on where it was left, and not at one of its chapters. */
+  function goTo(chapter: number, stepByFile: typeof nextTrackPressed | typeof prevTrackPressed) {
+    const isElsewhere = stripTimeFragment(chapters[chapter]!.href) !== trackHref
+    if (isEpisode && isElsewhere) dispatch(stepByFile())
+    else onSeekToChapter(chapter)
+  }
   function previous() {
     tap()
     const current = stepsByChapter && chapters[index]
@@ -95,11 +102,11 @@ export function TransportRow({
     // A chapter can have begun in an earlier file
     const beganEarlier = !singleTrack && baseHref !== trackHref
     const restarts = beganEarlier || getPosition() - seconds > restartAfterSeconds
-    onSeekToChapter(restarts ? index : findChapterBefore(chapters, index))
+    goTo(restarts ? index : findChapterBefore(chapters, index), prevTrackPressed)
   }
   function next() {
     tap()
-    if (stepsByChapter && chapters[index + 1]) onSeekToChapter(index + 1)
+    if (stepsByChapter && chapters[index + 1]) goTo(index + 1, nextTrackPressed)
     else dispatch(nextTrackPressed())
   }
   const skip = { size: compact ? 32 : 40, className: compact ? 'size-12' : 'size-14', onSkip: tap }
