@@ -324,6 +324,9 @@ test.each([
   await addBook(edition, { on: uuid })
   await download(edition)
   await reaches(edition, 'DOWNLOADED')
+  peer.fail(FILES, { ...CUT, times: 1 })
+  await download(edition, { format: 'audiobook' })
+  await expect.poll(() => statusOf(edition, 'audiobook')).toBe('QUEUED')
   peer.fail(FILES, { stallAfter: 3000, times: 1 })
   const ebook = { bookUuid: edition, format: 'ebook' } as const
   await setArchiveAside(ebook)
@@ -332,6 +335,9 @@ test.each([
   await leave(uuid, edition)
   expect(await statusOf(edition)).toBe('DOWNLOADED')
   expect(await hasItsFiles(ebook)).toBe(true)
+  // What was still to come would fail at each start
+  expect(await statusOf(edition, 'audiobook')).toBe('NONE')
+  expect(await files.exists(`${getLocalBookArchiveUrl(edition, 'audiobook')}.part`)).toBe(false)
 })
 
 test('a server that stays silent is given up after a minute, and tried again later', async () => {
