@@ -7,6 +7,7 @@ import { type DownloadTarget, targetKey } from '#app/database/storage/download-b
 import { networkRefusal } from '#app/features/downloads/download-request.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
+import { requestAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { queryWithSqliteRetry } from '#app/store/attempts.ts'
 import { type EndpointError, localApi } from '#app/store/local-api.ts'
@@ -82,6 +83,7 @@ export const opdsDownloadEndpoints = localApi.injectEndpoints({
         }
         const taken = await queryWithSqliteRetry(() => takeOpdsBook(download, dispatch as AppDispatch))
         if (taken.error) return { error: taken.error }
+        void requestAutoLinkPass()
         const request = { bookUuid: taken.data, format: download.format, origin: 'manual' } as const
         opdsAcquisitionUrls.set(targetKey(request), download.acquisitionUrl)
         const { restoreEarlierFiles, setArchiveAside } =
