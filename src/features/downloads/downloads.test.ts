@@ -760,6 +760,17 @@ test('a download limit removes no book for another that can’t come now', async
   expect(await planned()).toEqual([])
 })
 
+test('under a limit, a listed book is downloaded as soon as its server is back', async () => {
+  const listUuid = await createList('From home', { autoDownload: true })
+  await addBook('awaited', { readaloud: undefined, audiobook: undefined })
+  await addBookToList('awaited', listUuid)
+  await updatePreference('downloadLimit', { bytes: 1e9 })
+  onTestFinished(() => updatePreference('downloadLimit', { bytes: null }))
+  expect(await statusOf('awaited')).toBe('NONE')
+  store.dispatch(sourceSynced({ serverUuid, provider: 'storyteller_manual' }))
+  await reaches('awaited', 'DOWNLOADED')
+})
+
 test('what a download limit had removed comes back when the limit is switched off', async () => {
   const limit = (bytes: number | null) =>
     store.dispatch(

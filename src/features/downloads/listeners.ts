@@ -21,8 +21,11 @@ export function startDownloadListeners(): void {
   onAction(isAnyOf(cancelDownload.matchFulfilled, deleteBook.matchFulfilled), async (_, { dispatch }) => {
     await advanceDownloadQueue(dispatch, { reason: 'cancel' })
   })
-  onAction(sourceSynced, async ({ payload }, { dispatch }) => {
+  onAction(sourceSynced, async ({ payload }, listener) => {
+    const { dispatch } = listener
     scheduleLibraryCleanupAfterSync(payload.serverUuid, dispatch)
+    // While the server was away, its books were left out
+    scheduleStorageBudgetPass(listener, 'server synced')
     await signalDownloadQueue(dispatch, `server sync success: ${payload.serverUuid}`)
   })
   onAction(migrationsComplete, async (_, listener) => {
