@@ -8,6 +8,7 @@ import { type DownloadTarget, targetKey } from '#app/database/storage/download-b
 import { canProvide } from '#app/features/library/downloaded-formats.ts'
 import { buildEntryFormatRows } from '#app/features/library/format-rows.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { networkRefusal } from './download-request.ts'
 import { bookDownloadEndpoints } from './endpoints.ts'
 import { queueMissingDownload } from './queries.ts'
 import { removedByUser } from './storage/removed-by-user.ts'
@@ -73,8 +74,11 @@ export async function requestAutoDownload(
 }
 
 async function downloadAvailableFormats(dispatch: AppDispatch, books: readonly ListedBook[]): Promise<void> {
+  const mustWait = (await networkRefusal()) !== null
   for (const book of await booksWorthFetching(books))
     for (const target of missingTargets(book)) {
+      // The queue begins once there is Wi-Fi
+      if (mustWait && (await queueMissingDownload(target))) continue
       const { format, bookUuid } = target
       logger.info(`[TBR][auto-download] downloading ${format} for ${book.uuid} from ${bookUuid}`)
       await requestAutoDownload(dispatch, target, `[TBR][auto-download] ${format} for ${book.uuid}`)

@@ -5,6 +5,7 @@ import { connectionEndpoints } from '#app/features/sources/health/connection-end
 import { onNetworkChange } from '#app/platform/network-state.ts'
 import { listMembershipsArrived, migrationsComplete, sourceSynced } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { backfillList, downloadNewListMembers } from './auto-download.ts'
 import { bookDownloadEndpoints } from './endpoints.ts'
 import { advanceDownloadQueue, signalDownloadQueue } from './queue.ts'
@@ -47,6 +48,14 @@ export function startDownloadListeners(): void {
   onAction(connectionEndpoints.endpoints.updateServerConnection.matchFulfilled, async (_, { dispatch }) => {
     await advanceDownloadQueue(dispatch, { reason: 'new address', ignoreBackoff: true })
   })
+  // More may run at once, or without Wi-Fi
+  onAction(
+    preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
+    async ({ meta }, { dispatch }) => {
+      if (meta.arg.originalArgs.name === 'network')
+        await advanceDownloadQueue(dispatch, { reason: 'network settings' })
+    },
+  )
 
   onAction(addBookToList.matchFulfilled, ({ meta }, { dispatch }) =>
     downloadNewListMembers(dispatch, [meta.arg.originalArgs]),
