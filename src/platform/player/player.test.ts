@@ -143,7 +143,10 @@ test('goes back a little after a long break, into the track before if need be', 
 })
 
 test('skipping in a podcast ends at the start and at the end of the episode', async () => {
-  const episodes = ['1-100.mp3', '2-100.mp3', '3-100.mp3'].map((name) => ({ ...track(name), isEpisode: true }))
+  const episodes = ['1-100.mp3', '2-100.mp3', '3-100.mp3'].map((name) => ({
+    ...track(name),
+    isEpisode: true,
+  }))
   await player.loadTracks(episodes)
   await player.setAutomaticRewind({ enabled: true, afterInterruption: 3, afterBreak: 10 })
   await player.seekTo('2-100.mp3', 5)

@@ -190,12 +190,34 @@ test('Next and Previous go to each chapter, also to those that begin within a fi
   cleanup()
 })
 
+test('a bookmark is removed near its place, also after the book has played on', async () => {
+  const bookmark = (action: string) => screen.findByRole('button', { name: `${action} bookmark` })
+  render(
+    <ExpoRoot
+      context={routeTable as never}
+      location={new URL('/media/book?format=audiobook&startAt=listen', 'http://x')}
+    />,
+  )
+  await expect.poll(place).toEqual([expect.stringMatching(/^[abc]/), expect.any(Number), false])
+  await nativePlayer.seekTo('b.mp3', 100)
+  fireEvent.click(await bookmark('Add'))
+  await bookmark('Remove')
+  await nativePlayer.seekTo('c.mp3', 100)
+  await bookmark('Add')
+  await nativePlayer.seekTo('b.mp3', 108)
+  fireEvent.click(await bookmark('Remove'))
+  await bookmark('Add')
+  cleanup()
+})
+
 test('Next and Previous lead to where another episode was left, though episodes have chapters', async () => {
   await addBooks({ show: { audiobook: 'DOWNLOADED' } })
   const episodes = ['new.mp3', 'old.mp3']
   await storeAudioManifest('show', 'audiobook', {
     readingOrder: episodes.map((href) => ({ href, type: 'audio/mpeg', duration: 600 })),
-    toc: episodes.flatMap((href) => [0, 300].map((second) => ({ href: `${href}#t=${second}`, title: 'Part' }))),
+    toc: episodes.flatMap((href) =>
+      [0, 300].map((second) => ({ href: `${href}#t=${second}`, title: 'Part' })),
+    ),
   })
   await insertRows(db, 'podcast', [{ bookUuid: 'show', source: 's', addedAt: 0, updatedAt: 0 }])
   const folder = getLocalBookExtractedUrl('show', 'audiobook')

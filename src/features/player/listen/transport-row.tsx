@@ -11,7 +11,11 @@ import { findChapterBefore } from '#app/features/player/book-chapters.ts'
 import { PlayPause } from '#app/features/player/play-pause.tsx'
 import { SkipButton } from '#app/features/player/skip-button.tsx'
 import { hasPassed } from '#app/lib/has-passed.ts'
-import { parseTimeFragment, splitTimeFragment, stripTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import {
+  parseTimeFragment,
+  splitTimeFragment,
+  stripTimeFragment,
+} from '#app/lib/publication/time-fragments.ts'
 import { nextTrackPressed, prevTrackPressed } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'

@@ -20,7 +20,8 @@ import {
   useDeleteBookmarksMutation,
   useGetBookBookmarksQuery,
 } from '#app/features/reader/contents/endpoints.ts'
-import { parseFragmentsTime } from '#app/lib/publication/locator-fractions.ts'
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
+import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { HAS_MUSIC } from '#app/platform/system.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
@@ -76,24 +77,25 @@ function BookmarkButton() {
   const { currentData: bookmarks } = useGetBookBookmarksQuery(bookUuid ? { bookUuid } : skipToken)
   const [createBookmark] = useCreateBookmarkMutation()
   const [deleteBookmarks] = useDeleteBookmarksMutation()
-  const locator = book?.position?.locator
-  const savedSeconds = parseFragmentsTime(locator?.locations?.fragments)
-  const hasMovedOn = usePlaybackClockSelector(
-    (state) =>
-      getCurrentTrack(state)?.format === 'audiobook' &&
-      Math.abs(getPosition() - (savedSeconds ?? getPosition())) > BOOKMARK_REACH_SECONDS,
-  )
-  const current = bookmarks?.find(
-    (bookmark) =>
-      !hasMovedOn &&
-      bookmark.locator.href === locator?.href &&
-      bookmark.locator.locations?.progression === locator.locations?.progression,
-  )
+  const place = book?.position?.locator
+  // The stored place of an audiobook is older than what is heard
+  const current = usePlaybackClockSelector((state) => {
+    const track = getCurrentTrack(state)
+    return bookmarks?.find(({ locator }) => {
+      if (track?.format !== 'audiobook')
+        return locator.href === place?.href && locator.locations?.progression === place.locations?.progression
+      const { relativeUri, position } = audioSeekOf(locator)
+      return (
+        isSameChapter(relativeUri, track.relativeUri) &&
+        Math.abs(getPosition() - position) <= BOOKMARK_REACH_SECONDS
+      )
+    })
+  })
   async function toggle() {
     if (!bookUuid) return
     if (current) return void deleteBookmarks({ bookmarkUuids: [current.uuid] })
-    const place = await readListeningPlace(dispatch, bookUuid, format)
-    if (place) void createBookmark({ uuid: randomUUID(), bookUuid, locator: place })
+    const locator = await readListeningPlace(dispatch, bookUuid, format)
+    if (locator) void createBookmark({ uuid: randomUUID(), bookUuid, locator })
   }
   return (
     <UtilityButton
