@@ -44,12 +44,13 @@ test('a generated readaloud grows in one row, and only while its book is there',
   await markGeneratedReadaloudComplete('book', readaloud(1))
   const { uuid } = (await getReadaloudByBookUuid('book'))!
   // As left by a server's readaloud that was here before
-  await db.updateTable('readaloud').set({ downloadedBytes: 9_000_000 }).execute()
+  await db.updateTable('readaloud').set({ downloadedBytes: 9_000_000, fileSizeBytes: 1000 }).execute()
   await markGeneratedReadaloudComplete('book', readaloud(2))
   expect(await getReadaloudByBookUuid('book')).toMatchObject({
     uuid,
     generated: 'true',
     downloadedBytes: null,
+    fileSizeBytes: null,
     clips: { length: 2 },
   })
   await markGeneratedReadaloudComplete('gone', readaloud(1))

@@ -46,6 +46,8 @@ export async function markGeneratedReadaloudComplete(
     downloadProgress: 100,
     // Otherwise the clean-up would compare it with the server's files
     downloadedBytes: null,
+    // The download limit measures it again, as it grows
+    fileSizeBytes: null,
     updatedAt: new Date().toISOString(),
   } as const
   const generated = 'true'
