@@ -52,8 +52,6 @@ export const linkVetoesArrived = createAction('linkVetoesArrived')
 // Sources
 /** Every source sends this when a sync of one of its servers has ended well; Storyteller only when books changed. */
 export const sourceSynced = createAction<{ serverUuid: string; provider: ServerProvider }>('sourceSynced')
-/** Another device has deleted this server, which is therefore deleted here, too. */
-export const serverDeletedElsewhere = createAction<{ serverUuid: string }>('serverDeletedElsewhere')
 export const absSyncRequested = createAction<{ serverUuid?: string; reason?: string }>('abs/syncRequested')
 export const bookOrbitSyncRequested = createAction<{ serverUuid?: string; reason?: string }>(
   'bookorbit/syncRequested',

@@ -12,7 +12,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { checkServerNow } from './health/connection-endpoints.ts'
 import { isServerDown, parseHealthStatus } from './health/health-rules.ts'
 import { startTellingOwnServers } from './own-servers.ts'
-import { accessTokenOf, deleteServerCredentials } from './server-credentials.ts'
+import { accessTokenOf, invalidateServerToken } from './server-credentials.ts'
 import { serversEndpoints } from './server-endpoints.ts'
 import { syncServerByProvider } from './sync-dispatch.ts'
 
@@ -33,11 +33,12 @@ async function markServersAwaitingFirstLogin(dispatch: AppDispatch) {
 export function startSourceListeners(): void {
   startTellingOwnServers()
   onAction(migrationsComplete, (_, { dispatch }) => markServersAwaitingFirstLogin(dispatch))
-  onAction(serversEndpoints.endpoints.deleteServer.matchFulfilled, async ({ meta }, { dispatch }) => {
+  onAction(serversEndpoints.endpoints.deleteServer.matchFulfilled, ({ meta }, { dispatch }) => {
     const { uuid } = meta.arg.originalArgs
     dispatch(clearServerReauth(uuid))
     dispatch(clearServerSyncError(uuid))
-    await deleteServerCredentials(uuid)
+    // A server with the same id can come from another device, at another address
+    invalidateServerToken(uuid, dispatch)
   })
   onAction(
     serversEndpoints.endpoints.setServerEnabled.matchFulfilled,

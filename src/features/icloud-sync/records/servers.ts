@@ -4,7 +4,7 @@ import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
 import { db } from '#app/database/handles.ts'
-import { reelectGroupsTouchingServer, selfHealGroups } from '#app/database/links/primary-election.ts'
+import { reelectGroupsTouchingServer } from '#app/database/links/primary-election.ts'
 import { getBookNamespaces, isMarked } from '#app/database/links/travelling-keys.ts'
 import {
   createServerConnection,
@@ -24,22 +24,17 @@ import {
   updateServer,
 } from '#app/database/servers/servers.ts'
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
-import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import {
   fetchRecord,
   fetchRecords,
   logICloudFailure,
   putRecord,
 } from '#app/features/icloud-sync/cloud-records.ts'
-import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/slice.ts'
-import {
-  deleteServerCredentials,
-  invalidateServerToken,
-  readLoginScope,
-} from '#app/features/sources/server-credentials.ts'
+import { markServerNeedsReauth } from '#app/features/library/slice.ts'
+import { deleteServerCredentials, readLoginScope } from '#app/features/sources/server-credentials.ts'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { hasHiddenKey } from '#app/lib/address-keys.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { serverDeletedElsewhere } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
   countsLine,
@@ -220,17 +215,6 @@ async function readRecord(id: string): Promise<RemoteServer | null> {
   return remote
 }
 
-/** Deletes a server that was deleted on another device. */
-async function deleteHere({ uuid }: Server, dispatch: AppDispatch): Promise<void> {
-  await deleteServerWithDownloads(uuid)
-  await deleteServerCredentials(uuid)
-  // A later record may have a server with the same id at another address
-  invalidateServerToken(uuid, dispatch)
-  dispatch(clearServerReauth(uuid))
-  await selfHealGroups()
-  dispatch(serverDeletedElsewhere({ serverUuid: uuid }))
-}
-
 /**
  * `beforeDeletions` is called when it is known which servers and accounts the folder has, on which the keys of books
  * depend, and before servers are deleted with their books.
@@ -307,7 +291,8 @@ export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: ()
       snapshots.delete(id)
       counts.tombstoned++
     } else if (action === 'delete-local' && server) {
-      await deleteHere(server, dispatch)
+      const { deleteServer } = serversEndpoints.endpoints
+      await dispatch(deleteServer.initiate({ uuid: server.uuid, elsewhere: true })).unwrap()
       servers = servers.filter(({ uuid }) => uuid !== server.uuid)
       aliases.delete(id)
       snapshots.delete(id)
