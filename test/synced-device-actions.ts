@@ -135,6 +135,9 @@ export const actions = {
     const { name } = await createBackup(['progress', 'settings', 'books'])
     await restoreBackup(name)
   },
+  backUp: async () =>
+    (await createBackup(['progress', 'settings', 'books', 'logins'], { passphrase: 'salt' })).name,
+  restore: (name: string) => restoreBackup(name, { passphrase: 'salt' }),
   readTo: async (key: string, totalProgression: number) =>
     upsertBookPosition(
       await uuidOf(key),

@@ -83,6 +83,38 @@ test('a copy of the data folder on a second computer syncs with the first', asyn
   expect([await placesOf(first), await placesOf(second)]).toEqual([places, places])
 })
 
+test('a new computer that is set up from a backup brings nothing back that was deleted since', async () => {
+  const { dataOf, start } = shareFolder()
+  const first = start('first', { begins: true })
+  await first.run('listSources', ['one', 'two', 'north', 'south'])
+  await first.run('combineVersions')
+  const trip = await first.run('createList', 'Trip')
+  for (const book of ['one', 'two']) await first.run('addToBeRead', book)
+  await first.run('link', ['north', 'south'])
+  await first.run('addServer', 'attic', 'Attic')
+  await first.run('sync')
+  const backup = await first.run('backUp')
+  // The times of lists have whole seconds
+  await first.run('setClock', 2000)
+  await first.run('removeToBeRead', 'one')
+  await first.run('deleteList', trip)
+  await first.run('unlink', 'north')
+  await first.run('deleteServer', 'attic')
+  await first.run('sync')
+  const library = await first.run('readLibrary')
+
+  const second = start('second')
+  await second.run('setClock', 4000)
+  cpSync(join(dataOf('first'), 'documents/backups'), join(dataOf('second'), 'documents/backups'), {
+    recursive: true,
+  })
+  await second.run('restore', backup)
+  await second.run('combineVersions')
+  for (const device of [second, first, second]) await device.run('sync')
+  expect(library).toMatchObject({ toBeRead: ['two'], links: [] })
+  expect([await first.run('readLibrary'), await second.run('readLibrary')]).toEqual([library, library])
+})
+
 test('of a show, whose newest episode is the first, the latest place wins', async () => {
   const { start } = shareFolder()
   const devices = [start('first', { begins: true }), start('second')] as const

@@ -48,6 +48,8 @@ const listRecordName = (uuid: string) => `List_${uuid}`
  */
 type SyncedRow = { row: string; recordTime: number }
 const syncedRowsKey = 'icloudListSyncedRows'
+/** Whether a pass has run on this device. */
+export const hasSyncedLists = async (): Promise<boolean> => (await keyValues.get(syncedRowsKey)) !== null
 
 type Membership = { bookUuid: string; listUuid: string }
 type Pass = BookKeyMaps & {

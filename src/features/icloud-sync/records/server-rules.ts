@@ -189,13 +189,16 @@ export function describeLocalServer(
 export type RemoteServer = { server: SyncedServer | null; updatedAt: number; deletedAt: number }
 export type ServerAction = 'noop' | 'push' | 'apply' | 'create-local' | 'delete-local' | 'push-tombstone'
 
-/** `local` is this device's encoded server, `deletedAt` the time at which it was deleted here. */
+/**
+ * `local` is this device's encoded server, which can have been changed until `changedAt`. `deletedAt` is the time at which
+ * it was deleted here.
+ */
 export function reconcileServer(
   local: string | null,
   snapshot: Snapshot | undefined,
   remote: RemoteServer | null,
   deletedAt: number | undefined,
-  now: number,
+  changedAt: number,
 ): ServerAction {
   const localChanged = local !== snapshot?.value
   if (!remote) {
@@ -204,7 +207,7 @@ export function reconcileServer(
   }
   if (remote.deletedAt > 0) {
     if (local === null) return 'noop'
-    return localChanged && now > remote.deletedAt ? 'push' : 'delete-local'
+    return localChanged && changedAt > remote.deletedAt ? 'push' : 'delete-local'
   }
   if (deletedAt !== undefined && deletedAt >= remote.updatedAt) return 'push-tombstone'
   // A newer version may have written it

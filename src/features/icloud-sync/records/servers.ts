@@ -220,11 +220,12 @@ async function readRecord(id: string): Promise<RemoteServer | null> {
  * depend, and before servers are deleted with their books.
  */
 export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: () => Promise<void>) {
-  const [snapshots, aliases, tombstones] = await Promise.all([
+  const [snapshots, aliases, tombstones, restored] = await Promise.all([
     openSnapshots<ServerSnapshot>('icloudServerSyncState'),
     // By record id, the local server that has another uuid
     openNotes<string>('icloudServerAliases'),
     openNotes<number>('icloudServerTombstones'),
+    openNotes<number>('icloudRestoredKeys'),
   ])
   const listServers = async () => (await getServers()).filter(isSyncableServer)
   let servers = await listServers()
@@ -277,8 +278,9 @@ export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: ()
       snapshot,
       remote,
       deletionTime(tombstones.get(id), snapshot?.timestamp),
-      Date.now(),
+      restored.get(id) ?? Date.now(),
     )
+    restored.delete(id)
     const afterRecord = (time: number) => Math.max(time, (remote?.updatedAt ?? 0) + 1)
     if (action === 'push' && local) {
       const updatedAt = afterRecord(Date.now())
@@ -329,7 +331,7 @@ export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: ()
         })
   }
   const save = async () => {
-    for (const notes of [aliases, tombstones, snapshots]) await notes.save()
+    for (const notes of [aliases, tombstones, snapshots, restored]) await notes.save()
   }
   const [deleted, present] = partition(indexed, isDeleted)
   await visit(present)
