@@ -1,7 +1,15 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { listShownEpisodes, type ShownEpisode } from './episode-queries.ts'
-import { nextEpisode } from './episode-rules.ts'
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
+import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import {
+  getEpisodeProgress,
+  listShownEpisodes,
+  type ShownEpisode,
+  writeEpisodeProgress,
+} from './episode-queries.ts'
+import { nextEpisode, nextEpisodeProgress } from './episode-rules.ts'
 
 let writes = Promise.resolve()
 
@@ -10,6 +18,28 @@ export function queueProgressWork(name: string, run: () => Promise<void>): void 
   writes = writes
     .then(run)
     .catch((error: unknown) => logger.warn(`[podcasts] ${name} failed`, syncErrorMessage(error)))
+}
+
+type Heard = { positionSeconds: number; at: number; trackSeconds?: number }
+/** Stores how far an episode was heard. Returns false when nothing has changed enough. */
+export async function storeEpisodeProgress(
+  bookUuid: string,
+  episodeId: string,
+  { positionSeconds, at, trackSeconds = 0 }: Heard,
+): Promise<boolean> {
+  const stored = await getEpisodeProgress(bookUuid, episodeId)
+  const durationSeconds = stored?.durationSeconds || trackSeconds
+  const next = stored && nextEpisodeProgress(stored, { positionSeconds, durationSeconds, now: at })
+  if (next) await writeEpisodeProgress(bookUuid, episodeId, stored, next)
+  return !!next
+}
+
+/** For a show's place from another device, which can have the server under another address. */
+export async function storePlaceInShow(bookUuid: string, place: Locator, at: number): Promise<void> {
+  const { relativeUri, position: positionSeconds } = audioSeekOf(place)
+  const episodes = await listShownEpisodes(bookUuid)
+  const episode = episodes.find(({ audioUrl }) => isSameChapter(audioUrl, relativeUri))
+  if (episode) await storeEpisodeProgress(bookUuid, episode.episodeId, { positionSeconds, at })
 }
 
 /** Returns the episode that Play starts when no place is left to resume. One that has just ended counts as played. */

@@ -23,21 +23,11 @@ import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { absSyncEndpoints } from '#app/services/audiobookshelf/sync-endpoints.ts'
 import { nextTrackPressed, playbackEnded, playerTrackChanged, prevTrackPressed } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
-import type { AppDispatch, RootState } from '#app/store/types.ts'
+import type { RootState } from '#app/store/types.ts'
 import { requestEpisodeDownloads, type StoreAccess } from './endpoints.ts'
-import { queueProgressWork } from './episode-progress.ts'
-import {
-  getEpisodeProgress,
-  getPodcastEpisodes,
-  type PodcastEpisodeRecord,
-  writeEpisodeProgress,
-} from './episode-queries.ts'
-import {
-  EPISODE_PROGRESS_WRITE_MS,
-  episodeForHref,
-  episodeResumeSeconds,
-  nextEpisodeProgress,
-} from './episode-rules.ts'
+import { queueProgressWork, storeEpisodeProgress } from './episode-progress.ts'
+import { getEpisodeProgress, getPodcastEpisodes, type PodcastEpisodeRecord } from './episode-queries.ts'
+import { EPISODE_PROGRESS_WRITE_MS, episodeForHref, episodeResumeSeconds } from './episode-rules.ts'
 import {
   playDownloadDecision,
   playDownloadKey,
@@ -133,20 +123,13 @@ export function startEpisodeProgressListeners(): void {
     return episodeForHref(episodes, relativeUri)
   }
 
-  async function write(dispatch: AppDispatch, track: PlayerTrack, positionSeconds: number) {
-    const { bookUuid } = track
-    const now = Date.now()
-    const episode = (await isShow(bookUuid)) && (await findEpisode(track, now))
-    const stored = episode && (await getEpisodeProgress(bookUuid, episode.episodeId))
-    if (!episode || !stored) return
-    const next = nextEpisodeProgress(stored, {
-      positionSeconds,
-      durationSeconds: stored.durationSeconds || track.duration,
-      now,
-    })
-    if (!next) return
-    lastWrites.set(bookUuid, now)
-    await writeEpisodeProgress(bookUuid, episode.episodeId, stored, next)
+  async function write(track: PlayerTrack, positionSeconds: number) {
+    const { bookUuid, duration: trackSeconds } = track
+    const at = Date.now()
+    const episode = (await isShow(bookUuid)) && (await findEpisode(track, at))
+    const heard = { positionSeconds, at, trackSeconds }
+    if (episode && (await storeEpisodeProgress(bookUuid, episode.episodeId, heard)))
+      lastWrites.set(bookUuid, at)
   }
 
   /** Continues a partly played episode to which the player moves. It would start it over. */
@@ -158,18 +141,18 @@ export function startEpisodeProgressListeners(): void {
     if (seconds > 0) await nativePlayer.seekTo(relativeUri, seconds)
   }
 
-  function record(dispatch: AppDispatch, track: PlayerTrack | null, positionSeconds: number) {
+  function record(track: PlayerTrack | null, positionSeconds: number) {
     // While a show loads, the player is briefly at the start of its first episode, which must keep its progress
     if (!mayBeEpisode(track) || positionSeconds < 1) return
     // In turn, because a pause right after the end must find the episode finished
-    queueProgressWork('episode progress write', () => write(dispatch, track, positionSeconds))
+    queueProgressWork('episode progress write', () => write(track, positionSeconds))
   }
 
   onAction(audioPositionChanged, ({ payload }, store) => {
     const track = store.getState().playback.currentTrack
     if (!mayBeEpisode(track) || !hasPassed(EPISODE_PROGRESS_WRITE_MS, lastWrites.get(track.bookUuid))) return
     lastWrites.set(track.bookUuid, Date.now())
-    record(store.dispatch, track, payload.position)
+    record(track, payload.position)
   })
   // When the player moves on, the first of them changes the track
   onAction(isAnyOf(playerSessionRecovered, audioTrackChanged), (_action, store) => {
@@ -181,7 +164,7 @@ export function startEpisodeProgressListeners(): void {
       before.positionAnchor === positionAnchor
         ? playbackClock.getPosition()
         : playbackClock.getPositionBeforeAnchor()
-    record(store.dispatch, last, left)
+    record(last, left)
     const wentOn = isPlaying && positionAnchor.seconds < 1 && left > last.duration - LAST_REPORT_SECONDS
     if (wentOn && mayBeEpisode(track) && track.bookUuid === last.bookUuid)
       queueProgressWork('continuing the next episode', () => resumeNext(track))
@@ -202,12 +185,11 @@ export function startEpisodeProgressListeners(): void {
     },
   })
   onAction(isPlayingChanged, ({ payload }, store) => {
-    if (!payload.isPlaying)
-      record(store.dispatch, store.getState().playback.currentTrack, playbackClock.getPosition())
+    if (!payload.isPlaying) record(store.getState().playback.currentTrack, playbackClock.getPosition())
   })
   onAction(playbackEnded, (_action, store) => {
     const track = store.getOriginalState().playback.currentTrack
-    record(store.dispatch, track, track?.duration ?? 0)
+    record(track, track?.duration ?? 0)
   })
   onAction(absSyncEndpoints.endpoints.syncAbsBooks.matchFulfilled, () => episodeLists.clear())
 }

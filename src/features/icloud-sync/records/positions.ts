@@ -25,6 +25,7 @@ import {
   logICloudFailure,
   putRecord,
 } from '#app/features/icloud-sync/cloud-records.ts'
+import { storePlaceInShow } from '#app/features/podcasts/episode-progress.ts'
 import {
   beginningToShare,
   meetPlaces,
@@ -400,6 +401,7 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
     logICloudFailure('progress', '[icloud-sync] applyRemotePosition failed', error)
     return false
   }
+  if (taken && device.shows.has(bookUuid)) await storePlaceInShow(bookUuid, place, at)
   if (taken)
     logger.info(
       `[icloud-sync] applied remote position for ${bookUuid} (${Math.round(progression * 100)}% from ${deviceName})`,
