@@ -52,7 +52,7 @@ test('a renewal that ends after a sign-out stores nothing', async () => {
   peer.fail('POST /api/v1/auth/refresh', { until })
   const renewal = client.refresh(await client.session())
   await expect.poll(renewals).toBe(1)
-  await client.forget()
+  await client.store.clear()
   resolve()
   await expect(renewal).rejects.toThrow('was signed out')
   expect(await client.store.load()).toBeNull()

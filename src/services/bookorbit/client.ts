@@ -203,10 +203,6 @@ export class BookOrbitClient {
     })
   }
 
-  forget(): Promise<void> {
-    return mutateSession(this.store.key, () => this.store.clear())
-  }
-
   async discover(): Promise<BookOrbitServerInfo> {
     const [info, { passwordLoginEnabled }] = await Promise.all([
       this.json('/app-info').then(record),

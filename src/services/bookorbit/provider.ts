@@ -22,9 +22,8 @@ export const provider: Provider = {
   },
   async beforeDelete({ uuid }) {
     const client = await bookOrbitClient(uuid)
-    // It must be possible to remove a server that can't be reached
-    await client.logout().catch(() => {})
-    await client.forget()
+    // A server that doesn't answer must not hold up its removal
+    void client.logout().catch(() => {})
   },
   accessToken: async (serverUuid) => (await bookOrbitClient(serverUuid)).accessToken(),
   signIn: bookOrbitSignIn,

@@ -14,6 +14,7 @@ import { openEbookBeside } from '#app/features/playback/open/open-book.ts'
 import { createHighlight, getBookHighlights } from '#app/features/reader/contents/annotations.ts'
 import { annotationEndpoints } from '#app/features/reader/contents/endpoints.ts'
 import { signInAgain } from '#app/features/sources/add-server.ts'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { provider } from '#app/services/bookorbit/provider.ts'
@@ -351,14 +352,16 @@ test.each<[string, () => unknown, string]>([
   expect([downloadStatus, downloadFailureReason(downloadLastError)]).toEqual(['ERROR', reason])
 })
 
-test('removing the server ends its session there, and forgets it here also when the server is down', async () => {
-  const { serverUuid: other, client } = await addBookOrbitServer(peer)
-  const { refreshToken } = await (await bookOrbitClient(serverUuid)).session()
-  await provider.beforeDelete!(await getServer(serverUuid))
-  expect(peer.refreshTokens.accepts(refreshToken)).toBe(false)
-  await peer.stop()
-  await provider.beforeDelete!(await getServer(other))
-  expect(await client.store.load()).toBeNull()
+test('removing the server ends its session there, without waiting for its answer', async () => {
+  const { store: session } = await bookOrbitClient(serverUuid)
+  const { refreshToken } = (await session.load())!
+  const { promise: until, resolve } = Promise.withResolvers<void>()
+  peer.fail('POST /api/v1/auth/logout', { until })
+  const { deleteServer: remove } = serversEndpoints.endpoints
+  await store.dispatch(remove.initiate({ uuid: serverUuid })).unwrap()
+  expect(await session.load()).toBeNull()
+  resolve()
+  await expect.poll(() => peer.refreshTokens.accepts(refreshToken)).toBe(false)
 })
 
 test('signing in again after the session ended syncs the library, and continues the downloads', async () => {
