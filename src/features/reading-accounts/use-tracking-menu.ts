@@ -84,7 +84,9 @@ function useSentChanges(bookUuid: string | null) {
 export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } = {}): TrackingMenu {
   const dispatch = useAppDispatch()
   const { tabPush } = useTabRouter()
-  const account = useLinkedHardcoverAccount()
+  const linked = useLinkedHardcoverAccount()
+  // Hardcover has no podcasts
+  const account = book.podcast ? undefined : linked
   const { uuid, lists, status } = book
   const isTrackable = hasBookKey(book)
   const isSettled = useSettledOn(account && isTrackable ? `${account.uuid} ${uuid}` : null)
