@@ -4,6 +4,7 @@ import {
   type BookPreferences,
   rewritePageThemeOverride,
 } from '#app/core/preferences/book-preference-groups.ts'
+import { isRecord } from '#app/lib/is-record.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { UNSEEN } from './connection/read-cache.ts'
 import { insertIfParentsExist, wroteRow } from './guarded-writes.ts'
@@ -11,7 +12,11 @@ import { db } from './handles.ts'
 import { entryMemberUuidsOf } from './links/entry-members.ts'
 import { readStoredPreference, type StoredPreference } from './preferences.ts'
 
-/** Of all copies of the book the latest change counts; of changes in the same second, the book's own. */
+/**
+ * Of all copies of the book the latest change counts; of changes in the same second, the book's own. The settings for a
+ * reading account are joined: the app writes some of them by itself when a copy is opened, and that must not switch on
+ * again what the user has switched off for another copy before the two were linked.
+ */
 export async function getBookPreferences(bookUuid: string): Promise<BookPreferences> {
   const members = await entryMemberUuidsOf(bookUuid)
   const rows: StoredPreference[] = await db
@@ -21,7 +26,12 @@ export async function getBookPreferences(bookUuid: string): Promise<BookPreferen
     .orderBy('updatedAt')
     .orderBy((eb) => eb('bookUuid', '=', bookUuid))
     .execute()
-  return Object.fromEntries(rows.flatMap(readStoredPreference))
+  const stored = rows.flatMap(readStoredPreference)
+  const tracking = stored.flatMap(([name, value]) => (name === 'tracking' && isRecord(value) ? value : []))
+  return {
+    ...Object.fromEntries(stored),
+    ...(tracking.length > 1 && { tracking: Object.assign({}, ...tracking) as unknown }),
+  }
 }
 
 /**

@@ -16,7 +16,7 @@ import { startHardcover } from '../../../test/servers/hardcover.ts'
 import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library.ts'
 import { finishSheets, matchQuietlyOnOpen, offerFinishAtEnd } from './prompts.ts'
 import { linkedHardcoverAccount, updateReadingAccountOptions } from './queries.ts'
-import { getTracking } from './tracking-preference.ts'
+import { getTracking, updateTracking } from './tracking-preference.ts'
 
 // The router can't be loaded outside a page
 vi.mock('expo-router', () => ({ router: { push: vi.fn() } }))
@@ -64,6 +64,17 @@ test('a match on opening is tried only when wanted, again after a failure, and n
   await updateReadingAccountOptions(account.uuid, { askMatchOnStart: true })
   hardcover.fail(GRAPHQL, { times: 1, reply: { status: 500 } })
   expect([await requestsOnOpen(), await requestsOnOpen(), await requestsOnOpen()]).toEqual([1, 1, 0])
+})
+
+test('a book whose syncing is off stays untracked, and rated, when a copy is linked that was opened since', async () => {
+  setLinkingMode(true)
+  await updateReadingAccountOptions(account.uuid, { askMatchOnStart: true })
+  const [read, heard] = [await addBook({ title: 'Fog' }), await addBook({ title: 'Fog' })]
+  await updateTracking(store.dispatch, read, { rating: 4.5, dontTrack: true })
+  await matchQuietlyOnOpen(heard, store.dispatch)
+  await linkBooks(read, heard)
+  for (const book of [read, heard])
+    expect(await getTracking(book)).toMatchObject({ rating: 4.5, dontTrack: true, matchAsked: true })
 })
 
 test('pausing audio and closing the reader queue the place of that book, and of no other', async () => {
