@@ -116,6 +116,10 @@ export const speakStopRequested = createAction('speak/speakStopRequested')
 export const requestAtNextPlace = ({ speak: { bookUuid, nextPlace } }: { speak: SpeakState }) =>
   bookUuid && nextPlace ? speakRequested({ bookUuid, locator: nextPlace }) : null
 
+/** Whether a voice has just paused or ended. It can have read on after the reader was closed. */
+export const hasVoicePaused = (now: { speak: SpeakState }, before: { speak: SpeakState }): boolean =>
+  before.speak.status === 'playing' && now.speak.status !== 'playing'
+
 export const selectSpeak = ({ speak }: { speak: SpeakState }): SpeakState => speak
 export const selectSpeakHighlight = ({ speak }: { speak: SpeakState }, bookUuid: string): Locator | null =>
   speak.bookUuid === bookUuid && speak.status === 'playing' ? speak.locator : null

@@ -6,6 +6,7 @@ import { getBookPosition } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { isCloudSyncOn } from '#app/features/icloud-sync/cloud-records.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { hasVoicePaused } from '#app/features/narration/speak/slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import {
@@ -173,6 +174,10 @@ export function startServerProgressListeners(): void {
     predicate: (action, _state, before) =>
       isPlayingChanged.match(action) && !action.payload.isPlaying && getIsPlaying(before),
     effect: (_action, store) => push(getAudioBookUuid(store.getState())),
+  })
+  startAppListening({
+    predicate: (_, state, before) => hasVoicePaused(state, before),
+    effect: (_, store) => push(store.getOriginalState().speak.bookUuid),
   })
   // A book that is marked as finished or unread isn't open, so nothing else sends its position
   const isMarked = isAnyOf(updateStatus.matchFulfilled, setEntryPosition.matchFulfilled)
