@@ -286,6 +286,26 @@ describe('indexing', () => {
     expect(await titles()).toBe('Alder Birch Cedar Damson Elm Fir')
   })
 
+  test('new books come, and are announced, though an old page of the catalog always fails', async () => {
+    const shown = installNotifications()
+    onTestFinished(() => void vi.unstubAllGlobals())
+    await subscribeToServer(catalog.serverUuid, 'Harbour')
+    peer.titles.push('Gorse')
+    await index()
+    await whenNewBooksEvaluated()
+    peer.route('GET /opds/titles', () =>
+      xml(feedXml('All', `<link rel="next" href="/broken"/>${bookEntry('Alder')}`)),
+    )
+    peer.route('GET /broken', () => ({ status: 500 }))
+    for (let runs = 0; runs < 5; runs++) await index()
+    peer.titles.push('Hawthorn')
+    await syncServerByProvider(dispatch, 'opds_manual', catalog.serverUuid)
+    expect(await finishedIndex()).toMatchObject({ status: 'ERROR' })
+    await whenNewBooksEvaluated()
+    expect(await titles()).toContain('Hawthorn')
+    expect(shown).toEqual([expect.stringContaining('Hawthorn')])
+  })
+
   test('pages in a circle are read once, and another host gets no password', async () => {
     const other = await startTestServer({
       'GET /more': () =>

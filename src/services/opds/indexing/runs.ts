@@ -94,16 +94,18 @@ async function indexCatalog(
   try {
     const { fullUrl, deltaUrl } = await discoverOpdsFeeds(rootUrl, basicAuth)
     isDiscovered = true
+    const checkpoint = readCheckpoint((await getOpdsLibraryIndex(libraryUuid))?.nextUrl)
+    // A run that only reads failed pages again would miss what is new since
+    const readsNewest = deltaUrl !== null && (mode === 'delta' || !!checkpoint?.failedPasses)
     // If there may be more new books than the recent ones, all books are read, because a full run also removes missing
     // books
-    if (mode === 'delta' && (!deltaUrl || (await runOpdsDeltaIndex(store, startAt(deltaUrl))) === 'done'))
-      return
+    const hasMore = readsNewest && (await runOpdsDeltaIndex(store, startAt(deltaUrl))) === 'too-stale'
+    if (mode === 'delta' && !hasMore) return
     // Without a list of all books, it is unknown which of the known ones were removed
     if (!fullUrl && store.isHoldingBack()) return await store.release([])
     if (!fullUrl) throw new Error('This server has no indexable catalog feed.')
     await dedupeServerBooks(serverUuid)
-    const resume = readCheckpoint((await getOpdsLibraryIndex(libraryUuid))?.nextUrl)
-    await runOpdsFullIndex(store, { ...startAt(fullUrl), resume })
+    await runOpdsFullIndex(store, { ...startAt(fullUrl), resume: hasMore ? undefined : checkpoint })
   } catch (error) {
     const needsSignIn = isOpdsSignInFailure(error, { orForbidden: true })
     const lastError = needsSignIn ? OPDS_SIGN_IN_REQUIRED_MESSAGE : syncErrorMessage(error)
