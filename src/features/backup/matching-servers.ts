@@ -78,6 +78,10 @@ export function withServersHere(dump: TableDump, servers: ReadonlyMap<string, st
         ...(table === 'server' && { uuid: here(row.uuid) }),
         ...('serverUuid' in row && { serverUuid: here(row.serverUuid) }),
         ...(table === 'notificationSubscription' && row.scope === 'server' && { ref: here(row.ref) }),
+        // Begins with the server's uuid if it numbers its books
+        ...(table === 'bookProviderLink' && {
+          bookKey: String(row.bookKey).replace(/^[^/]+(?=\/\d+$)/, (uuid) => String(here(uuid))),
+        }),
       })) ?? null,
     ]),
   )
