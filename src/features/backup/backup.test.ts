@@ -46,6 +46,8 @@ import {
   loginAddressTest,
   readServerToken,
 } from '#app/features/sources/server-credentials.ts'
+import * as sounds from '#app/platform/speech/speak-sounds.ts'
+import { isSpeaking, readiumSpeak } from '#app/platform/speech/speak.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
@@ -1136,6 +1138,15 @@ test('a restore without logins is followed by what changed on the servers since 
     .orderBy('title')
     .execute()
   expect(books.map(({ title }) => title)).toEqual(['Cedar', 'Damson', 'The Salt Road'])
+})
+
+test('a voice that reads aloud pauses, so that its place isn’t newer than the restored one', async () => {
+  const { name } = await createBackup(['progress'])
+  vi.spyOn(sounds, 'prepareSound').mockResolvedValue(() => new Promise(() => {}))
+  await readiumSpeak.enqueue([{ id: '1', text: 'So it goes.' }])
+  expect(isSpeaking()).toBe(true)
+  await restoreBackup(name)
+  expect(isSpeaking()).toBe(false)
 })
 
 test('what was read after the backup comes back from the server', async () => {

@@ -9,6 +9,7 @@ import { endDownloadsLostBy } from '#app/features/downloads/unfinished.ts'
 import { readBeforeRestore } from '#app/features/icloud-sync/records/after-restore.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { isRecord } from '#app/lib/is-record.ts'
+import { pauseSpeaking } from '#app/platform/speech/speak.ts'
 import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { ADDRESS_KEYS, withKeysOf } from './address-secrets.ts'
@@ -127,7 +128,8 @@ export const restoreBackup = (
 
     report('restoring')
     if (dump.position) {
-      // The player would go on at its own place, and store that as the latest
+      // The player would go on at its own place, and store that as the latest. So would a voice that reads aloud
+      pauseSpeaking()
       await endPlayerSession()
       await flushRecordedPositions('restore')
     }

@@ -125,14 +125,18 @@ const mediaKeyCommands = {
   skip: (skip: number) => emit('speakRemoteCommand', { skip }),
 }
 
+/** Pauses whatever is being read aloud, as the media keys do. */
+export function pauseSpeaking(): void {
+  if (isSpeaking()) mediaKeyCommands.setPlaying(false)
+}
+
 /**
  * As with the player, a book that is being read when the computer goes to sleep doesn't go on by itself afterwards, nor
  * when the app is opened in another window.
  */
 const pauseWithPlayer = once(() => {
-  const pause = () => isSpeaking() && mediaKeyCommands.setPlaying(false)
-  onWake((since) => since < Date.now() && pause())
-  onDeviceEvent('deviceGone', pause)
+  onWake((since) => since < Date.now() && pauseSpeaking())
+  onDeviceEvent('deviceGone', pauseSpeaking)
 })
 
 /** The chosen voice where it can read the text; else the first one that can. */
