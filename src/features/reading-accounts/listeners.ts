@@ -84,6 +84,10 @@ function startFinishListeners() {
 }
 
 function startProgressListeners() {
+  onAction(migrationsComplete, async () => {
+    if (await hardcoverAccount())
+      deferUntilSettled(async () => (await progress())?.sendInterruptedSession(), { minDelayMs: SETTLE_MS })
+  })
   /** The text of a readaloud is also in the reader while it is only heard. */
   let heardReadaloud: string | null = null
   onAction(bookOpened, async ({ payload: { bookUuid, format, surface } }, { dispatch }) => {

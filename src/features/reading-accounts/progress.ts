@@ -2,7 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { canSyncNow } from '#app/core/network-policy.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
-import { getBookPosition } from '#app/database/positions/positions.ts'
+import { getBookPosition, getLastReadBookUuid } from '#app/database/positions/positions.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { movePlace, placesSettled, settlePlace } from '#app/features/positions/places.ts'
 import { onTargetScale } from '#app/features/positions/project-spot.ts'
@@ -13,6 +13,7 @@ import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { locatorAtFraction } from '#app/lib/publication/projection.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
 import { HARDCOVER_OFFLINE_TEXT, hardcoverErrorText } from '#app/services/hardcover/client.ts'
 import { findLinkedUserBook } from '#app/services/hardcover/links.ts'
 import { existingLink } from '#app/services/hardcover/matcher.ts'
@@ -51,9 +52,20 @@ export async function currentProgress(
   })
 }
 
+/** When the end of a session was last queued. */
+const LAST_END_KEY = 'reading-accounts.lastSessionEnd'
 export async function sendSessionEnd(bookUuid: string, medium: SessionProgress['medium']): Promise<void> {
   const progress = await currentProgress(bookUuid, medium)
   if (progress) await enqueueProgressPush(bookUuid, progress)
+  await keyValues.set(LAST_END_KEY, String(Date.now()))
+}
+
+/** Sends what was read or heard last, if the app was closed in the middle of it. */
+export async function sendInterruptedSession(): Promise<void> {
+  const newest = await getLastReadBookUuid()
+  const last = newest && (await readLastPlace(newest))
+  if (last && last.at > Number(await keyValues.get(LAST_END_KEY)))
+    await sendSessionEnd(last.bookUuid, isAudioLocator(last.locator) ? 'audio' : 'text')
 }
 
 /** Sends the place of a text that was in the reader, unless the book was heard since it was read there. */
