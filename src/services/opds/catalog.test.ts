@@ -290,7 +290,8 @@ describe('indexing', () => {
     const shown = installNotifications()
     onTestFinished(() => void vi.unstubAllGlobals())
     await subscribeToServer(catalog.serverUuid, 'Harbour')
-    peer.titles.push('Gorse')
+    // Books that another test's catalog had are no baseline
+    peer.titles.push('Juniper')
     await index()
     await whenNewBooksEvaluated()
     peer.route('GET /opds/titles', () =>
