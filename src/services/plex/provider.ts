@@ -3,6 +3,7 @@ import { db } from '#app/database/handles.ts'
 import { deleteDownloadedFiles } from '#app/database/storage/book-files.ts'
 import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
 import { updateRows } from '#app/database/update-rows.ts'
+import { whileDownloadsStopped } from '#app/features/downloads/claims.ts'
 import type { Provider } from '#app/services/providers.ts'
 import { findPlexClient, plexClientOf } from './account/client.ts'
 import { renewPlexAccess } from './account/session.ts'
@@ -35,10 +36,11 @@ export const provider: Provider = {
       .where('serverUuid', '=', uuid)
       .where('downloadStatus', '<>', 'NONE')
       .execute()
-    for (const book of books) {
-      await removeBookDownloadRows(book.uuid)
-      await deleteDownloadedFiles(book.uuid)
-    }
+    for (const book of books)
+      await whileDownloadsStopped(book.uuid, ['audiobook'], async () => {
+        await removeBookDownloadRows(book.uuid)
+        await deleteDownloadedFiles(book.uuid)
+      })
   },
 
   async refreshBook(server, { bookUuid, serverBookUuid }) {
