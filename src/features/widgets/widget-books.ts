@@ -37,6 +37,7 @@ export const booksInProgress = (books: readonly ProgressBook[]): ProgressBook[] 
   lastReadFirst(books.filter((book) => isStarted(book) && !isFinished(book)))
 
 function remainingSecondsOf(book: ProgressBook, durations: Durations): number | null {
+  if (book.podcast) return null
   const length = durations[book.uuid] ?? book.audiobook?.durationSeconds ?? 0
   return length > 0 ? Math.max(0, Math.round((1 - (progressOf(book) ?? 0)) * length)) : null
 }

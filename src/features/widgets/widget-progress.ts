@@ -16,12 +16,14 @@ export type ProgressBook = Omit<CoverBook, 'authors' | 'audiobook'> & {
   status: Pick<NonNullable<BookRow['status']>, 'name'> | null
   position: TimedLocator | null
   entryPosition: TimedLocator | null
+  podcast?: BookRow['podcast']
   audiobook: Pick<NonNullable<BookRow['audiobook']>, 'downloadStatus' | 'durationSeconds'> | null
 }
 
 export const placeOf = (book: ProgressBook): TimedLocator | null => book.entryPosition ?? book.position
-/** Returns 0 to 1. */
-export const progressOf = (book: ProgressBook): number | null => parseTotalProgression(placeOf(book)?.locator)
+/** Returns 0 to 1. A place in a show only tells which episode was heard: the newest comes first. */
+export const progressOf = (book: ProgressBook): number | null =>
+  book.podcast ? null : parseTotalProgression(placeOf(book)?.locator)
 
 export const isStarted = (book: ProgressBook): boolean => hasLocatorProgress(placeOf(book)?.locator)
 /** Returns true for a book that was read to its end, even if it isn't marked as completed. */

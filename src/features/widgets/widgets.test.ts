@@ -187,6 +187,16 @@ test('a widget shows each book as far as it is read', () => {
   ])
 })
 
+test('a show of which an old episode is heard is neither finished, nor does it tell what is left', () => {
+  const show = book('show', { formats: 'audiobook', progress: 0.99, podcast: {} as ProgressBook['podcast'] })
+  const { continueItems } = buildWidgetSnapshot({
+    ...nothing,
+    progressBooks: [show],
+    durations: { show: 4_000_000 },
+  })
+  expect(continueItems).toMatchObject([{ uuid: 'show', progress: null, remainingSeconds: null }])
+})
+
 test('highlights are shown with the title of the book in whose copy they are; those without words are left out', () => {
   const highlight = (uuid: string, words?: string) => ({
     uuid,
