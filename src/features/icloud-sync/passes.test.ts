@@ -71,6 +71,7 @@ import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { isOpdsIndexRunning, startOpdsIndexRun } from '#app/services/opds/indexing/runs.ts'
 import { store } from '#app/startup/store.ts'
+import { listMembershipsArrived } from '#app/store/actions.ts'
 import { cloud, openCloudFolder } from '#host/cloud/cloud-folder.ts'
 import type { Fields } from '#host/cloud/merge.ts'
 import { openRecordStore } from '#host/cloud/record-store.ts'
@@ -294,6 +295,24 @@ test('a list waits for its books, keeps a file of this device, and a copy of it 
   await sync()
   expect((await read('List_l'))?.deletedAt).toBeGreaterThan(0)
   expect((await getLists()).map(({ uuid }) => uuid)).not.toContain('l')
+})
+
+test('a list that another device lets download by itself downloads the books that it has already', async () => {
+  await updatePreference('icloudSyncDownloads', true)
+  onTestFinished(() => updatePreference('icloudSyncDownloads', false))
+  const uuid = await createList('For both')
+  await addBookToList('b', uuid)
+  await sync()
+  await write(`List_${uuid}`, 'List', { autoDownload: 1, updatedAt: Date.now() + 5000 })
+  await other.publish()
+  const arrived: unknown[] = []
+  const dispatch = ((action: Parameters<typeof store.dispatch>[0]) => {
+    if (listMembershipsArrived.match(action)) arrived.push(...action.payload.memberships)
+    return store.dispatch(action)
+  }) as typeof store.dispatch
+  await runSyncPasses(ALL_PASSES, dispatch)
+  expect(arrived).toEqual([{ bookUuid: 'b', listUuid: uuid }])
+  expect((await getList(uuid)).autoDownload).toBe(1)
 })
 
 test('a list shows the last added first on both devices, also after either has added a book', async () => {

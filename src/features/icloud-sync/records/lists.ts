@@ -121,6 +121,11 @@ async function applyList(
   const { keyByUuid, uuidByKey } = pass
   const wanted = [...new Set(bookKeys)]
   const added = await db.transaction().execute(async (transaction) => {
+    const former = await transaction
+      .selectFrom('list')
+      .select('autoDownload')
+      .where('uuid', '=', listUuid)
+      .executeTakeFirst()
     await transaction
       .insertInto('list')
       .values({ ...settings, uuid: listUuid, slug: listUuid === TBR_LIST_UUID ? TBR_LIST_SLUG : null })
@@ -174,7 +179,9 @@ async function applyList(
         .where('listUuid', '=', listUuid)
         .where('bookUuid', '=', bookUuid)
         .execute()
-    return rows.filter(({ bookUuid }) => !before.includes(bookUuid))
+    // A list that begins to download its books downloads those that it has, too
+    const begins = pass.syncDownloadSettings && !!settings.autoDownload && !former?.autoDownload
+    return rows.filter(({ bookUuid }) => begins || !before.includes(bookUuid))
   })
   pass.arrived.push(...added.map(({ bookUuid }) => ({ bookUuid, listUuid })))
   const unresolved = wanted.filter((key) => !uuidByKey.has(key)).length
