@@ -42,6 +42,9 @@ export const ALL_PASSES = Object.keys(passes) as PassName[]
 const oneRunAtATime = pLimit(1)
 const waiting = new Set<PassName>()
 
+/** Passes that are requested meanwhile run afterwards. */
+export const withoutPasses = <Result>(work: () => Promise<Result>): Promise<Result> => oneRunAtATime(work)
+
 const maySync = async () => (await isCloudSyncOn()) && (await getICloudAccountStatus()) === 'available'
 
 /** Runs only the settings pass, for a caller that needs its counts. Returns null when no pass may run. */

@@ -15,7 +15,12 @@ import {
   isICloudDriveAvailable,
 } from '#app/features/icloud-sync/cloud-drive.ts'
 import { hasCloudSync, logICloudFailure } from '#app/features/icloud-sync/cloud-records.ts'
-import { ALL_PASSES, runSettingsSync, runSyncPasses } from '#app/features/icloud-sync/passes.ts'
+import {
+  ALL_PASSES,
+  runSettingsSync,
+  runSyncPasses,
+  withoutPasses,
+} from '#app/features/icloud-sync/passes.ts'
 import { getSavedBackupPassphrase, syncPassphraseDown } from '#app/features/icloud-sync/passphrase.ts'
 import { isICloudSyncAvailable } from '#app/platform/cloud.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
@@ -154,10 +159,13 @@ export async function restoreFromICloud(dispatch: AppDispatch, report: Report): 
   const sync = await turnOnSync(dispatch)
   report({ stage: 'passphrase' })
   await syncPassphraseDown()
-  const bundle = await restoreNewestBackup(report).catch((error: unknown): BundleResult => {
-    logICloudFailure('restore', '[icloud-sync] bundle restore failed', error)
-    return { status: 'failed', message: backupFailureText(error) }
-  })
+  // They would fetch the folder's library while the user looks for the passphrase, and take the backup for later edits of it
+  const bundle = await withoutPasses(() => restoreNewestBackup(report)).catch(
+    (error: unknown): BundleResult => {
+      logICloudFailure('restore', '[icloud-sync] bundle restore failed', error)
+      return { status: 'failed', message: backupFailureText(error) }
+    },
+  )
   logger.info(`[icloud-sync] restore-from-iCloud sync=${sync.status} bundle=${bundle.status}`)
   invalidateRestoredQueries(dispatch)
   // The app doesn't restart in this case, so the servers and lists must be synced now
