@@ -1,6 +1,7 @@
 import { delay } from 'es-toolkit/promise'
 import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { retainPublication, nativePlayer } from '#app/core/native/native-player.ts'
+import { updateBook } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { listPositionHistory } from '#app/database/positions/position-history.ts'
@@ -19,6 +20,7 @@ import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { store } from '#app/startup/store.ts'
 import {
   bookDoubleTapped,
+  bookLanguageChanged,
   bookLocatorChanged,
   ebookDownloadFinished,
   miniPlayerSliderChapterPositionChanged,
@@ -54,6 +56,7 @@ afterEach(async () => {
 
 type Moved = Parameters<typeof miniPlayerSliderChapterPositionChanged>[0]
 const STREAM = 'https://books.test/'
+const { getBook } = bookRecordEndpoints.endpoints
 const state = () => store.getState()
 
 async function seek(bookUuid: string, minute: number) {
@@ -86,6 +89,8 @@ async function load(bookUuid: string, { minutes = 10, at = 0, from = 'file:///',
     playbackSlice.actions.nativePlaybackSnapshotReconciled(await nativePlayer.getPlaybackSnapshot()),
   )
   store.dispatch(playerQueued({ tracks: [track] }))
+  // As the mini player does, which reads the book again after each change
+  await store.dispatch(getBook.initiate({ uuid: bookUuid }))
 }
 const play = async () => {
   await nativePlayer.play(false)
@@ -326,25 +331,31 @@ describe('a loaded audiobook', () => {
     await sync().toMatchObject({ status: 'idle', ebookBookUuid: null })
   })
 
-  test('no longer moves an ebook that another device, or the matcher, has unlinked from it', async () => {
+  test('moves an ebook that another device, or the matcher, has linked to it, until they unlink it', async () => {
     setLinkingMode(true)
     onTestFinished(() => setLinkingMode(false))
     await addBooks({ wrong: { ebook: 'DOWNLOADED' } })
     await load('mislinked')
-    await store.dispatch(
-      bookLinksEndpoints.endpoints.linkBooks.initiate({ bookUuids: ['mislinked', 'wrong'] }),
-    )
+    await linkBooks('mislinked', 'wrong')
     await sync().toMatchObject({ ebookBookUuid: 'wrong' })
     await play()
     const locator = { href: 'two.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.7 } }
     store.dispatch(linkedReadalongSentenceChanged({ locator }))
     await db.deleteFrom('bookLink').where('bookUuid', '=', 'wrong').execute()
     store.dispatch(playbackSlice.actions.isPlayingChanged({ isPlaying: false }))
-    // As the mini player does after each change of its book
-    const { getBook } = bookRecordEndpoints.endpoints
-    await store.dispatch(getBook.initiate({ uuid: 'mislinked' }, { subscribe: false, forceRefetch: true }))
     await sync().toMatchObject({ status: 'idle' })
     expect(await getBookPosition('wrong')).toBeFalsy()
+  })
+
+  test('is heard anew when its language is corrected', async () => {
+    const align = vi.spyOn(speech, 'ensureRange')
+    const language = () => expect.poll(() => align.mock.lastCall?.[0].language)
+    await load('mislabeled', { ebook: true })
+    for (const spoken of ['en', 'de']) {
+      await updateBook('mislabeled', { language: spoken })
+      store.dispatch(bookLanguageChanged({ bookUuid: 'mislabeled' }))
+      await language().toBe(spoken)
+    }
   })
 
   test('is aligned with the ebook of a linked copy that arrives while it is loaded', async () => {
@@ -379,8 +390,6 @@ describe('a loaded audiobook', () => {
   test('stays on the page that is turned to in a text that was never opened', async () => {
     await load('unopened', { ebook: true })
     await sync().toMatchObject({ status: 'ready' })
-    const { getBook } = bookRecordEndpoints.endpoints
-    await store.dispatch(getBook.initiate({ uuid: 'unopened' }))
     const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { progression: 0.5 } }
     store.dispatch(linkedReadalongSentenceChanged({ locator }))
     const shown: unknown[] = []

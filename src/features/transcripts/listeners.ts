@@ -4,14 +4,14 @@ import { nativePlayer } from '#app/core/native/native-player.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
-import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
-import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { isPlayingChanged, playerQueued } from '#app/features/playback/playback-slice.ts'
+import { getHeldBook } from '#app/features/playback/selectors.ts'
 import { linkedReadalongStopped } from '#app/features/readalong/slice.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
-import { ebookDownloadFinished, migrationsComplete } from '#app/store/actions.ts'
+import { bookLanguageChanged, ebookDownloadFinished, migrationsComplete } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
+import { listenReadTarget } from './listen-target.ts'
 import { getWantedTranscripts } from './queries.ts'
 import { bookTranscriptRequested, transcriptClosed, transcriptOpened } from './slice.ts'
 
@@ -52,37 +52,36 @@ export function startTranscriptListeners(): void {
     }
     deferUntilSettled(reconcile, { minDelayMs: RECONCILE_DELAY_MS })
   })
-  const { linkBooks, unlinkBook, restoreLinks, setPreferredCopy } = bookLinksEndpoints.endpoints
-  const linksChanged = isAnyOf(
-    ...[linkBooks, unlinkBook, restoreLinks, setPreferredCopy].map(({ matchFulfilled }) => matchFulfilled),
-  )
   const { deleteBook, cancelDownload } = bookDownloadEndpoints.endpoints
   const { getBook } = bookRecordEndpoints.endpoints
   const removesFollowedEbook = (action: Action, { linkedReadalong }: RootState) =>
     deleteBook.matchFulfilled(action) &&
     action.meta.arg.originalArgs.bookUuid === linkedReadalong.ebookBookUuid
-  // The matcher and other devices unlink books, too
-  const losesEbook = (action: Action, { linkedReadalong: { audioBookUuid, ebookBookUuid } }: RootState) =>
-    getBook.matchFulfilled(action) &&
-    !!ebookBookUuid &&
-    action.payload?.uuid === audioBookUuid &&
-    !entryHoldsCopy(action.payload, ebookBookUuid)
-  const isNewEdition = (action: Action, { linkedReadalong }: RootState) =>
-    ebookDownloadFinished.match(action) && action.payload.bookUuid === linkedReadalong.ebookBookUuid
+  // The user, the matcher and other devices link and unlink books. The mini player then reads its book again
+  const getsOtherEbook = (action: Action, { playback, linkedReadalong }: RootState, before: RootState) => {
+    if (!getBook.matchFulfilled(action) || !action.payload) return false
+    const { uuid } = action.payload
+    const known = getHeldBook(before, uuid)
+    const ebook = known ? listenReadTarget(known) : linkedReadalong.ebookBookUuid
+    return uuid === playback.currentTrack?.bookUuid && listenReadTarget(action.payload) !== ebook
+  }
+  /** Another edition of the ebook, or another language of the recording: its sentences must be found anew. */
+  const isOutdated = (action: Action, { playback, linkedReadalong }: RootState) =>
+    (ebookDownloadFinished.match(action) && action.payload.bookUuid === linkedReadalong.ebookBookUuid) ||
+    (bookLanguageChanged.match(action) && action.payload.bookUuid === playback.currentTrack?.bookUuid)
   // It may be that of the audiobook in the player, which no ebook follows yet
-  const bringsEbook = (action: Action, state: RootState) =>
-    isNewEdition(action, state) ||
-    (ebookDownloadFinished.match(action) && state.linkedReadalong.status === 'idle')
+  const bringsEbook = (action: Action, { linkedReadalong }: RootState) =>
+    ebookDownloadFinished.match(action) && linkedReadalong.status === 'idle'
   let hasBegun = false
   // After a reload, the player goes on without queueing its tracks again
   const playsOn = (action: Action) => !hasBegun && isPlayingChanged.match(action) && action.payload.isPlaying
   startAppListening({
-    predicate: (action, state) =>
+    predicate: (action, state, before) =>
       playerQueued.match(action) ||
       playsOn(action) ||
-      linksChanged(action) ||
       removesFollowedEbook(action, state) ||
-      losesEbook(action, state) ||
+      getsOtherEbook(action, state, before) ||
+      isOutdated(action, state) ||
       bringsEbook(action, state),
     async effect(action, api) {
       // The store's own list is empty for a moment after a removal
@@ -90,7 +89,7 @@ export function startTranscriptListeners(): void {
       if (!playerQueued.match(action) && !tracks.length) return
       hasBegun = true
       api.cancelActiveListeners()
-      if (isNewEdition(action, api.getState())) api.dispatch(linkedReadalongStopped())
+      if (isOutdated(action, api.getState())) api.dispatch(linkedReadalongStopped())
       await (
         await api.pause(import('#app/features/readalong/live-alignment.ts'))
       ).runLiveAlignment(api, tracks, speech)

@@ -184,7 +184,8 @@ async function findStart(
   const found = await findLastSecond(store, session, last, maySearch)
   if (found === 'unrecorded' && maySearch) store.dispatch(noticeUnrecorded())
   // After the app was closed, the player may only be near the page, and not where it was last heard
-  const lastHeard = heardAt ? null : seekTargetAt(store, bookUuid, book.position?.heardPage?.share)
+  const heardPage = heardAt ? null : (await getBookPosition(bookUuid))?.heardPage
+  const lastHeard = seekTargetAt(store, bookUuid, heardPage?.share)
   const target = found === 'unrecorded' ? lastHeard : found
   const to = target && bookSecondsAt(tracks, bookUuid, target.relativeUri, target.seconds)
   const near = last.bookUuid === bookUuid ? SAME_SECOND : SAME_PAGE_SECONDS
