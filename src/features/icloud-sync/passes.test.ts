@@ -1101,7 +1101,11 @@ test('no record sends a login to another address, and two libraries of one Plex 
 })
 
 test('Plex goes with its downloads and its account when another device removes it', async () => {
-  for (const { uuid } of await getServers()) await deleteServer(uuid)
+  for (const { uuid } of await getServers()) {
+    // Otherwise the folder would bring other Plex servers back
+    await recordServerDeletion(uuid)
+    await deleteServer(uuid)
+  }
   await createServer({
     uuid: 'plex',
     provider: 'plex_manual',
