@@ -62,7 +62,9 @@ test('the chosen episode plays, and not the one that was heard last on another d
   await upsertBookPosition('show', placeIn('oldest.mp3', 100), Date.now() - 3_600_000)
   const readAt = Date.now() - 60_000
   const times = { readAt, startedAt: readAt, updatedAt: readAt }
-  const there = { deviceId: 'other', deviceName: 'Laptop', locator: placeIn('old.mp3', 300), ...times }
+  // It has the server under another address
+  const locator = placeIn('http://shelf.home/old.mp3', 300)
+  const there = { deviceId: 'other', deviceName: 'Laptop', locator, ...times }
   await other.put('Position_key', 'Position', {
     devices: JSON.stringify({ other: { ...there, progression: 0.5 } }),
   })

@@ -1,6 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import {
@@ -9,7 +8,7 @@ import {
   type ShownEpisode,
   writeEpisodeProgress,
 } from './episode-queries.ts'
-import { nextEpisode, nextEpisodeProgress } from './episode-rules.ts'
+import { episodeForHref, nextEpisode, nextEpisodeProgress } from './episode-rules.ts'
 
 let writes = Promise.resolve()
 
@@ -34,11 +33,10 @@ export async function storeEpisodeProgress(
   return !!next
 }
 
-/** For a show's place from another device, which can have the server under another address. */
+/** For a show's place from another device. */
 export async function storePlaceInShow(bookUuid: string, place: Locator, at: number): Promise<void> {
   const { relativeUri, position: positionSeconds } = audioSeekOf(place)
-  const episodes = await listShownEpisodes(bookUuid)
-  const episode = episodes.find(({ audioUrl }) => isSameChapter(audioUrl, relativeUri))
+  const episode = episodeForHref(await listShownEpisodes(bookUuid), relativeUri)
   if (episode) await storeEpisodeProgress(bookUuid, episode.episodeId, { positionSeconds, at })
 }
 

@@ -139,17 +139,13 @@ export function isShowOver(
   const last = tracks?.at(-1)
   if (!place?.href || !last) return false
   const { relativeUri, position } = audioSeekOf(place)
-  // Another device can have the server under another address
   const isHeard = ({ href }: { href: string }) => isSameChapter(href, relativeUri)
   if (!isHeard(last)) return !tracks!.some(isHeard)
   return !!last.duration && last.duration - position < END_SECONDS
 }
 
-export function episodeForHref<Episode extends { audioUrl: string }>(
+/** Finds an episode by the address of its sound, in which another device or a backup can have another one of the server. */
+export const episodeForHref = <Episode extends { audioUrl: string }>(
   episodes: readonly Episode[],
   href: string | null | undefined,
-): Episode | null {
-  if (!href) return null
-  const key = hrefKey(href)
-  return episodes.find(({ audioUrl }) => hrefKey(audioUrl) === key) ?? null
-}
+): Episode | null => (href && episodes.find(({ audioUrl }) => isSameChapter(audioUrl, href))) || null
