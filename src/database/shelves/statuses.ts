@@ -126,15 +126,14 @@ export async function takeStatuses(
   return [...changes.keys()]
 }
 
-/** Returns when the book's status was set, in milliseconds, or 0 without a status. */
-export async function getStatusChangedAt(bookUuid: string): Promise<number> {
-  const row = await db
+/** With the time at which it was set. Undefined without a status. */
+export const getBookStatus = (bookUuid: string): Promise<{ name: string; setAt: number } | undefined> =>
+  db
     .selectFrom('bookToStatus')
-    .select(statusSetAt.as('at'))
+    .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
+    .select(['status.name', statusSetAt.as('setAt')])
     .where('bookUuid', '=', bookUuid)
     .executeTakeFirst()
-  return row?.at ?? 0
-}
 
 /**
  * Completes books whose places say that they were read to the end elsewhere. Returns those of the server that weren't

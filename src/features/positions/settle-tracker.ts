@@ -4,7 +4,7 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookPosition, getLastReadBookUuid } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
-import { getStatusChangedAt } from '#app/database/shelves/statuses.ts'
+import { getBookStatus } from '#app/database/shelves/statuses.ts'
 import { isReaderJump } from '#app/features/narration/speak/slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { opensText } from '#app/features/playback/open-request.ts'
@@ -114,7 +114,7 @@ async function settleLastBook({ dispatch }: Store): Promise<void> {
   const [book, row] = await Promise.all([readBook(dispatch, bookUuid), getBookPosition(bookUuid)])
   if (!row || book?.status?.name === 'Completed') return
   // The user may have set another status since
-  if ((await getStatusChangedAt(bookUuid)) >= row.timestamp) return
+  if (((await getBookStatus(bookUuid))?.setAt ?? 0) >= row.timestamp) return
   await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(row.locator), row.locator)
 }
 

@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { db } from '#app/database/handles.ts'
+import { getBookStatus } from '#app/database/shelves/statuses.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { loadMatchableEntry } from '#app/services/hardcover/links.ts'
 import {
@@ -50,12 +50,7 @@ export async function logFailure(what: string, work: () => Promise<unknown>): Pr
 
 export const enqueueStatusPush = (bookUuid: string): Promise<void> =>
   logFailure('enqueue status', async () => {
-    const status = await db
-      .selectFrom('bookToStatus')
-      .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
-      .select('status.name')
-      .where('bookToStatus.bookUuid', '=', bookUuid)
-      .executeTakeFirst()
+    const status = await getBookStatus(bookUuid)
     const statusId = statusToHardcover(status?.name)
     if (statusId)
       await enqueueChanges(bookUuid, { kind: 'state', payload: stateToday(statusId), supersedes: ['revert'] })

@@ -3,6 +3,7 @@ import { pick } from 'es-toolkit/object'
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
+import { getBookStatus } from '#app/database/shelves/statuses.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { type RateLimitInfo } from '#app/services/hardcover/client.ts'
 import {
@@ -23,6 +24,7 @@ import {
   progressFields,
   remoteProgression,
   type SessionProgress,
+  statusToHardcover,
   wouldMoveBackward,
 } from '#app/services/hardcover/rules.ts'
 import {
@@ -45,6 +47,20 @@ type Target = Awaited<ReturnType<typeof findLinkedUserBook>> & {
   token: string
   bookKey: string
   editionId?: number
+}
+
+/**
+ * A status can wait for weeks, such as for a new sign-in. If it was changed on another device or a server since then, the
+ * present one is sent.
+ */
+async function withPresentStatus(bookUuid: string, payload: Payload): Promise<Payload> {
+  const { reading, read } = HARDCOVER_STATUS
+  if (payload['statusId'] !== reading && payload['statusId'] !== read) return payload
+  const status = await getBookStatus(bookUuid)
+  const statusId = statusToHardcover(status?.name)
+  return !status || statusId === payload['statusId']
+    ? payload
+    : { statusId, date: localDateString(status.setAt) }
 }
 
 /** Returns null when there is nothing to send. Keeps what the user has entered on Hardcover. */
@@ -187,7 +203,7 @@ export async function sendChange(
   if (!found) return { outcome: 'blocked' }
 
   const target = { token, bookKey, ...found }
-  const payload = decodeJsonObject(row.payload) ?? {}
+  const payload = await withPresentStatus(bookUuid, decodeJsonObject(row.payload) ?? {})
   if (kind === 'progress') return { outcome: 'sent', rateLimit: await sendProgress(target, payload) }
   const fields = fieldsFor(kind, payload, target)
   return fields
