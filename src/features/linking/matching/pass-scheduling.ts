@@ -1,3 +1,4 @@
+import { union } from 'es-toolkit/array'
 import { createCoalescedRunner } from '#app/core/idle.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
@@ -16,10 +17,20 @@ async function runAutoLinkPassNow(force: boolean): Outcome {
   try {
     if (!(await getPreferences()).autoLinkBooks) return null
     const stamp = await readLinkInputStamp()
-    if (force || !passIsCurrent(stamp, BOOK_LINK_MATCHER_VERSION))
-      return await (await import('./link-pass.ts')).linkLibrary(stamp)
-    if (diagnosticLogging()) logger.info('[book-links] automatic pass: library unchanged, skipped')
-    return { linked: 0, skippedVetoed: 0, pairsConsidered: 0, affectedBookUuids: [] }
+    if (!force && passIsCurrent(stamp, BOOK_LINK_MATCHER_VERSION)) {
+      if (diagnosticLogging()) logger.info('[book-links] automatic pass: library unchanged, skipped')
+      return { linked: 0, skippedVetoed: 0, pairsConsidered: 0, affectedBookUuids: [] }
+    }
+    const { linkLibrary } = await import('./link-pass.ts')
+    const first = await linkLibrary(stamp)
+    if (!first.linked) return first
+    // Linked copies count as one, so an ebook and an audiobook can now be the only ones of their title
+    const second = await linkLibrary(await readLinkInputStamp())
+    return {
+      ...second,
+      linked: first.linked + second.linked,
+      affectedBookUuids: union(first.affectedBookUuids, second.affectedBookUuids),
+    }
   } catch (error) {
     logger.error(
       '[book-links] automatic pass failed',
