@@ -177,6 +177,7 @@ export async function runWholeBookTranscript(
   job: BookTranscriptJob | null,
   speech = linkedReadalongNative,
 ): Promise<Outcome> {
+  await reconcileTranscript(store, audioBookUuid, job, speech)
   const row = await getAudiobookTranscript(audioBookUuid)
   const status = row?.status ?? null
   const skipped = bookTranscriptSkipReason({

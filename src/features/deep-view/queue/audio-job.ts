@@ -57,26 +57,23 @@ export async function workAudioJob({ bookUuid, hooks }: QueuedJob, context: JobC
   if (!(await markAudioIndexWanted(bookUuid))) return
   const giveUp = () => restoreDeepViewStatus(bookUuid, hasAudioWantedMark(rowBefore) ? null : rowBefore)
 
-  const saved = (await getAudiobookTranscript(bookUuid))?.status
   if (context.isStopRequested()) return giveUp()
-  if (saved === 'RUNNING') return
-  if (saved !== 'COMPLETE') {
-    context.report('transcribing')
-    const { status, skipped } = await hooks.transcribe(bookUuid, tracks)
-    if (context.isStopRequested()) return giveUp()
-    if (status !== 'COMPLETE') {
-      // It continues in the background
-      if (status && status !== 'FAILED' && !skipped) return
-      await giveUp()
-      return context.fail(
-        SKIPPED_NOTES[skipped ?? ''] ??
-          (status === 'FAILED'
-            ? 'Transcription failed, so the audiobook could not be indexed.'
-            : 'The audiobook could not be transcribed.'),
-      )
-    }
-    context.report('indexing')
+  if ((await getAudiobookTranscript(bookUuid))?.status === 'RUNNING') return
+  context.report('transcribing')
+  const { status, skipped } = await hooks.transcribe(bookUuid, tracks)
+  if (context.isStopRequested()) return giveUp()
+  if (status !== 'COMPLETE') {
+    // It continues in the background
+    if (status && status !== 'FAILED' && !skipped) return
+    await giveUp()
+    return context.fail(
+      SKIPPED_NOTES[skipped ?? ''] ??
+        (status === 'FAILED'
+          ? 'Transcription failed, so the audiobook could not be indexed.'
+          : 'The audiobook could not be transcribed.'),
+    )
   }
+  context.report('indexing')
 
   if (isRunning(bookUuid)) return
   const result = await runAudioIndex({
