@@ -10,15 +10,16 @@ import { type NotificationFormat, parseNotificationFormat } from './follow-forma
 
 type Scope = 'server' | 'author'
 
-/** A server that was renamed since is listed with its present name. */
+/** A server is listed with its present name. The follow of a removed one waits until it is added again. */
 export async function listNotificationSubscriptions() {
   const [follows, servers] = await Promise.all([
     db.selectFrom('notificationSubscription').selectAll().orderBy('createdAt', 'desc').execute(),
     getServers(),
   ])
-  return follows.map((follow) => {
-    const server = follow.scope === 'server' && servers.find(({ uuid }) => uuid === follow.ref)
-    return server ? { ...follow, label: getServerDisplayName(server) } : follow
+  return follows.flatMap((follow) => {
+    if (follow.scope !== 'server') return follow
+    const server = servers.find(({ uuid }) => uuid === follow.ref)
+    return server ? { ...follow, label: getServerDisplayName(server) } : []
   })
 }
 
