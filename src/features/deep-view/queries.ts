@@ -278,5 +278,9 @@ export async function markAudioIndexWanted(bookUuid: string): Promise<boolean> {
 export const hasAudioWantedMark = (row: Pick<DeepViewCandidate, 'status' | 'source'> | null): boolean =>
   row?.source === 'audio' && row.status === 'NONE'
 
+/** Call this when its transcript is deleted, as none would follow: the user can ask again. */
+export async function forgetWantedAudioIndex(bookUuid: string): Promise<void> {
+  if (await isAudioIndexWanted(bookUuid)) await restoreDeepViewStatus(bookUuid, null)
+}
 export const isAudioIndexWanted = async (bookUuid: string): Promise<boolean> =>
   hasAudioWantedMark(await getDeepViewStatus(bookUuid))

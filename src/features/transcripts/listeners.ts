@@ -48,7 +48,7 @@ export function startTranscriptListeners(): void {
   onAction(migrationsComplete, (_, api) => {
     const reconcile = async () => {
       if ((await getWantedTranscripts()).length)
-        await (await loadWholeBook()).reconcileWantedTranscripts(api, speech)
+        await (await loadWholeBook()).followWantedTranscripts(api, speech)
     }
     deferUntilSettled(reconcile, { minDelayMs: RECONCILE_DELAY_MS })
   })

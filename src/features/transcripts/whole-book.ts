@@ -1,7 +1,8 @@
+import { delay } from 'es-toolkit/promise'
 import { getAudiobookTranscriptUrl, hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
-import { outdateIndex } from '#app/features/deep-view/queries.ts'
+import { forgetWantedAudioIndex, outdateIndex } from '#app/features/deep-view/queries.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { getPodcast } from '#app/features/podcasts/queries.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -33,6 +34,7 @@ import { isRecognitionSupported, type ListenerApi } from './recognizer.ts'
 import { bookTranscriptForgotten, bookTranscriptViewLoaded, transcriptOpened } from './slice.ts'
 
 const PROGRESS_POLL_MS = 10_000
+const WANTED_POLL_MS = 60_000
 
 type StoreAccess = { dispatch: AppDispatch; getState: () => RootState }
 type Outcome = { status: TranscriptStatus | null; skipped: string | null }
@@ -95,14 +97,23 @@ export async function reconcileTranscript(
 }
 
 /**
- * Notes which of the wanted transcripts the recognizer has completed by itself. Their audiobooks may be deleted from then
- * on, as finished ones are.
+ * After a start of the app, the recognizer goes on with the wanted transcripts by itself. Notes which of them are complete:
+ * their audiobooks may be deleted from then on, as finished ones are. Ends when none is left.
  */
-export async function reconcileWantedTranscripts(store: StoreAccess, speech: SpeechRecognition) {
-  for (const audioBookUuid of await getWantedTranscripts()) {
-    const book = await getBook(audioBookUuid)
-    const tracks = book?.audiobook?.manifest ? await generateTracks(book, 'audiobook') : []
-    await reconcileTranscript(store, audioBookUuid, jobOfTracks(tracks, audioBookUuid, 'user'), speech)
+export async function followWantedTranscripts(
+  store: StoreAccess,
+  speech: SpeechRecognition,
+  intervalMs = WANTED_POLL_MS,
+) {
+  for (;;) {
+    const wanted = await getWantedTranscripts()
+    if (!wanted.length) return
+    for (const audioBookUuid of wanted) {
+      const book = await getBook(audioBookUuid)
+      const tracks = book?.audiobook?.manifest ? await generateTracks(book, 'audiobook') : []
+      await reconcileTranscript(store, audioBookUuid, jobOfTracks(tracks, audioBookUuid, 'user'), speech)
+    }
+    await delay(intervalMs)
   }
 }
 
@@ -262,6 +273,7 @@ export async function forgetTranscript(
   await Promise.allSettled([
     path && files.deleteAsync(path, { idempotent: true }),
     deleteAudiobookTranscript(audioBookUuid),
+    forgetWantedAudioIndex(audioBookUuid),
   ])
   dispatch(bookTranscriptForgotten({ audioBookUuid }))
 }
