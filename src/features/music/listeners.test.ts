@@ -3,7 +3,6 @@ import {
   audioPositionChanged,
   audioTrackChanged,
   miniPlayerWidgetSwiped,
-  sleepTimerChapterSet,
   sleepTimerUntilSet,
 } from '#app/features/playback/playback-slice.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -16,7 +15,7 @@ const musicPlayer = vi.hoisted(() => ({ musicSourcePause: vi.fn(), musicSourceSe
 vi.mock('#app/platform/music-player.ts', () => ({ musicPlayer }))
 beforeAll(openLibrary)
 
-test('the music under a book ends with it when there is a sleep timer', async () => {
+test('the music under a book ends with it, and with the sleep timer', async () => {
   const pauses = () => musicPlayer.musicSourcePause.mock.calls.length
   const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
   await store.dispatch(getGlobalPreferences.initiate())
@@ -31,8 +30,6 @@ test('the music under a book ends with it when there is a sleep timer', async ()
   await expect.poll(pauses).toBe(1)
   await expect.poll(() => store.getState().playback.sleepTimer).toBeNull()
 
-  store.dispatch(playbackEnded())
-  store.dispatch(sleepTimerChapterSet({ chaptersRemaining: 2 }))
   store.dispatch(playbackEnded())
   await expect.poll(pauses).toBe(2)
 })

@@ -35,18 +35,15 @@ export function startMusicListeners(): void {
       else musicPlayer.musicSourceStop()
     },
   )
-  const pause = async () => (await import('#app/platform/music-player.ts')).musicPlayer.musicSourcePause()
-  startAppListening({
-    predicate: (action, _state, { playback }) =>
-      hasBeenOn &&
-      // A timer only runs while the book plays
-      (sleepTimerRanOut.match(action) || (playbackEnded.match(action) && !!playback.sleepTimer)),
-    effect: pause,
-  })
-  // The music's controls are in the book's player, which is closed now
+  async function pause() {
+    if (hasBeenOn) (await import('#app/platform/music-player.ts')).musicPlayer.musicSourcePause()
+  }
+  // The music's controls are in the book's player, which is hidden after the end
+  onAction(isAnyOf(sleepTimerRanOut, playbackEnded), pause)
+  // The user has closed it, or the book is gone
   const isClosed = (state: RootState) => !getBooksInUse(state).length
   startAppListening({
-    predicate: (_action, state, before) => hasBeenOn && isClosed(state) && !isClosed(before),
+    predicate: (_action, state, before) => isClosed(state) && !isClosed(before),
     async effect(_action, { condition }) {
       if (!(await condition((_, state) => !isClosed(state), NEXT_BOOK_MS))) await pause()
     },
