@@ -145,9 +145,9 @@ async function applyList(
     )
     const positions = new Map(order.map((key, position) => [key, position]))
     const before = synced.map(({ bookUuid }) => bookUuid)
-    const addedAt = new Map(synced.map(({ bookUuid, createdAt }) => [keyByUuid.get(bookUuid), createdAt]))
+    const held = new Map(synced.map((member) => [keyByUuid.get(member.bookUuid), member]))
     const arrivedAt = arrivalTimes(wanted.length)
-    const times = wanted.map((key, index) => addedAt.get(key) ?? arrivedAt[index]!)
+    const times = wanted.map((key, index) => held.get(key)?.createdAt ?? arrivedAt[index]!)
     // Without a manual order, the times are the order, which is the same on all devices
     if (!settings.manualOrder) times.sort()
     await transaction
@@ -165,7 +165,8 @@ async function applyList(
         ? {
             uuid: randomUUID(),
             listUuid,
-            bookUuid: uuidByKey.get(key)!,
+            // It stays on the list under the copy that is there already
+            bookUuid: held.get(key)?.bookUuid ?? uuidByKey.get(key)!,
             position: positions.get(key)!,
             createdAt: times[index],
           }
