@@ -186,6 +186,23 @@ export const removeBookFromList = (bookUuid: string, listUuid: string): Promise<
     await touch(transaction, listUuid)
   })
 
+/** Puts another book on the list in the place of this one, unless it is there already. */
+export async function replaceBookOnList(
+  listUuid: string,
+  bookUuid: string,
+  successorUuid: string,
+): Promise<void> {
+  if (bookUuid === successorUuid) return
+  await db.transaction().execute(async (transaction) => {
+    const row = sql`list_uuid = ${listUuid} and book_uuid = ${bookUuid}`
+    await sql`update or ignore book_to_list set book_uuid = ${successorUuid} where ${row}`.execute(
+      transaction,
+    )
+    await sql`delete from book_to_list where ${row}`.execute(transaction)
+    await touch(transaction, listUuid)
+  })
+}
+
 /** Whether the copy is on a list whose books are recorded automatically. */
 export async function isBookInAutoGenerateList(bookUuid: string): Promise<boolean> {
   const found = await db

@@ -6,12 +6,9 @@ import { linkBooks, LinkVetoedError } from '#app/database/links/link-groups.ts'
 import { getPositionsForBooks, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { readRow } from '#app/database/read-row.ts'
 import {
-  addBookToList,
   getListMembershipsForBooks,
-  ListExcludesCompletedError,
-  ListFullError,
   type ListMembership,
-  removeBookFromList,
+  replaceBookOnList,
 } from '#app/database/shelves/reading-lists.ts'
 import { getStatuses, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { adoptBookCovers, moveBookFormatFiles } from '#app/database/storage/book-files.ts'
@@ -143,14 +140,5 @@ export async function swapListMemberships(
   memberships: readonly ListMembership[],
   mergedUuid: string,
 ): Promise<void> {
-  for (const { bookUuid, listUuid } of memberships) {
-    await removeBookFromList(bookUuid, listUuid)
-    await addBookToList(mergedUuid, listUuid).catch((error: unknown) => {
-      if (error instanceof ListExcludesCompletedError)
-        logger.info(`[merge] list ${listUuid} drops finished books; merged book not added to it`)
-      else if (error instanceof ListFullError)
-        logger.warn(`[merge] list ${listUuid} is full; merged book not added to it`)
-      else throw error
-    })
-  }
+  for (const { bookUuid, listUuid } of memberships) await replaceBookOnList(listUuid, bookUuid, mergedUuid)
 }
