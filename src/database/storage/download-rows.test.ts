@@ -50,6 +50,8 @@ test('three downloads run, the fourth waits, and an opened book starts at once',
   )
   await addBookToDownloadQueue('6', 'ebook', { jumpQueue: true })
   await addBookToDownloadQueue('unknown', 'ebook')
+  // The next one's turn came, but a book with two formats takes two places
+  await addBookToDownloadQueue('4', 'ebook', { onlyIfQueued: true })
   const rows = await Promise.all(
     books.map((uuid, number) => rowOf(uuid, formats[number === 5 ? 0 : number % 3])),
   )
