@@ -29,6 +29,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { updateRows } from '#app/database/update-rows.ts'
 import { ExplainedError } from '#app/lib/failure-code.ts'
 import { lastSegmentOf } from '#app/lib/file-extensions.ts'
+import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { markFilesShelfDirty } from './files-shelf-marks.ts'
@@ -164,6 +165,9 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
     logger.warn('Failed to keep the covers of linked copies', error),
   )
   try {
+    // A minute that is being recognised would make the folder again
+    const transcript = getAudiobookTranscriptUrl(bookUuid)
+    await linkedReadalongNative?.clearBookTranscript(bookUuid, transcript).catch(() => {})
     await remove(getBookDirUrl(bookUuid))
   } catch (error) {
     logger.warn('Failed to delete a book folder', error)
