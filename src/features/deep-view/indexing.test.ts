@@ -39,6 +39,7 @@ import {
   isAudioIndexWanted,
   listDeepViewCandidates,
   markAudioIndexWanted,
+  outdateIndex,
   queryEntities,
   replaceBookEntities,
 } from './queries.ts'
@@ -287,6 +288,18 @@ test('a newer run cancels the older one, and the sheet can stop a run', async ()
     void store.dispatch(deepViewEndpoints.endpoints.cancelDeepViewIndex.initiate({ bookUuid: 'twice' }))
   expect(await runDeepViewIndex({ bookUuid: 'twice', onProgress })).toMatchObject({ cancelled: true })
   await expect.poll(() => statusOf('twice')).toBe('NONE')
+})
+
+test('the names so far stay when the indexing of a serial’s new chapters is stopped', async () => {
+  await addEbook('serial', { open: true })
+  await runDeepViewIndex({ bookUuid: 'serial' })
+  await outdateIndex('serial', 'text')
+  const { indexDeepView, cancelDeepViewIndex } = deepViewEndpoints.endpoints
+  const run = store.dispatch(indexDeepView.initiate({ bookUuid: 'serial' }))
+  await expect.poll(() => statusOf('serial'), { interval: 1 }).toBe('INDEXING')
+  await store.dispatch(cancelDeepViewIndex.initiate({ bookUuid: 'serial' }))
+  await run
+  expect(await getDeepViewStatus('serial')).toMatchObject({ status: 'READY', engineVersion: 0 })
 })
 
 test('an audiobook is indexed once its transcript is complete, until a linked ebook replaces that index', async () => {
