@@ -6,6 +6,7 @@ import { insertRows } from '#app/database/insert-rows.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { fromEveryFormat } from '#app/features/downloads/queries.ts'
 
 /** A book that is already scheduled keeps the earlier time. */
 export async function scheduleAutoDelete(bookUuid: string, dueAt: number): Promise<void> {
@@ -54,6 +55,16 @@ export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
     )
     .executeTakeFirst()
   return !!row
+}
+
+/** Whether the user has downloaded this copy and not finished it, but only another one that was linked with it since. */
+export async function isStillToRead(bookUuid: string): Promise<boolean> {
+  const { rows } = await sql`select book_uuid from (${fromEveryFormat(
+    (format) => sql`select book_uuid from ${sql.table(format)}
+      where download_status = 'DOWNLOADED' and download_origin = 'manual'`,
+  )}) where book_uuid = ${bookUuid} and book_uuid not in (select book_uuid from book_to_status
+    join status on status.uuid = status_uuid where status.name = 'Completed')`.execute(db)
+  return rows.length > 0
 }
 
 /** Whether the user has highlighted or bookmarked anything in this copy. */
