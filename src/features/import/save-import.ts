@@ -79,6 +79,8 @@ async function restoreCovers(existing: string, imported: NewBook['book']): Promi
 async function restoreFiles(existing: string, imported: NewBook): Promise<void> {
   const format = formatOf(imported)
   await moveBookFormatFiles(imported.book.uuid, existing, format)
+  // Before the book counts as whole: nothing restores them later
+  await restoreCovers(existing, imported.book)
   const isOtherFile = await db.transaction().execute(async (transaction) => {
     const isOther = await changeContentKey(transaction, existing, imported.book.localContentKey)
     const { numUpdatedRows } = await transaction
@@ -95,7 +97,6 @@ async function restoreFiles(existing: string, imported: NewBook): Promise<void> 
     return isOther
   })
   if (isOtherFile && format !== 'audiobook') await outdateIndex(existing, 'text')
-  await restoreCovers(existing, imported.book)
 }
 
 /** The book that has the imported files now. A repeated import is one that it had already, with its files. */
