@@ -64,6 +64,25 @@ test('at most eight people come before the places, with notes on what is hidden 
   )
 })
 
+test('the recap calls its book by the title that the reader has given it since', async () => {
+  const recap: SeriesLectern['recap'] = {
+    v: 1,
+    seriesKey: 'tides',
+    scope: 'chapter',
+    entryUuid: 'one',
+    bookTitle: 'ebb.epub',
+    bookOrder: 1,
+    chapters: [],
+    people: [],
+    places: [],
+    lastPassage: null,
+    lastReadAt: null,
+    voduroBookOrder: 1,
+    voduroChapterIndex: null,
+  }
+  expect(await shownText({ recap })).toContain('Recently in Ebb')
+})
+
 test('a single hidden name is spoken of in the singular', async () => {
   expect(await shownText({ hiddenEntityCount: 1 })).toContain('1 more name appears later in the series.')
 })

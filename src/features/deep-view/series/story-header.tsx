@@ -52,8 +52,10 @@ const chaptersLine = (chapters: RecapPayload['chapters']): string =>
 const namesLine = (names: readonly RecapName[]): string =>
   names.map(({ name, returning }) => (returning ? name : `${name} (new)`)).join(', ')
 
-function RecapSection({ recap }: { recap: RecapPayload }) {
-  const { scope, bookTitle, chapters, people, places, lastPassage } = recap
+function RecapSection({ story, recap }: Pick<Props, 'story'> & { recap: RecapPayload }) {
+  const { scope, chapters, people, places, lastPassage } = recap
+  // The book may have got another title since
+  const bookTitle = entryOf(story, recap.entryUuid)?.title ?? recap.bookTitle
   return (
     <ListSection header="Previously" testID="series-recap">
       <ListRow
@@ -182,7 +184,7 @@ function NamesSection({ story, showSpoilers }: Pick<Props, 'story' | 'showSpoile
 export const SeriesLecternHeader = ({ story, showSpoilers, booksByUuid }: Props) => (
   <>
     {story.universe && <UniverseSection universe={story.universe} />}
-    {story.recap && <RecapSection recap={story.recap} />}
+    {story.recap && <RecapSection story={story} recap={story.recap} />}
     {story.history.summary.sessionCount > 0 && <HistorySection story={story} booksByUuid={booksByUuid} />}
     {story.run.total > 0 && <NamesSection story={story} showSpoilers={showSpoilers} />}
   </>
