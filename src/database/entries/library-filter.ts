@@ -55,6 +55,9 @@ function feedScopeClause(feeds: string | undefined): RawBuilder<SqlBool> | null 
   return null
 }
 
+/** The library doesn't show these copies, even if they are on this device. */
+const switchedOff = sql`(select uuid from book
+  where server_uuid in (select uuid from server where enabled <> 'true'))`
 const booksOf = (serverUuid: string) => sql`(select uuid from book where ${isShownOf(serverUuid)})`
 
 /**
@@ -73,8 +76,7 @@ export function hasFormat(format: BookFormat, serverUuid: string | null = null):
   const offered = hasMember((uuid) =>
     all([
       offers(uuid, format),
-      sql`${uuid} not in (select uuid from book
-        where server_uuid in (select uuid from server where enabled <> 'true'))`,
+      sql`${uuid} not in ${switchedOff}`,
       ...(serverUuid ? [sql<SqlBool>`${uuid} in ${booksOf(serverUuid)}`] : []),
     ]),
   )
@@ -88,13 +90,14 @@ export function hasFormat(format: BookFormat, serverUuid: string | null = null):
  * while another one is requested.
  */
 export function hasDownload(serverUuid: string | null = null): RawBuilder<SqlBool> {
-  const scope = serverUuid ? sql`and book_uuid in ${booksOf(serverUuid)}` : sql``
   const from = (format: BookFormat) =>
-    sql`select book_uuid from ${sql.table(format)} where download_status = 'DOWNLOADED' ${scope}`
+    sql`select book_uuid from ${sql.table(format)} where download_status = 'DOWNLOADED'`
   const shows = sql`select book_uuid from audiobook show
-    where download_status in ('QUEUED', 'DOWNLOADING', 'PAUSED', 'ERROR') ${scope}
+    where download_status in ('QUEUED', 'DOWNLOADING', 'PAUSED', 'ERROR')
       and exists (select 1 from podcast_episode where book_uuid = show.book_uuid and download_status = 'DOWNLOADED')`
-  return hasMemberIn(sql`(${sql.join([...BOOK_FORMATS.map(from), shows], sql` union all `)})`)
+  // With a limit, the database asks once which books count, and not for each table
+  return hasMemberIn(sql`(select book_uuid from (${sql.join([...BOOK_FORMATS.map(from), shows], sql` union all `)} limit -1)
+    where book_uuid ${serverUuid ? sql`in ${booksOf(serverUuid)}` : sql`not in ${switchedOff}`})`)
 }
 
 /** Whether some copy has a status of these names. */

@@ -43,6 +43,7 @@ test('the library shows each book once, and nothing of what is switched off or h
     book: {},
     copy: { on: 'on' },
     far: { on: 'off' },
+    farCopy: { on: 'off', ebook: 'DOWNLOADED' },
     hidden: { on: 'orbit', opdsEntryId: '1' },
     kept: { on: 'orbit', opdsEntryId: '2', ebook: 'DOWNLOADED' },
     post: { on: 'patreon', patreonPostId: '17' },
@@ -50,8 +51,9 @@ test('the library shows each book once, and nothing of what is switched off or h
     show: {},
   })
   await insertRows(db, 'podcast', [{ bookUuid: 'show', source: 'rss', addedAt: 1, updatedAt: 1 }])
-  await linkBooks('book', 'copy')
+  await linkBooks('book', 'copy', 'farCopy')
   expect(await listed()).toBe('book campaign kept show')
+  expect(await listed({ download: 'downloaded' })).toBe('kept')
   expect(await getLibraryBookCount({ collapse: 'rows' })).toBe(5)
 
   // Books that were requested by uuid are returned in that order, copies too
