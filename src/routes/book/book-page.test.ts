@@ -329,6 +329,23 @@ test('the button says how much is left', async () => {
   ])
 })
 
+test('a recording that is still being made doesn’t say how long the book is', async () => {
+  const book = await addEntry({ ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED', progress: 0.1 })
+  const unfinished = { engine: 'apple', voiceId: 'slt', missing: ['two.xhtml'], lacksEnd: true }
+  const labels = [undefined, unfinished].map((state) => {
+    const audioManifest = {
+      metadata: { unfinished: state },
+      readingOrder: [{ href: 'one.mp3', type: 'audio/mpeg', duration: 600 }],
+    }
+    const data = dataOf({ ...book, readaloud: { ...book.readaloud!, audioManifest } })
+    return [data.primaryActionLabel, data.metadataCards.find(({ id }) => id === 'length')?.primary]
+  })
+  expect(labels).toEqual([
+    ['Resume · 9 min left', '10 min'],
+    ['Resume', undefined],
+  ])
+})
+
 test.each([
   [['a.m4b#t=0', 'a.m4b#t=60', 'a.m4b#t=120'], 'a.m4b', { fragments: ['t=61'] }, 1],
   [['a.m4b#t=0', 'a.m4b#t=60', 'a.m4b#t=120'], 'a.m4b', { totalProgression: 0.9 }, 2],

@@ -41,10 +41,14 @@ export function formatWords({ formatRows, availableFormats, downloadedFormats }:
   return { downloaded: toWords(downloaded), cloud: toWords(cloud) }
 }
 
+/** Returns 0 while the audio is being generated, as it isn't known yet how long it will be. */
+export const secondsOfAudio = (manifest: AudiobookManifest | null): number =>
+  manifest?.metadata?.unfinished ? 0 : getTotalDuration(manifest?.readingOrder)
+
 /** Returns the length of the audio. Uses the book's own manifest only if the audio isn't a linked copy's. */
 function measureAudio(book: PageBook, manifest: AudiobookManifest | null, row: EntryFormatRow | null) {
   const tracks = manifest?.readingOrder
-  const ownSeconds = getTotalDuration(tracks)
+  const ownSeconds = secondsOfAudio(manifest)
   const rowContainer = row?.format === 'audiobook' ? row.fileType : null
   if (row && !row.holderIsOwn)
     return {

@@ -6,7 +6,7 @@ import { getLocatorTotalProgression, hasLocatorProgress } from '#app/lib/publica
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { resolveBookTocEitherDimension } from '#app/lib/publication/toc.ts'
 import type { PageBook, BookState } from './book-state.ts'
-import { buildMetadataCards, formatWords } from './card-values.ts'
+import { buildMetadataCards, formatWords, secondsOfAudio } from './card-values.ts'
 import { buildChapterList } from './chapters.ts'
 
 export type HistoryRow = { label: string; value: string }
@@ -58,12 +58,13 @@ export function buildBookDetailsData(
   const count = textPositions?.length ?? 0
   const totalPages = count || (textManifest?.metadata.numberOfPages ?? book.entryPageCount ?? 0)
   const pagesRead = count ? Math.max(1, Math.floor(fraction * count + 1e-6)) : 0
+  const audioSeconds = secondsOfAudio(audioManifest)
   const left = {
     read: totalPages > 0 && pagesLeftLabel(Math.max(0, totalPages - pagesRead)),
     listen:
-      chapters.totalAudioDuration > 0 &&
+      audioSeconds > 0 &&
       ownFraction !== null &&
-      `${formatTimeHuman(chapters.totalAudioDuration * (1 - ownFraction), playbackRate)} left`,
+      `${formatTimeHuman(audioSeconds * (1 - ownFraction), playbackRate)} left`,
   }
   const labelFor = (mode: 'read' | 'listen') => {
     if (isCompleted) return PRIMARY_LABELS[mode].again
