@@ -1,21 +1,17 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { clamp } from 'es-toolkit/math'
 import { router, Stack, useLocalSearchParams } from 'expo-router'
-import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { useWindowDimensions } from 'react-native'
 import { useNavReadyTiming } from '#app/core/performance/use-nav-timing.ts'
-import type { EntryBook, ShownBook } from '#app/database/entries/entry-books.ts'
+import type { ShownBook } from '#app/database/entries/entry-books.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { pickEntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
 import { bookMenuConfig } from '#app/features/book-menu/render-menu.ts'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
 import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
-import {
-  useGetBookPositionsQuery,
-  useGetBookQuery,
-  useGetRemainingCopyQuery,
-} from '#app/features/library/book-endpoints.ts'
+import { useGetBookPositionsQuery, useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { getFormatLabel } from '#app/features/library/format-texts.ts'
 import { useListNarrationJobBooksQuery } from '#app/features/library/index-endpoints.ts'
 import { useCreateNarration } from '#app/features/narration/use-create-narration.ts'
@@ -27,7 +23,7 @@ import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery, useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { coverWidthForHeight } from '#app/ui/covers/cover-metrics.ts'
-import { useAfterInteractions, useIsFocused } from '#app/ui/layout/focus-hooks.ts'
+import { useAfterInteractions } from '#app/ui/layout/focus-hooks.ts'
 import { heroCoverMaxHeight } from '#app/ui/layout/layout-metrics.ts'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
@@ -45,6 +41,7 @@ import { BOOK_TABS, DetailTabContent } from './tab-content.tsx'
 import { useBookRefresh } from './use-book-refresh.ts'
 import { useBookOrbitBook } from './use-bookorbit-book.ts'
 import { usePrimaryActions } from './use-primary-actions.ts'
+import { useRemainingCopy } from './use-remaining-copy.ts'
 
 type Params = { uuid: string; tab?: string; copy?: string }
 
@@ -56,24 +53,6 @@ const tabIndexOf = (key: string | undefined) =>
   )
 const NO_SERVERS: Server[] = []
 const MIN_COVER_HEIGHT = 175
-
-/**
- * Shows a linked copy in place of a book that is deleted while its page is open, or that has left its server. Returns
- * whether there may be one.
- */
-function useRemainingCopy(uuid: string, book: EntryBook | null | undefined): boolean {
-  const others = useRef<string[]>([])
-  const { currentData: linked, isError } = useGetRemainingCopyQuery(book === null ? { uuid } : skipToken)
-  // The parameters of the focused page are set, which can be another one
-  const focused = useIsFocused()
-  useLayoutEffect(() => {
-    if (book) others.current = book.sources.flatMap(({ bookUuid }) => (bookUuid === uuid ? [] : bookUuid))
-    if (book !== null || !focused) return
-    const next = others.current.shift() ?? linked
-    if (next) router.setParams({ uuid: next })
-  }, [uuid, book, focused, linked])
-  return linked !== null && !isError
-}
 
 export function BookDetailsRoute() {
   const { uuid, tab, copy } = useLocalSearchParams<Params>()
