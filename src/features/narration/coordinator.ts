@@ -131,7 +131,9 @@ export class NarrationCoordinator {
       this.starting = Promise.allSettled([started])
       await started
     } catch (error) {
-      await this.settleFailed(bookUuid, syncErrorMessage(error))
+      // The ebook may have been removed, and the job with it
+      if (isCancelled()) await this.settleCancelled(bookUuid)
+      else await this.settleFailed(bookUuid, syncErrorMessage(error))
     }
   }
 

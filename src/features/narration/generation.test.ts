@@ -278,6 +278,19 @@ test.each([
   ]).toEqual([undefined, undefined, false])
 })
 
+test('an ebook that is removed while its job is prepared leaves no failed job', async () => {
+  await addEbook('hasty', ['<p>One.</p>'])
+  const { deleteBook } = bookDownloadEndpoints.endpoints
+  onTestFinished(() => interceptDeviceCalls())
+  interceptDeviceCalls(async (call, [uri]) => {
+    if (call !== 'files.exists' || !String(uri).startsWith(getNarrationStagingDir('hasty'))) return
+    interceptDeviceCalls()
+    await store.dispatch(deleteBook.initiate({ bookUuid: 'hasty', format: 'ebook' })).unwrap()
+  })
+  await queue('hasty')
+  await soon(() => getNarrationJob('hasty')).toBeUndefined()
+})
+
 test('a cancel that is confirmed only after the book is gone still settles', async () => {
   await expect(coordinatorFor(store.dispatch).settleCancelled('long gone')).resolves.toBeUndefined()
 })
