@@ -318,6 +318,14 @@ export async function setEpisodeDownloadStatus(
     .execute()
 }
 
+/** Ignored if the episode isn't wanted any more, such as after its server was removed: then its file is deleted. */
+export async function noteEpisodeDownloaded(bookUuid: string, episodeId: string): Promise<void> {
+  await updateEpisodes(bookUuid, [episodeId])
+    .set({ downloadStatus: 'DOWNLOADED' })
+    .where('downloadStatus', '=', 'WANTED')
+    .execute()
+}
+
 /** For a download of the show as such: requests its next unplayed episode, unless others are waiting. */
 export async function requestNextEpisode(bookUuid: string): Promise<void> {
   const episodes = await listShownEpisodes(bookUuid)

@@ -5,7 +5,12 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { downloadAudioFiles } from '#app/features/downloads/runners/audio-files.ts'
 import type { DownloadJob } from '#app/features/downloads/runners/download-job.ts'
 import { settleShowDownload } from './episode-files.ts'
-import { getPodcastEpisodes, type PodcastEpisodeRecord, setEpisodeDownloadStatus } from './episode-queries.ts'
+import {
+  getPodcastEpisodes,
+  noteEpisodeDownloaded,
+  type PodcastEpisodeRecord,
+  setEpisodeDownloadStatus,
+} from './episode-queries.ts'
 
 /* Downloads a show: one run of its audiobook row downloads all episodes with the status "WANTED". */
 
@@ -36,7 +41,7 @@ export async function downloadWantedEpisodes(
     more: listFiles,
     async onFileDone({ episodeId }) {
       downloaded++
-      await setEpisodeDownloadStatus(bookUuid, [episodeId], 'DOWNLOADED')
+      await noteEpisodeDownloaded(bookUuid, episodeId)
     },
     async onFileGone({ episodeId }, error) {
       logger.warn('[podcasts] the server lacks an episode', { bookUuid, episodeId })
