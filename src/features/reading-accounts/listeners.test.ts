@@ -84,9 +84,12 @@ async function queued() {
   return Object.fromEntries(rows.map(({ bookUuid, payload }) => [bookUuid, decodeJsonObject(payload)]))
 }
 
-test('a place at which the app was closed is queued at its next start, and only once', async () => {
+test('a place at which the app was closed is queued at its next start, and only once; one from a backup isn’t', async () => {
   await updateReadingAccountOptions(account.uuid, { progressSync: true })
-  const read = await addBook({ ebook: 'NONE', progress: 0.7, readAt: Date.now() })
+  await addBook({ ebook: 'NONE', progress: 0.6, readAt: 1000 })
+  await sendInterruptedSession()
+  expect(await queued()).toEqual({})
+  const read = await addBook({ ebook: 'NONE', progress: 0.7, readAt: Date.now() + 1 })
   await sendInterruptedSession()
   expect(await queued()).toMatchObject({ [read]: { progression: 0.7 } })
   await db.deleteFrom('providerOutbox').execute()

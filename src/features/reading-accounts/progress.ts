@@ -62,9 +62,12 @@ export async function sendSessionEnd(bookUuid: string, medium: SessionProgress['
 
 /** Sends what was read or heard last, if the app was closed in the middle of it. */
 export async function sendInterruptedSession(): Promise<void> {
+  const lastEnd = await keyValues.get(LAST_END_KEY)
+  // On a new computer, the newest place can be an old one from a backup
+  if (!lastEnd) return keyValues.set(LAST_END_KEY, String(Date.now()))
   const newest = await getLastReadBookUuid()
   const last = newest && (await readLastPlace(newest))
-  if (last && last.at > Number(await keyValues.get(LAST_END_KEY)))
+  if (last && last.at > Number(lastEnd))
     await sendSessionEnd(last.bookUuid, isAudioLocator(last.locator) ? 'audio' : 'text')
 }
 
