@@ -90,7 +90,9 @@ const candidateQuery = () =>
         record({ ...fileFields, durationSeconds: sql<number | null>`duration_seconds` }),
         sql`audiobook where book_uuid = book.uuid`,
       ).as('audiobook'),
-      sql<number>`exists (select 1 from readaloud where book_uuid = book.uuid)`.as('hasReadaloud'),
+      // Audio that was generated from an ebook doesn't make it a recording
+      sql<number>`exists (select 1 from readaloud where book_uuid = book.uuid
+        and (generated = 'false' or server_status is not null))`.as('hasReadaloud'),
       'bookLink.groupUuid',
       'bookLink.origin as linkOrigin',
     ])

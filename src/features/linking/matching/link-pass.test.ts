@@ -79,6 +79,22 @@ test('what the user unlinked stays apart, and a link that new rules no longer ma
   expect(await getLinkProposals('ember-two')).toEqual([])
 })
 
+test('an ebook finds its audiobook though a voice of this device has recorded it', async () => {
+  const recorded = {
+    uuid: 'recording',
+    generated: 'true',
+    status: 'ALIGNED',
+    downloadStatus: 'DOWNLOADED',
+  } as const
+  await createBooks(db, [
+    { ...copy('made-text', 'Slack Water', 'ebook'), readaloud: recorded },
+    copy('made-audio', 'Slack Water', 'audiobook'),
+  ])
+  expect(await runAutoLinkPass()).toMatchObject({ linked: 1 })
+  expect(await groups()).toEqual(['made-audio made-text'])
+  await unlinkBook('made-audio', { veto: true })
+})
+
 test('volumes, namesakes and an abridged version stay apart; a pair that fails holds up no other', async () => {
   const byOther = [{ uuid: 'bo', name: 'Bo Lind', role: 'aut' }]
   await createBooks(db, [
