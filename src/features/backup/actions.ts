@@ -1,7 +1,6 @@
 import { getPreferences } from '#app/database/preferences.ts'
 import { clearSavedBackupPassphrase, getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
-import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
-import { isDiskFull } from '#app/lib/error-text.ts'
+import { DISK_FULL_MESSAGE, isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
 import { countOf } from '#app/lib/format.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareFile } from '#app/platform/share.ts'
@@ -9,7 +8,7 @@ import { pickDocument } from '#app/platform/storage/document-picker.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { announce } from '#app/ui/announce.ts'
 import { BackupImportError } from './archive-format.ts'
-import { backupFailureText, type BackupLocation, logBackupFailure } from './backup-failure.ts'
+import { type BackupLocation, logBackupFailure } from './backup-failure.ts'
 import { type BackupEntry, deleteBackup, listBackups } from './backup-folder.ts'
 import { refreshDeviceBackups, refreshICloudBackups, setBackupState } from './backup-state.ts'
 import { copyBackupToCloud } from './cloud/copy-backup.ts'
@@ -76,7 +75,7 @@ export async function backUpNow(): Promise<void> {
     })
   } catch (error) {
     logBackupFailure('create', 'device', error)
-    void showAlert('Backup Failed', backupFailureText(error))
+    void showAlert('Backup Failed', syncErrorMessage(error))
   }
 }
 
@@ -114,7 +113,7 @@ export async function restore(ref: BackupRef, dispatch: AppDispatch): Promise<vo
     await restartAfterRestore()
   } catch (error) {
     logBackupFailure('restore', ref.location, error)
-    void showAlert('Restore Failed', backupFailureText(error))
+    void showAlert('Restore Failed', syncErrorMessage(error))
   }
 }
 
@@ -126,7 +125,7 @@ export async function share(ref: BackupRef): Promise<void> {
     })
   } catch (error) {
     logBackupFailure('share', ref.location, error)
-    void showAlert("Couldn't Share Backup", backupFailureText(error))
+    void showAlert("Couldn't Share Backup", syncErrorMessage(error))
   }
 }
 
@@ -184,7 +183,7 @@ export async function promptSetPassphrase({ change = false } = {}): Promise<void
   )
   if (!passphrase) return
   await savePassphrase(passphrase).catch(
-    (error: unknown) => void showAlert("Couldn't Save Passphrase", backupFailureText(error)),
+    (error: unknown) => void showAlert("Couldn't Save Passphrase", syncErrorMessage(error)),
   )
   await refreshDeviceBackups()
 }

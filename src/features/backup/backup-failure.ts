@@ -1,14 +1,8 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { type ReportableError, reportableError } from '#app/core/reporting/reportable-error.ts'
-import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
-import { isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
 import { BackupImportError } from './archive-format.ts'
 
 export type BackupLocation = 'device' | 'icloud'
-
-/** Returns the text of the alert for a failure. */
-export const backupFailureText = (error: unknown): string =>
-  isDiskFull(error) ? DISK_FULL_MESSAGE : syncErrorMessage(error)
 
 /** Returns the crash report for a failure, or null when the user can solve the problem. */
 export function backupFailureError(

@@ -2,9 +2,9 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import { DEVICE } from '#app/platform/system.ts'
-import { backupFailureText } from './backup-failure.ts'
 import { listBackups } from './backup-folder.ts'
 import { getBackupProblem, setBackupProblem } from './backup-problem.ts'
 import { refreshDeviceBackups } from './backup-state.ts'
@@ -63,7 +63,7 @@ export async function runScheduledBackup(): Promise<string | null> {
     return isDue && before?.uncopied ? `Your last backups are only on this ${DEVICE}. ${SEE_PAGE}` : null
   } catch (error) {
     logger.error(`[scheduledBackup] automatic backup failed: ${String(error)}`)
-    const message = `The last automatic backup failed. ${backupFailureText(error)}`
+    const message = `The last automatic backup failed. ${syncErrorMessage(error)}`
     await setBackupProblem({ message }).catch(() => {})
     await refreshDeviceBackups()
     const isNews = !isFailureAnnounced

@@ -1,6 +1,6 @@
 import { sortBy } from 'es-toolkit/array'
 import pLimit from 'p-limit'
-import { isDiskFull } from '#app/lib/error-text.ts'
+import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/error-text.ts'
 import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { sendToInbox } from '#app/platform/bridge/device.ts'
 import { PART_BYTES } from '#app/platform/bridge/uploads.ts'
@@ -10,7 +10,6 @@ import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { imports } from '#app/platform/storage/imports.ts'
 import { finishImportProgress, startImportProgress } from './import-progress.ts'
-import { DISK_FULL_MESSAGE } from './refusals.ts'
 
 /*
  * Sends files to the device's inbox, where they stay until their import has ended. After a reload or a crash, the next

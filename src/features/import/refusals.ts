@@ -1,4 +1,4 @@
-import { isDiskFull, isUnwritable } from '#app/lib/error-text.ts'
+import { DISK_FULL_MESSAGE, isDiskFull, isUnwritable } from '#app/lib/error-text.ts'
 import { normalizeMimeType } from '#app/lib/file-extensions.ts'
 import type { Protection } from '#app/lib/publication/epub-protection.ts'
 import { CAN_PICK_FOLDERS, IN_BROWSER } from '#app/platform/system.ts'
@@ -106,8 +106,6 @@ export function unreadableImportAlert(reason: UnreadableReason) {
   }[reason]
 }
 
-export const DISK_FULL_MESSAGE =
-  "There isn't enough free space on this device. Free some space and try again."
 /** Returns null when the disk isn't to blame. */
 export const diskFailureMessage = (error: unknown): string | null =>
   isDiskFull(error)

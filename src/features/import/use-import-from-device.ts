@@ -1,6 +1,6 @@
 import { useCallback } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
-import { isDiskFull } from '#app/lib/error-text.ts'
+import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { pickFile } from '#app/platform/storage/document-picker.ts'
 import { imports } from '#app/platform/storage/imports.ts'
@@ -9,7 +9,6 @@ import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { EPUB_MIME_TYPES } from './file-kinds.ts'
 import { sendSingleFile } from './inbox.ts'
-import { DISK_FULL_MESSAGE } from './refusals.ts'
 import { routeFileImport } from './route-import.ts'
 
 const pickerTypes = {

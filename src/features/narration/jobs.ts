@@ -1,8 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
-import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
-import { isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 
 /* Stores narration jobs. The row says that a book's narration is queued or running ("GENERATING"), or has failed. */
 
@@ -48,9 +47,10 @@ export async function updateNarrationJobProgress(
  * continues once there is room.
  */
 export async function failNarrationJob(bookUuid: string, error: string): Promise<boolean> {
-  const shown = isDiskFull(error) ? DISK_FULL_MESSAGE : error
   try {
-    await updateJob(bookUuid).set({ status: 'ERROR', error: shown }).execute()
+    await updateJob(bookUuid)
+      .set({ status: 'ERROR', error: syncErrorMessage(error) })
+      .execute()
     return true
   } catch (cause) {
     logger.warn(`[narration] could not store the failure of ${bookUuid}: ${syncErrorMessage(cause)}`)

@@ -10,7 +10,6 @@ import {
   selectBackupsToPrune,
   sidecarNameFor,
 } from '#app/features/backup/archive-format.ts'
-import { backupFailureText } from '#app/features/backup/backup-failure.ts'
 import type { BackupEntry } from '#app/features/backup/backup-folder.ts'
 import { importBackupFile } from '#app/features/backup/import-backup.ts'
 import {
@@ -21,6 +20,7 @@ import {
   uploadDriveBackup,
 } from '#app/features/icloud-sync/cloud-drive.ts'
 import { logICloudFailure } from '#app/features/icloud-sync/cloud-records.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
@@ -156,7 +156,7 @@ export async function mirrorBackupToICloud(
     await uploadDriveBackup(uri, name)
   } catch (error) {
     logFailure(`upload of ${name} failed`, error)
-    return { status: 'failed', message: backupFailureText(error) }
+    return { status: 'failed', message: syncErrorMessage(error) }
   }
   logger.info(`[icloud-backup] uploaded ${name} (${sizeBytes} bytes)`)
   await pruneICloudBackups(keep, name)

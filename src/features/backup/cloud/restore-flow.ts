@@ -3,7 +3,6 @@ import { clamp } from 'es-toolkit/math'
 import { logger } from '#app/core/logging/logger.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
 import { isEmptyLibrary } from '#app/features/backup/archive-format.ts'
-import { backupFailureText } from '#app/features/backup/backup-failure.ts'
 import { backupPreviewText } from '#app/features/backup/labels.ts'
 import { promptPassphrase, savePassphrase } from '#app/features/backup/passphrase-prompt.ts'
 import { formatBackupProgress } from '#app/features/backup/progress.ts'
@@ -22,6 +21,7 @@ import {
   withoutPasses,
 } from '#app/features/icloud-sync/passes.ts'
 import { getSavedBackupPassphrase, syncPassphraseDown } from '#app/features/icloud-sync/passphrase.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isICloudSyncAvailable } from '#app/platform/cloud.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { DEVICE } from '#app/platform/system.ts'
@@ -163,7 +163,7 @@ export async function restoreFromICloud(dispatch: AppDispatch, report: Report): 
   const bundle = await withoutPasses(() => restoreNewestBackup(report)).catch(
     (error: unknown): BundleResult => {
       logICloudFailure('restore', '[icloud-sync] bundle restore failed', error)
-      return { status: 'failed', message: backupFailureText(error) }
+      return { status: 'failed', message: syncErrorMessage(error) }
     },
   )
   logger.info(`[icloud-sync] restore-from-iCloud sync=${sync.status} bundle=${bundle.status}`)

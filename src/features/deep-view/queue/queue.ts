@@ -4,7 +4,7 @@ import { getLocalBookExtractedUrl, hasBookStorageInfo } from '#app/core/files/st
 import { logger } from '#app/core/logging/logger.ts'
 import { isPublicationOpen } from '#app/core/native/native-player.ts'
 import { isAudioJob } from '#app/features/deep-view/planning.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { DISK_FULL_MESSAGE, isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import type { DeepViewJob } from '#app/store/actions.ts'
 import { readNow } from '#app/store/written-tables.ts'
@@ -58,7 +58,9 @@ async function workJob(job: QueuedJob): Promise<JobOutcome> {
   } catch (error) {
     logger.warn('[DeepView] queue: a book failed', syncErrorMessage(error))
     context.fail(
-      `Its ${isAudioJob(job) ? 'audiobook' : 'ebook'} could not be read. Download it again to index it.`,
+      isDiskFull(error)
+        ? DISK_FULL_MESSAGE
+        : `Its ${isAudioJob(job) ? 'audiobook' : 'ebook'} could not be read. Download it again to index it.`,
     )
   }
   // Until then, a screen takes the book's index for one that was never finished

@@ -1,4 +1,5 @@
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareUndoToast } from '#app/store/undo-toast.ts'
@@ -18,7 +19,7 @@ export async function linkWithUndo(
     linkBooks.initiate({ bookUuids: [bookUuid, otherUuid], reason }, { track: false }),
   )
   if (error) {
-    void showAlert('Could not link', 'error' in error ? error.error : error.message)
+    void showAlert('Could not link', syncErrorMessage(error))
     return false
   }
   dispatch(prepareUndoToast(toast, () => dispatch(restoreLinks.initiate(data.before, { track: false }))))

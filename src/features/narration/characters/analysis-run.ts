@@ -2,7 +2,6 @@ import { isEqual } from 'es-toolkit/predicate'
 import { hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
-import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { generateWithLocalModel, localModelAvailability } from '#app/features/language-models/local-model.ts'
 import {
   findStartChapter,
@@ -11,7 +10,7 @@ import {
   narrationChapters,
   yieldToUi,
 } from '#app/features/narration/source.ts'
-import { isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { createListeners } from '#app/lib/listeners.ts'
 import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
 import { fnv1a } from '#app/lib/redaction.ts'
@@ -192,7 +191,7 @@ export async function startAnalysis(bookUuid: string): Promise<void> {
   try {
     await analyzeBook(bookUuid)
   } catch (thrown) {
-    const error = isDiskFull(thrown) ? DISK_FULL_MESSAGE : syncErrorMessage(thrown)
+    const error = syncErrorMessage(thrown)
     logger.warn(`[voices] speaker check stopped: ${error}`)
     publish(bookUuid, { status: 'failed', error })
   }

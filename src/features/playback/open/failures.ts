@@ -6,7 +6,6 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { BOOKS_AWAY_MESSAGE, BooksAwayError, requireBooksFolder } from '#app/database/storage/book-files.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { hasItsFiles } from '#app/features/downloads/verify-files.ts'
-import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { diagnoseFailure } from '#app/features/playback/diagnose-failure.ts'
 import {
   NO_RECORDINGS,
@@ -17,7 +16,7 @@ import {
 } from '#app/features/playback/playback-slice.ts'
 import { isAudioFormat } from '#app/features/playback/track-records.ts'
 import { checkServerNow, connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
-import { isDiskFull } from '#app/lib/error-text.ts'
+import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/error-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { findServer, isDownloaded, type OpenContext, openLog, storedAudioManifest } from './open-context.ts'
