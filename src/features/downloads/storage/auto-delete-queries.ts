@@ -6,7 +6,6 @@ import { insertRows } from '#app/database/insert-rows.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { fromEveryFormat } from '#app/features/downloads/queries.ts'
 
 /** A book that is already scheduled keeps the earlier time. */
 export async function scheduleAutoDelete(bookUuid: string, dueAt: number): Promise<void> {
@@ -57,14 +56,15 @@ export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
   return !!row
 }
 
-/** Whether the user has downloaded this copy and not finished it, but only another one that was linked with it since. */
-export async function isStillToRead(bookUuid: string): Promise<boolean> {
-  const { rows } = await sql`select book_uuid from (${fromEveryFormat(
-    (format) => sql`select book_uuid from ${sql.table(format)}
-      where download_status = 'DOWNLOADED' and download_origin = 'manual'`,
-  )}) where book_uuid = ${bookUuid} and book_uuid not in (select book_uuid from book_to_status
-    join status on status.uuid = status_uuid where status.name = 'Completed')`.execute(db)
-  return rows.length > 0
+/** Whether this copy itself is finished, and not only one that was linked with it since. */
+export async function isCopyCompleted(bookUuid: string): Promise<boolean> {
+  const status = await db
+    .selectFrom('bookToStatus')
+    .innerJoin('status', 'status.uuid', 'statusUuid')
+    .select('status.name')
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  return status?.name === 'Completed'
 }
 
 /** Whether the user has highlighted or bookmarked anything in this copy. */
