@@ -25,7 +25,10 @@ type ListedBook = {
   status?: { name: string } | null
 }
 
-/** A readaloud holds both text and audio, so only that format is downloaded. */
+/**
+ * A readaloud holds both text and audio, so only that format is downloaded. Audio that was generated here takes the place
+ * of no recording.
+ */
 export function autoDownloadTargets(
   book: ListedBook,
 ): (DownloadTarget & { serverUuid: string | null; missing: boolean })[] {
@@ -35,15 +38,16 @@ export function autoDownloadTargets(
     ({ format, holderUuid, state }) =>
       book.sources
         .filter((each) => each.bookUuid === holderUuid && canProvide(each, format))
-        .map(({ bookUuid, serverUuid }) => ({
+        .map(({ bookUuid, serverUuid, readaloudGenerated }) => ({
           bookUuid,
           serverUuid,
           format,
           missing: state === 'downloadable' || state === 'streamable',
+          isWhole: format === 'readaloud' && readaloudGenerated !== 'true',
         })),
   )
-  const readaloud = held.filter(({ format }) => format === 'readaloud')
-  return readaloud.length ? readaloud : held
+  const whole = held.filter(({ isWhole }) => isWhole)
+  return whole.length ? whole : held
 }
 const missingTargets = (book: ListedBook) => autoDownloadTargets(book).filter(({ missing }) => missing)
 
