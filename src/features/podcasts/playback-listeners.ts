@@ -1,4 +1,4 @@
-import { isAnyOf, type UnknownAction } from '@reduxjs/toolkit'
+import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { canDownloadNow } from '#app/core/network-policy.ts'
@@ -22,7 +22,7 @@ import { hasPassed } from '#app/lib/has-passed.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { absSyncEndpoints } from '#app/services/audiobookshelf/sync-endpoints.ts'
 import { nextTrackPressed, playbackEnded, playerTrackChanged, prevTrackPressed } from '#app/store/actions.ts'
-import { onAction, startAppListening } from '#app/store/listening.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { requestEpisodeDownloads, type StoreAccess } from './endpoints.ts'
 import { queueProgressWork, storeEpisodeProgress } from './episode-progress.ts'
@@ -112,6 +112,8 @@ export function startEpisodeDownloadListener(): void {
 export function startEpisodeProgressListeners(): void {
   const episodeLists = new Map<string, { at: number; episodes: PodcastEpisodeRecord[] }>()
   const lastWrites = new Map<string, number>()
+  /** Where the listener has just sent the player: to an episode, or to the one beside. */
+  let chosen: { at: number; relativeUri?: string } | null = null
 
   async function findEpisode({ bookUuid, relativeUri }: PlayerTrack, now: number) {
     const held = episodeLists.get(bookUuid)
@@ -133,12 +135,14 @@ export function startEpisodeProgressListeners(): void {
   }
 
   /** Continues a partly played episode to which the player moves. It would start it over. */
-  async function resumeNext(track: PlayerTrack) {
+  async function resumeNext(track: PlayerTrack, { getState }: StoreAccess) {
     const { bookUuid, relativeUri } = track
     const episode = (await isShow(bookUuid)) && (await findEpisode(track, Date.now()))
     const stored = episode && (await getEpisodeProgress(bookUuid, episode.episodeId))
     const seconds = stored ? episodeResumeSeconds(stored) : 0
-    if (seconds > 0) await nativePlayer.seekTo(relativeUri, seconds)
+    // Next may have been pressed again
+    const isStillThere = getState().playback.currentTrack?.relativeUri === relativeUri
+    if (seconds > 0 && isStillThere) await nativePlayer.seekTo(relativeUri, seconds)
   }
 
   function record(track: PlayerTrack | null, positionSeconds: number) {
@@ -167,22 +171,20 @@ export function startEpisodeProgressListeners(): void {
     record(last, left)
     const wentOn = isPlaying && positionAnchor.seconds < 1 && left > last.duration - LAST_REPORT_SECONDS
     if (wentOn && mayBeEpisode(track) && track.bookUuid === last.bookUuid)
-      queueProgressWork('continuing the next episode', () => resumeNext(track))
+      queueProgressWork('continuing the next episode', () => resumeNext(track, store))
   })
-  startAppListening({
+  onAction(isAnyOf(nextTrackPressed, prevTrackPressed), () => {
+    chosen = { at: Date.now() }
+  })
+  onAction(playerTrackChanged, ({ payload: { relativeUri, position, follows } }) => {
     // In the player's list, an episode is a chapter that begins at its start
-    predicate: (action) =>
-      isAnyOf(nextTrackPressed, prevTrackPressed)(action) ||
-      (playerTrackChanged.match(action) && action.payload.position === 0 && !action.payload.follows),
-    async effect(action, store) {
-      // A show that is loaded again for a new episode is briefly at another one
-      const isThere = (next: UnknownAction): next is ReturnType<typeof audioTrackChanged> =>
-        audioTrackChanged.match(next) &&
-        (!playerTrackChanged.match(action) || next.payload.track?.relativeUri === action.payload.relativeUri)
-      const [moved] = (await store.take(isThere, STEP_MS)) ?? []
-      if (mayBeEpisode(moved?.payload.track))
-        queueProgressWork('continuing the chosen episode', () => resumeNext(moved.payload.track))
-    },
+    chosen = position === 0 && !follows ? { at: Date.now(), relativeUri } : null
+  })
+  onAction(audioTrackChanged, ({ payload: { track } }, store) => {
+    if (!chosen || hasPassed(STEP_MS, chosen.at) || !mayBeEpisode(track)) return
+    // A show that is loaded again for a new episode is briefly at another one
+    if (track.relativeUri === (chosen.relativeUri ?? track.relativeUri))
+      queueProgressWork('continuing the chosen episode', () => resumeNext(track, store))
   })
   onAction(isPlayingChanged, ({ payload }, store) => {
     if (!payload.isPlaying) record(store.getState().playback.currentTrack, playbackClock.getPosition())

@@ -365,13 +365,16 @@ test('a show goes on with its next episode after the server has deleted the one 
 })
 
 test('Next and Previous lead to where an episode was left', async () => {
-  await addShow('half heard')
+  const episodes = ['one.mp3', 'two b.mp3', 'three.mp3'].map((href) => ({ ...readingOrder[0]!, href }))
+  await addShow('half heard', episodes)
   await open('half heard', { autoPlay: true, seekToHref: 'one.mp3#t=100' })
   await expect.poll(place).toEqual(['half heard', 'one.mp3', 100])
   dispatch(nextTrackPressed())
   await expect.poll(place).toEqual(['half heard', 'two b.mp3', 200])
   dispatch(prevTrackPressed())
   await expect.poll(place).toEqual(['half heard', 'one.mp3', 100])
+  for (let press = 0; press < 2; press++) dispatch(nextTrackPressed())
+  await expect.poll(place).toEqual(['half heard', 'three.mp3', 200])
 })
 
 test('the last episode of a long podcast is resumed, though hardly any share of the show is left', async () => {
