@@ -158,8 +158,8 @@ export function startEpisodeProgressListeners(): void {
     lastWrites.set(track.bookUuid, Date.now())
     record(track, payload.position)
   })
-  // When the player moves on, the first of them changes the track
-  onAction(isAnyOf(playerSessionRecovered, audioTrackChanged), (_action, store) => {
+  // When the player moves on, the first of them changes the track. Another book takes it away
+  onAction(isAnyOf(playerSessionRecovered, audioTrackChanged, bookOpened), (_action, store) => {
     const before = store.getOriginalState().playback
     const { positionAnchor, currentTrack: track, isPlaying } = store.getState().playback
     const last = before.currentTrack

@@ -37,7 +37,7 @@ import {
   sleepTimerUntilSet,
 } from '#app/features/playback/playback-slice.ts'
 import { getBookPosition, getHeldBook, getListenRemainingLabel } from '#app/features/playback/selectors.ts'
-import { setEpisodePlayed } from '#app/features/podcasts/episode-queries.ts'
+import { getEpisodeProgress, setEpisodePlayed } from '#app/features/podcasts/episode-queries.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
@@ -375,6 +375,19 @@ test('Next and Previous lead to where an episode was left', async () => {
   await expect.poll(place).toEqual(['half heard', 'one.mp3', 100])
   for (let press = 0; press < 2; press++) dispatch(nextTrackPressed())
   await expect.poll(place).toEqual(['half heard', 'three.mp3', 200])
+})
+
+test('an episode keeps the place at which another book was opened', async () => {
+  await addShow('left')
+  const stored = async () => (await getEpisodeProgress('left', 'one.mp3'))?.positionSeconds
+  await open('left', { autoPlay: true, seekToHref: 'one.mp3#t=100' })
+  await expect.poll(() => playback().isPlaying).toBe(true)
+  await nativePlayer.pause()
+  await expect.poll(stored).toBeCloseTo(100, -1)
+  await nativePlayer.seekTo('one.mp3', 400)
+  await expect.poll(playbackClock.getPosition).toBe(400)
+  await open('b')
+  await expect.poll(stored).toBe(400)
 })
 
 test('the last episode of a long podcast is resumed, though hardly any share of the show is left', async () => {
