@@ -1,6 +1,7 @@
 import { mapValues } from 'es-toolkit/object'
 import { logger } from '#app/core/logging/logger.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
+import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { noteListedSince, noteRestored, readListed } from '#app/features/icloud-sync/records/after-restore.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { TableDump } from './archive-format.ts'
@@ -60,6 +61,7 @@ export const applyPendingRestoreRows = (): Promise<number> =>
     await writePendingRows(keep)
     // The sync that brought the books has chosen which copies represent linked ones, but without these rows
     await reattachOrphanedLinks()
+    if (apply.bookToList?.length) await queueAutoDownloadListBooks()
     logger.info(`[backup] applied ${applied} deferred row(s); ${countDeferredRows(keep)} still waiting`)
     return applied
   })

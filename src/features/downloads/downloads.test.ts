@@ -935,6 +935,20 @@ test('a restore fetches the books of an automatic list, but not what was removed
   expect([await statusOf('kept'), await statusOf('removed')]).toEqual(['QUEUED', 'NONE'])
 })
 
+test('after a restore, books of an automatic list are fetched once their server has brought them', async () => {
+  const listUuid = await createList('To take along', { autoDownload: true })
+  const more = { readaloud: undefined, audiobook: undefined }
+  await addBook('awaited', more)
+  await addBookToList('awaited', listUuid)
+  const { name } = await createBackup(['progress'])
+  await db.deleteFrom('book').execute()
+  await restoreBackup(name)
+  await addBook('awaited', more)
+  expect(await statusOf('awaited')).toBe('NONE')
+  store.dispatch(sourceSynced({ serverUuid, provider: 'storyteller_manual' }))
+  await reaches('awaited', 'DOWNLOADED')
+})
+
 test('a streamed book fetches the chosen formats once it plays', async () => {
   await updatePreference('downloadLimit', { bytes: null })
   await updatePreference('downloadWhileStreaming', { ebook: true, audiobook: true, readaloud: false })
