@@ -1,6 +1,7 @@
 import { noop, once } from 'es-toolkit/function'
 import { delay } from 'es-toolkit/promise'
 import {
+  endPlayerSession,
   getPlaybackSnapshot,
   isPublicationOpen,
   PublicationOpenTimeoutError,
@@ -20,6 +21,7 @@ import { reconcileSnapshot } from '#app/features/playback/listeners/catch-up.ts'
 import {
   bookOpened,
   ebookOpenedBeside,
+  miniPlayerWidgetSwiped,
   OPEN_FAILED_MISSING_DOWNLOAD,
   publicationOpenFailed,
   publicationReady,
@@ -276,6 +278,8 @@ async function reportFailedOpen(open: OpenContext, error: unknown) {
 export function startBookOpenListeners(): void {
   /** The open that is to play, until it does. */
   let awaited: OpenContext | null = null
+  let closings = 0
+  onAction(miniPlayerWidgetSwiped, () => void closings++)
   onAction(bookOpened, async ({ payload: request, type: actionType }, listener) => {
     listener.cancelActiveListeners()
     perfMark('bookOpen')
@@ -284,6 +288,8 @@ export function startBookOpenListeners(): void {
     // The player's screen may open while its book still loads to play
     const isAwaited = !request.autoPlay && awaited?.bookUuid === bookUuid && awaited.format === format
     const sounding = isAwaited ? awaited : null
+    const closingsBefore = closings
+    const isClosed = () => format !== 'ebook' && closings > closingsBefore
     const open: OpenContext = {
       ...request,
       autoPlay: request.autoPlay || sounding !== null,
@@ -293,7 +299,10 @@ export function startBookOpenListeners(): void {
       previous: listener.getOriginalState().playback,
       seeksBefore: nativePlayer.getSeekCount(),
       pausesBefore: sounding?.pausesBefore ?? nativePlayer.getPauseCount(),
-      throwIfSuperseded: () => listener.throwIfCancelled(),
+      throwIfSuperseded() {
+        listener.throwIfCancelled()
+        if (isClosed()) throw new Error('The player was closed')
+      },
       delay: (ms) => listener.delay(ms),
     }
     awaited = open.autoPlay ? open : null
@@ -303,6 +312,8 @@ export function startBookOpenListeners(): void {
       // A failure of a superseded open must not mark the newer one as failed
       if (listener.signal.aborted)
         return openLog.debug('listener superseded (cancelled)', { bookUuid, format })
+      // Its tracks may have been loaded since
+      if (isClosed()) return endPlayerSession()
       await reportFailedOpen(open, error)
       throw error
     } finally {
