@@ -164,6 +164,8 @@ export function startEpisodeProgressListeners(): void {
     const { positionAnchor, currentTrack: track, isPlaying } = store.getState().playback
     const last = before.currentTrack
     if (!last || last.relativeUri === track?.relativeUri) return
+    // Next was pressed for the book that is left
+    if (!track) chosen = null
     const left =
       before.positionAnchor === positionAnchor
         ? playbackClock.getPosition()

@@ -28,6 +28,7 @@ import {
   audioPositionChanged,
   bookOpened,
   isPlayingChanged,
+  miniPlayerWidgetSwiped,
   NOT_RECORDED_YET,
   OPEN_FAILED_MISSING_DOWNLOAD,
   playbackIssueCleared,
@@ -160,6 +161,17 @@ test('a book that still loads to play from a chapter does so though its screen o
   await open('c')
   await expect.poll(() => playback().tracks[0]?.bookUuid).toBe('c')
   expect(await isPlaying()).toBe(false)
+})
+
+test('a book that is closed while it loads stays closed', async () => {
+  const ends = vi.spyOn(nativePlayer, 'clearPersistedSession')
+  onTestFinished(() => ends.mockRestore())
+  request('a', { autoPlay: true })
+  dispatch(miniPlayerWidgetSwiped())
+  // Once for the player, and once for what was loaded since
+  await expect.poll(() => ends.mock.calls.length).toBe(2)
+  expect((await getPlaybackSnapshot()).currentTrack).toBeNull()
+  expect(playback().currentTrack).toBeNull()
 })
 
 test('the history leads back to a place in the stream of a book that was downloaded since', async () => {
@@ -381,6 +393,7 @@ test('an episode keeps the place at which another book was opened', async () => 
   await addShow('left')
   const stored = async () => (await getEpisodeProgress('left', 'one.mp3'))?.positionSeconds
   await open('left', { autoPlay: true, seekToHref: 'one.mp3#t=100' })
+  await expect.poll(place).toEqual(['left', 'one.mp3', expect.closeTo(100, -1)])
   await expect.poll(() => playback().isPlaying).toBe(true)
   await nativePlayer.pause()
   await expect.poll(stored).toBeCloseTo(100, -1)
