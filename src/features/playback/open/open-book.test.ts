@@ -393,6 +393,7 @@ test('an episode keeps the place at which another book was opened', async () => 
   await addShow('left')
   const stored = async () => (await getEpisodeProgress('left', 'one.mp3'))?.positionSeconds
   await open('left', { autoPlay: true, seekToHref: 'one.mp3#t=100' })
+  await expect.poll(place).toEqual(['left', 'one.mp3', expect.closeTo(100, -1)])
   await expect.poll(() => playback().isPlaying).toBe(true)
   await nativePlayer.pause()
   await expect.poll(stored).toBeCloseTo(100, -1)
