@@ -1,3 +1,4 @@
+import { sql } from 'kysely'
 import { extractDbFromZip } from '#app/core/files/zip-reader.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
@@ -77,6 +78,10 @@ const readLibraryBooks = () =>
     ])
     // The history is of audiobooks, and an ebook may have the same title and author
     .orderBy((is) => is('audiobook.uuid', 'is', null))
+    // And it is one person's: of several accounts on a server, the first that is switched on gets all of it
+    .orderBy(sql`(select rowid from server where uuid = book.server_uuid and enabled = 'true')`, (order) =>
+      order.asc().nullsLast(),
+    )
     .execute()
 
 /**
