@@ -37,8 +37,8 @@ export async function endWaitForStatus(bookUuids: readonly string[]): Promise<vo
 }
 
 /**
- * Whether the user has finished the book since this copy was added. It also gets the status of copies that were finished
- * before that, from their servers, other devices, or when they are removed.
+ * Whether the user has finished the book since this copy was added and linked. It also gets the status of copies that were
+ * finished before that, from their servers, other devices, or when they are removed.
  */
 export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
   const row = await db
@@ -48,7 +48,8 @@ export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
     .select('bookUuid')
     .where('bookUuid', '=', bookUuid)
     .where('status.name', '=', 'Completed')
-    .where(sql<SqlBool>`set_at >= unixepoch(book.created_at) * 1000`)
+    .where(sql<SqlBool>`set_at >= 1000 * max(unixepoch(book.created_at), ifnull((
+      select unixepoch(created_at) from book_link where book_uuid = book.uuid), 0))`)
     .where('bookUuid', 'not in', (is) =>
       is.selectFrom('autoDeleteSchedule').select('bookUuid').where('dueAt', '=', WHEN_FINISHED_AGAIN),
     )
