@@ -214,14 +214,20 @@ test('books that were linked automatically stay one entry when one of them is re
   expect(await entryMemberUuidsOf(text.uuid)).toContain(sound.uuid)
 })
 
-test('a download keeps the cover that the user chose', async () => {
+test('a download keeps the cover that the user chose, and has the server’s for when that is undone', async () => {
   const { uuid: bookUuid } = await addBook(kinds.Audiobookshelf)
-  await (await open(bookUuid, { onDevice: true })).saveCover()
+  const { adapter, saveCover } = await open(bookUuid, { onDevice: true })
+  await saveCover()
   const { audiobookCoverLocalPath } = (await getBook(bookUuid))!
   const { downloadBook } = bookDownloadEndpoints.endpoints
   await dispatch(downloadBook.initiate({ bookUuid, format: 'audiobook', origin: 'manual' }))
   await soon(bookUuid).toMatchObject({ audiobook: { downloadStatus: 'DOWNLOADED' } })
+  await vi.waitUntil(() => inFlightDownloadCount() === 0, 20_000)
   expect(await getBook(bookUuid)).toMatchObject({ audiobookCoverLocalPath })
+  await adapter.revert!(dispatch)
+  expect(await getBook(bookUuid)).toMatchObject({
+    audiobookCoverLocalPath: expect.stringContaining('_audiocover'),
+  })
 })
 
 test('a downloaded book shows the cover that it got on its server, and the next one from another device', async () => {

@@ -38,7 +38,6 @@ export async function ensureLocalCovers(
     try {
       const book = await readRow('book', { uuid: bookUuid }, column)
       const held = book?.[column] ?? null
-      if (isChosenCover(held)) continue
       const path = pathOf(bookUuid)
       // An error page must not replace the cover that an earlier download saved
       const fetched = `${path}.part`
@@ -55,7 +54,8 @@ export async function ensureLocalCovers(
         continue
       }
       await files.moveAsync({ from: fetched, to: path })
-      await replaceCover(bookUuid, column, held, path)
+      // A chosen one stays. Undoing that shows this one, also offline
+      if (!isChosenCover(held)) await replaceCover(bookUuid, column, held, path)
       logger.info(`${logPrefix} cover saved to ${storedPath(path)}`)
     } catch (error) {
       logger.warn(
