@@ -147,7 +147,8 @@ export const markUnfollowed = (bookUuid: string, chapters: readonly RoyalRoadCha
   withFolderLock(bookUuid, async () => {
     const existing = await listContentFiles(bookUuid)
     const { times } = await readLoadState(bookUuid)
-    const state = { times, isCounted: false, isFollowed: false }
+    const keptChapters = chapters.filter(({ id }) => times.has(id))
+    const state = { times, isCounted: false, isFollowed: false, keptChapters }
     for (const chapter of chapters)
       if (existing.has(chapterHref(chapter.id)) && !times.has(chapter.id))
         await writeChapter(bookUuid, chapter, placeholderBody(chapter, false))

@@ -24,10 +24,15 @@ import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { png } from '../../../test/media.ts'
 import { startRoyalRoad } from '../../../test/servers/royal-road.ts'
-import { openRoyalRoadChapter, unfollowStory, updateRoyalRoadBook } from './book.ts'
+import { followStory, openRoyalRoadChapter, unfollowStory, updateRoyalRoadBook } from './book.ts'
 import { fetchFeed } from './feed.ts'
 import { parsePageMessage } from './page-script.ts'
-import { followRoyalRoadFiction, recordRoyalRoadFeed, unfollowRoyalRoadFiction } from './queries.ts'
+import {
+  followRoyalRoadFiction,
+  getRoyalRoadFollow,
+  recordRoyalRoadFeed,
+  unfollowRoyalRoadFiction,
+} from './queries.ts'
 
 await openLibrary()
 const site = await startRoyalRoad()
@@ -188,6 +193,13 @@ test(
       JSON.parse(await files.readText(contentFile(bookUuid, 'lectern-royal-road.json'))).loadedAt[id]
     await expect.poll(noted, { timeout: 20_000 }).toBeGreaterThan(Date.now() - 60_000)
     expect(await shown()).toContain('Step 40')
+
+    await unfollowStory('42')
+    site.chapters.pop()
+    await followStory('42')
+    const { chapters, unreadCount } = (await getRoyalRoadFollow('42'))!
+    expect([chapters[0]?.id, unreadCount]).toEqual([id, 0])
+    site.chapters.push(chapter)
   },
 )
 

@@ -20,10 +20,13 @@ import {
   readAhead,
 } from './book-files.ts'
 import { chapterIdFromHref, chaptersToLoad, storyOrder } from './book-plan.ts'
+import { fetchFeed } from './feed.ts'
 import { fictionUrl } from './fiction.ts'
-import { currentIds, readLoadTimes } from './load-state.ts'
+import { currentIds, readLoadState, readLoadTimes } from './load-state.ts'
 import { loadStoryPage, type PageOptions } from './page-loader.ts'
 import {
+  addEarlierChapters,
+  followRoyalRoadFiction,
   getRoyalRoadFollow,
   linkEarlierBook,
   listRoyalRoadFollows,
@@ -129,6 +132,15 @@ export async function openRoyalRoadChapter(fictionId: string, chapterId: string 
     if (!target || !(await readLoadTimes(bookUuid)).has(target) || !(await hasFiles(bookUuid))) throw error
     return { bookUuid, href: hrefInBook(target), resume: !chapterId }
   }
+}
+
+/** One that was followed before gets its book back, with the loaded chapters that are no longer on the site. */
+export async function followStory(fictionId: string): Promise<void> {
+  await followRoyalRoadFiction(fictionId, await fetchFeed(fictionId))
+  const bookUuid = await linkEarlierBook(fictionId)
+  if (!bookUuid || !(await hasFiles(bookUuid))) return
+  const { keptChapters } = await readLoadState(bookUuid)
+  if (keptChapters?.length) await addEarlierChapters(fictionId, keptChapters)
 }
 
 /** The story's book stays in the library. */

@@ -1,6 +1,7 @@
 import { contentFile, readStateFile } from '#app/features/serials/epub-folder.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { files } from '#app/platform/storage/files.ts'
+import type { RoyalRoadChapter } from './chapters.ts'
 
 /* A file in the book's folder says which chapters are loaded. The others are placeholders. */
 
@@ -18,15 +19,19 @@ export type LoadState = {
   isCounted: boolean
   /** What the placeholders say. */
   isFollowed: boolean
+  /** The loaded chapters of a story that isn't followed any more. Its author may take them off the site. */
+  keptChapters?: RoyalRoadChapter[]
 }
 export async function readLoadState(bookUuid: string): Promise<LoadState> {
-  const { loaded, loadedAt, isCounted, isFollowed } = (await readStateFile(bookUuid, STATE_FILE)) ?? {}
+  const { loaded, loadedAt, isCounted, isFollowed, keptChapters } =
+    (await readStateFile(bookUuid, STATE_FILE)) ?? {}
   const times = isRecord(loadedAt) ? loadedAt : {}
   const ids = Array.isArray(loaded) ? loaded.filter((id) => typeof id === 'string') : []
   return {
     times: new Map(ids.map((id) => [id, Number(times[id]) || 0])),
     isCounted: isCounted === true,
     isFollowed: isFollowed !== false,
+    ...(Array.isArray(keptChapters) && { keptChapters }),
   }
 }
 export const readLoadTimes = async (bookUuid: string) => (await readLoadState(bookUuid)).times

@@ -111,6 +111,17 @@ export async function linkEarlierBook(fictionId: string): Promise<string | null>
   return book?.uuid ?? null
 }
 
+/** Adds the chapters that an earlier book has. They count as read and announced. */
+export const addEarlierChapters = (fictionId: string, earlier: readonly RoyalRoadChapter[]) =>
+  changeFiction(fictionId, ({ chapters, readThroughAt }, { notifiedThroughAt }) => {
+    const newest = newestPublishedAt(earlier)
+    return {
+      chapters: JSON.stringify(mergeChapters(earlier, chapters)),
+      readThroughAt: Math.max(readThroughAt, newest),
+      notifiedThroughAt: Math.max(notifiedThroughAt, newest),
+    }
+  })
+
 export async function unfollowRoyalRoadFiction(fictionId: string): Promise<void> {
   await db.deleteFrom('royalRoadFiction').where('fictionId', '=', fictionId).execute()
 }
