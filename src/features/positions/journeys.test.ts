@@ -21,6 +21,8 @@ import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
 import {
+  audioChapterChanged,
+  audioTrackChanged,
   isPlayingChanged,
   playerChaptersSynced,
   playerSessionRecovered,
@@ -54,7 +56,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, addChapters, addServer, linkBooks } from '../../../test/small-library.ts'
-import { copiesSettled, followPlace, placesSettled, takePlaces } from './places.ts'
+import { copiesSettled, followPlace, placesSettled, recordLeftSpot, takePlaces } from './places.ts'
 import { placeIn, projectPlace, projectSpotInto } from './project-spot.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 import { sendUnsentPlaces } from './server-sync/sync-engine.ts'
@@ -635,6 +637,22 @@ test('who reads on from a search result finds in the history the page that was l
   await placesSettled()
   const spots = await loadSpotRows({ bookUuid: 'sought', sources: [], now: Date.now() })
   expect(spots.map(({ percent }) => percent)).toEqual([10, 40])
+})
+
+test('after a jump to another file of a recording, the history has the stretch that is heard there once', async () => {
+  await addBooks({ leapt: { audiobook: 'DOWNLOADED', status: 'Reading' } })
+  await hearTo('leapt', 0.2)
+  await recordLeftSpot('leapt', moment(0.2))
+  await upsertBookPosition('leapt', JSON.stringify(moment(0.7)), Date.now())
+  dispatch(isPlayingChanged({ isPlaying: true }))
+  // The player tells of both at once
+  dispatch(audioTrackChanged({ track: store.getState().playback.currentTrack!, index: 1, position: 400 }))
+  dispatch(audioChapterChanged({ chapterIndex: 1, chapterTitle: 'Two', startTime: 0, endTime: 1000 }))
+  await placesSettled()
+  await hearTo('leapt', 0.75)
+  await placesSettled()
+  const spots = await loadSpotRows({ bookUuid: 'leapt', sources: [], now: Date.now() })
+  expect(spots.map(({ percent }) => percent)).toEqual([75, 20])
 })
 
 test('the history names a page of a readaloud once, and not also the second at which its voice waited', async () => {

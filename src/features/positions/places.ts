@@ -15,6 +15,7 @@ import { errorText } from '#app/lib/error-text.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import { isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
 import { positionStored } from '#app/store/actions.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { patchCachedPosition } from './cached-positions.ts'
@@ -53,14 +54,17 @@ export function noteJump(bookUuid: string, at = Date.now()): void {
   else jumps.set(bookUuid, { at, beginsSpot: true })
 }
 
-async function recordSettledSpot(bookUuid: string, at: number): Promise<void> {
-  const row = await getBookPosition(bookUuid)
-  // A later call that overtook this one stores the spot
-  if (!row?.settledLocator || row.settledAt !== at) return
-  const jump = jumps.get(bookUuid)
-  await recordSpot({ bookUuid, locator: row.settledLocator, at, jumpedSinceLast: !!jump?.beginsSpot })
-  if (jump) jump.beginsSpot = false
-}
+const oneAtATime = createSerializer()
+/** The player tells of a new track and of its chapter at once. Both settle the same place, which is one spot. */
+const recordSettledSpot = (bookUuid: string, at: number): Promise<void> =>
+  oneAtATime(bookUuid, async () => {
+    const row = await getBookPosition(bookUuid)
+    // A later call that overtook this one stores the spot
+    if (!row?.settledLocator || row.settledAt !== at) return
+    const jump = jumps.get(bookUuid)
+    await recordSpot({ bookUuid, locator: row.settledLocator, at, jumpedSinceLast: !!jump?.beginsSpot })
+    if (jump) jump.beginsSpot = false
+  })
 
 /**
  * Call before the user jumps away from a place, so that the history leads back to it. Without this, it could lack the
