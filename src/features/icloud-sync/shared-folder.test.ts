@@ -115,6 +115,37 @@ test('a new computer that is set up from a backup brings nothing back that was d
   expect([await first.run('readLibrary'), await second.run('readLibrary')]).toEqual([library, library])
 })
 
+test('a restore fills lists also with the books that arrive after a sync', async () => {
+  const { dataOf, start } = shareFolder()
+  const first = start('first')
+  await first.run('listSources', ['one', 'two'])
+  for (const book of ['one', 'two']) await first.run('addToBeRead', book)
+  const backup = await first.run('backUp', ['progress', 'settings', 'logins'])
+
+  const elsewhere = shareFolder()
+  const second = elsewhere.start('second', { begins: true })
+  cpSync(join(dataOf('first'), 'documents/backups'), join(elsewhere.dataOf('second'), 'documents/backups'), {
+    recursive: true,
+  })
+  async function restore() {
+    await second.run('restore', backup)
+    await second.run('sync')
+    await second.run('listSources', ['one', 'two'])
+    await second.run('applyRestoredRows')
+    await second.run('sync')
+    return (await second.run('readLibrary')).toBeRead.toSorted()
+  }
+  expect(await restore()).toEqual(['one', 'two'])
+
+  await second.run('setClock', 2000)
+  await second.run('removeToBeRead', 'one')
+  await second.run('sync')
+  await second.run('deleteServer', 'shelf')
+  await second.run('sync')
+  await second.run('setClock', 4000)
+  expect(await restore()).toEqual(['one', 'two'])
+})
+
 test('of a show, whose newest episode is the first, the latest place wins', async () => {
   const { start } = shareFolder()
   const devices = [start('first', { begins: true }), start('second')] as const
