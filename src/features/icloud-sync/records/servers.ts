@@ -280,7 +280,6 @@ export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: ()
       deletionTime(tombstones.get(id), snapshot?.timestamp),
       restored.get(id) ?? Date.now(),
     )
-    restored.delete(id)
     const afterRecord = (time: number) => Math.max(time, (remote?.updatedAt ?? 0) + 1)
     if (action === 'push' && local) {
       const updatedAt = afterRecord(Date.now())
@@ -317,6 +316,7 @@ export async function syncServersOnce(dispatch: AppDispatch, beforeDeletions: ()
       // The record was written again without a change
       snapshots.set(id, { ...snapshot, timestamp: remote.updatedAt })
     if (action !== 'noop') tombstones.delete(id)
+    restored.delete(id)
   }
 
   const visited = new Set<string>()
