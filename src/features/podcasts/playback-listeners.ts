@@ -12,7 +12,6 @@ import {
   bookOpened,
   isPlayingChanged,
   nativePlaybackSnapshotReconciled,
-  playerSessionRecovered,
   sleepTimerChapterSet,
   sleepTimerSet,
   sleepTimerUntilSet,
@@ -22,7 +21,7 @@ import { hasPassed } from '#app/lib/has-passed.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { absSyncEndpoints } from '#app/services/audiobookshelf/sync-endpoints.ts'
 import { nextTrackPressed, playbackEnded, playerTrackChanged, prevTrackPressed } from '#app/store/actions.ts'
-import { onAction } from '#app/store/listening.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { requestEpisodeDownloads, type StoreAccess } from './endpoints.ts'
 import { queueProgressWork, storeEpisodeProgress } from './episode-progress.ts'
@@ -158,22 +157,26 @@ export function startEpisodeProgressListeners(): void {
     lastWrites.set(track.bookUuid, Date.now())
     record(track, payload.position)
   })
-  // When the player moves on, the first of them changes the track. Another book takes it away
-  onAction(isAnyOf(playerSessionRecovered, audioTrackChanged, bookOpened), (_action, store) => {
-    const before = store.getOriginalState().playback
-    const { positionAnchor, currentTrack: track, isPlaying } = store.getState().playback
-    const last = before.currentTrack
-    if (!last || last.relativeUri === track?.relativeUri) return
-    // Next was pressed for the book that is left
-    if (!track) chosen = null
-    const left =
-      before.positionAnchor === positionAnchor
-        ? playbackClock.getPosition()
-        : playbackClock.getPositionBeforeAnchor()
-    record(last, left)
-    const wentOn = isPlaying && positionAnchor.seconds < 1 && left > last.duration - LAST_REPORT_SECONDS
-    if (wentOn && mayBeEpisode(track) && track.bookUuid === last.bookUuid)
-      queueProgressWork('continuing the next episode', () => resumeNext(track, store))
+  // The player has moved on, was closed, or gets another book
+  startAppListening({
+    predicate: (_action, { playback }, { playback: before }) =>
+      playback.currentTrack?.relativeUri !== before.currentTrack?.relativeUri,
+    effect(_action, store) {
+      const before = store.getOriginalState().playback
+      const { positionAnchor, currentTrack: track, isPlaying } = store.getState().playback
+      const last = before.currentTrack
+      if (!last) return
+      // Next was pressed for the book that is left
+      if (!track) chosen = null
+      const left =
+        before.positionAnchor === positionAnchor
+          ? playbackClock.getPosition()
+          : playbackClock.getPositionBeforeAnchor()
+      record(last, left)
+      const wentOn = isPlaying && positionAnchor.seconds < 1 && left > last.duration - LAST_REPORT_SECONDS
+      if (wentOn && mayBeEpisode(track) && track.bookUuid === last.bookUuid)
+        queueProgressWork('continuing the next episode', () => resumeNext(track, store))
+    },
   })
   onAction(isAnyOf(nextTrackPressed, prevTrackPressed), () => {
     chosen = { at: Date.now() }

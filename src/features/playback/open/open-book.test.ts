@@ -389,18 +389,20 @@ test('Next and Previous lead to where an episode was left', async () => {
   await expect.poll(place).toEqual(['half heard', 'three.mp3', 200])
 })
 
-test('an episode keeps the place at which another book was opened', async () => {
+test('an episode keeps the place at which the player was closed, or got another book', async () => {
   await addShow('left')
   const stored = async () => (await getEpisodeProgress('left', 'one.mp3'))?.positionSeconds
-  await open('left', { autoPlay: true, seekToHref: 'one.mp3#t=100' })
-  await expect.poll(place).toEqual(['left', 'one.mp3', expect.closeTo(100, -1)])
-  await expect.poll(() => playback().isPlaying).toBe(true)
-  await nativePlayer.pause()
-  await expect.poll(stored).toBeCloseTo(100, -1)
-  await nativePlayer.seekTo('one.mp3', 400)
-  await expect.poll(playbackClock.getPosition).toBe(400)
-  await open('b')
-  await expect.poll(stored).toBe(400)
+  for (const leave of [() => open('b'), () => dispatch(miniPlayerWidgetSwiped())]) {
+    await open('left', { autoPlay: true, seekToHref: 'one.mp3#t=100' })
+    await expect.poll(place).toEqual(['left', 'one.mp3', expect.closeTo(100, -1)])
+    await expect.poll(() => playback().isPlaying).toBe(true)
+    await nativePlayer.pause()
+    await expect.poll(stored).toBeCloseTo(100, -1)
+    await nativePlayer.seekTo('one.mp3', 400)
+    await expect.poll(playbackClock.getPosition).toBe(400)
+    await leave()
+    await expect.poll(stored).toBe(400)
+  }
 })
 
 test('the last episode of a long podcast is resumed, though hardly any share of the show is left', async () => {
