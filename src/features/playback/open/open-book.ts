@@ -279,7 +279,9 @@ export function startBookOpenListeners(): void {
   /** The open that is to play, until it does. */
   let awaited: OpenContext | null = null
   let closings = 0
-  onAction(miniPlayerWidgetSwiped, () => void closings++)
+  onAction(miniPlayerWidgetSwiped, () => {
+    closings++
+  })
   onAction(bookOpened, async ({ payload: request, type: actionType }, listener) => {
     listener.cancelActiveListeners()
     perfMark('bookOpen')
@@ -313,7 +315,7 @@ export function startBookOpenListeners(): void {
       if (listener.signal.aborted)
         return openLog.debug('listener superseded (cancelled)', { bookUuid, format })
       // Its tracks may have been loaded since
-      if (isClosed()) return endPlayerSession()
+      if (isClosed()) return await endPlayerSession()
       await reportFailedOpen(open, error)
       throw error
     } finally {
