@@ -10,8 +10,9 @@ import { type DownloadWish, storedOrigin } from '#app/database/storage/download-
 import { updateRows } from '#app/database/update-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { keyByUnique } from '#app/lib/key-by-unique.ts'
+import { extractPath } from '#app/lib/publication/hrefs.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
-import { episodeLocalFilename, hrefKey, nextEpisode } from './episode-rules.ts'
+import { episodeLocalFilename, nextEpisode } from './episode-rules.ts'
 import { canBePlayed, canBeStreamed, DELETED_SORT_INDEX, refreshPodcastSummary } from './queries.ts'
 
 /** How many episodes to write at a time: one statement for a long show would block the screen. */
@@ -162,7 +163,7 @@ function planReplacement(before: readonly PodcastEpisodeRecord[], listed: readon
     moved: new Map(
       listed.flatMap(({ episodeId, audioUrl }) => {
         const known = stored.get(episodeId)?.audioUrl
-        return known && hrefKey(known) !== hrefKey(audioUrl) ? [[hrefKey(known), audioUrl]] : []
+        return known && extractPath(known) !== extractPath(audioUrl) ? [[extractPath(known), audioUrl]] : []
       }),
     ),
     /** How many of `toWrite` the source lists. */
@@ -190,7 +191,7 @@ async function movePlacesToAddresses(
     )
     for (const { uuid, place } of rows) {
       const locator = parseLocator(place)
-      const href = locator?.href && moved.get(hrefKey(locator.href))
+      const href = locator?.href && moved.get(extractPath(locator.href))
       if (href)
         await sql`update ${sql.table(table)} set ${sql.ref(column)} = ${JSON.stringify({ ...locator, href })}
           where uuid = ${uuid}`.execute(handle)

@@ -123,12 +123,6 @@ export function episodeLocalFilename({
 }
 
 /**
- * Returns an episode's address without its query, which can contain a token, and without its fragment, which can
- * contain a time.
- */
-export const hrefKey = (href: string): string => href.split(/[#?]/, 1)[0]!
-
-/**
  * Returns whether nothing is left of a show where it was heard: that was the end of its last episode, or one that the
  * server has deleted. The place's share of the show doesn't tell: of a long one, an episode is hardly any.
  */

@@ -1,8 +1,8 @@
 import { isRecord } from '#app/lib/is-record.ts'
+import { extractPath } from '#app/lib/publication/hrefs.ts'
 import type { PodcastEpisodeRecord } from './episode-queries.ts'
-import { hrefKey } from './episode-rules.ts'
 
-export const playDownloadKey = (bookUuid: string, href: string): string => `${bookUuid}\n${hrefKey(href)}`
+export const playDownloadKey = (bookUuid: string, href: string): string => `${bookUuid}\n${extractPath(href)}`
 
 /** "later" means to decide again when playback starts next; "done" is final for this run of the app. */
 export function playDownloadDecision({

@@ -113,7 +113,9 @@ test('an episode that its server has deleted is not offered, but keeps its mark;
   await setEpisodePlayed('cleaned', ['b'], true, 150)
   const place = { href: 'https://s/a?token=1', type: 'audio/mpeg', locations: { fragments: ['t=30'] } }
   await upsertBookPosition('cleaned', JSON.stringify(place), 150)
-  await createBookmark({ uuid: 'kept', bookUuid: 'cleaned', locator: JSON.stringify(place) })
+  // Another device has another address of the server
+  const mark = JSON.stringify({ ...place, href: 'http://den.local/a' })
+  await createBookmark({ uuid: 'kept', bookUuid: 'cleaned', locator: mark })
 
   await replacePodcastEpisodes('cleaned', [episode('a', { audioUrl: 'https://s/inode-2' })], 'two', 200)
   expect((await getPlayableEpisodes('cleaned')).map(({ episodeId }) => episodeId)).toEqual(['a'])

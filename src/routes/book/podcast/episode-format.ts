@@ -1,7 +1,8 @@
 import type { PodcastEpisodeRecord } from '#app/features/podcasts/episode-queries.ts'
-import { episodeFraction, episodeResumeSeconds, hrefKey } from '#app/features/podcasts/episode-rules.ts'
+import { episodeFraction, episodeResumeSeconds } from '#app/features/podcasts/episode-rules.ts'
 import { countOf } from '#app/lib/format.ts'
 import { replaceTags } from '#app/lib/markup.ts'
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
@@ -132,5 +133,4 @@ export const plainEpisodeText = (markup: string | null): string | null =>
 export const episodeTrackHref = (
   manifest: AudiobookManifest | null | undefined,
   { audioUrl }: { audioUrl: string },
-): string | null =>
-  manifest?.readingOrder?.find(({ href }) => hrefKey(href) === hrefKey(audioUrl))?.href ?? null
+): string | null => manifest?.readingOrder?.find(({ href }) => isSameChapter(href, audioUrl))?.href ?? null
