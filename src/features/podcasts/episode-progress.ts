@@ -36,8 +36,11 @@ export async function storeEpisodeProgress(
 /** For a show's place from another device. */
 export async function storePlaceInShow(bookUuid: string, place: Locator, at: number): Promise<void> {
   const { relativeUri, position: positionSeconds } = audioSeekOf(place)
-  const episode = episodeForHref(await listShownEpisodes(bookUuid), relativeUri)
-  if (episode) await storeEpisodeProgress(bookUuid, episode.episodeId, { positionSeconds, at })
+  queueProgressWork('storing the place of another device', async () => {
+    const episode = episodeForHref(await listShownEpisodes(bookUuid), relativeUri)
+    if (episode) await storeEpisodeProgress(bookUuid, episode.episodeId, { positionSeconds, at })
+  })
+  await writes
 }
 
 /** Returns the episode that Play starts when no place is left to resume. One that has just ended counts as played. */
