@@ -50,17 +50,19 @@ type Target = Awaited<ReturnType<typeof findLinkedUserBook>> & {
 }
 
 /**
- * A status can wait for weeks, such as for a new sign-in. If it was changed on another device or a server since then, the
- * present one is sent.
+ * A change can wait for weeks, such as for a new sign-in. If the book's status was changed on another device or a server
+ * since then, the present one is sent, and of a book that was finished no earlier place. Returns null for that.
  */
-async function withPresentStatus(bookUuid: string, payload: Payload): Promise<Payload> {
-  const { reading, read } = HARDCOVER_STATUS
-  if (payload['statusId'] !== reading && payload['statusId'] !== read) return payload
+async function asOfNow({ kind, bookUuid, payload: stored }: ProviderOutboxRow): Promise<Payload | null> {
+  const payload = decodeJsonObject(stored) ?? {}
   const status = await getBookStatus(bookUuid)
   const statusId = statusToHardcover(status?.name)
-  return !status || statusId === payload['statusId']
-    ? payload
-    : { statusId, date: localDateString(status.setAt) }
+  const { reading, read } = HARDCOVER_STATUS
+  if (kind === 'progress')
+    return statusId === read && Number(payload['progression']) < COMPLETION_THRESHOLD ? null : payload
+  const isOutdated =
+    [reading, read].some((id) => id === payload['statusId']) && statusId !== payload['statusId']
+  return status && isOutdated ? { statusId, date: localDateString(status.setAt) } : payload
 }
 
 /** Returns null when there is nothing to send. Keeps what the user has entered on Hardcover. */
@@ -192,10 +194,8 @@ async function findEntry(
 }
 
 /** Sends one queued change. Can be repeated safely, because it looks for an existing entry first. */
-export async function sendChange(
-  token: string,
-  { kind, bookKey, bookUuid, ...row }: ProviderOutboxRow,
-): Promise<SendResult> {
+export async function sendChange(token: string, row: ProviderOutboxRow): Promise<SendResult> {
+  const { kind, bookKey, bookUuid } = row
   if (kind === 'remove') return { outcome: 'dropped' }
   const entry = await loadMatchableEntry(bookUuid)
   if (kind === 'revert') return { outcome: await sendRevert(token, entry?.keys ?? [bookKey]) }
@@ -203,7 +203,8 @@ export async function sendChange(
   if (!found) return { outcome: 'blocked' }
 
   const target = { token, bookKey, ...found }
-  const payload = await withPresentStatus(bookUuid, decodeJsonObject(row.payload) ?? {})
+  const payload = await asOfNow(row)
+  if (!payload) return { outcome: 'dropped' }
   if (kind === 'progress') return { outcome: 'sent', rateLimit: await sendProgress(target, payload) }
   const fields = fieldsFor(kind, payload, target)
   return fields
