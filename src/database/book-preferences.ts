@@ -4,7 +4,6 @@ import {
   type BookPreferences,
   rewritePageThemeOverride,
 } from '#app/core/preferences/book-preference-groups.ts'
-import { isRecord } from '#app/lib/is-record.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { UNSEEN } from './connection/read-cache.ts'
 import { insertIfParentsExist, wroteRow } from './guarded-writes.ts'
@@ -26,12 +25,10 @@ export async function getBookPreferences(bookUuid: string): Promise<BookPreferen
     .orderBy('updatedAt')
     .orderBy((eb) => eb('bookUuid', '=', bookUuid))
     .execute()
-  const stored = rows.flatMap(readStoredPreference)
-  const tracking = stored.flatMap(([name, value]) => (name === 'tracking' && isRecord(value) ? value : []))
-  return {
-    ...Object.fromEntries(stored),
-    ...(tracking.length > 1 && { tracking: Object.assign({}, ...tracking) as unknown }),
-  }
+  const preferences: Record<string, unknown> = {}
+  for (const [name, value] of rows.flatMap(readStoredPreference))
+    preferences[name] = name === 'tracking' ? Object.assign({}, preferences[name], value) : value
+  return preferences
 }
 
 /**
