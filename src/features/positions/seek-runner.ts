@@ -39,7 +39,7 @@ async function keepPlaceLeft(state: RootState): Promise<void> {
   const bookUuid = getCurrentTrack(state)?.bookUuid
   if (!bookUuid || !getIsPlaying(state)) return
   try {
-    const locator = await readPlayerLocator(bookUuid, getTracks(state))
+    const locator = await readPlayerLocator(bookUuid)
     if (locator) await recordLeftSpot(bookUuid, locator)
   } catch (error) {
     logger.warn('[seek] history before seek failed', errorText(error))

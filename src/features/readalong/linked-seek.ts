@@ -133,13 +133,9 @@ export async function readPlayerBookSeconds(
   return place && bookSecondsAt(tracks, bookUuid, place.relativeUri, place.seconds)
 }
 
-export async function readPlayerLocator(
-  bookUuid: string,
-  tracks: readonly PlayerTrack[],
-): Promise<Locator | null> {
-  const place = await readPlayerPlace(bookUuid)
-  return place && audioLocatorAtTrackTime(tracksOf(tracks, bookUuid), place.relativeUri, place.seconds)
-}
+/** In a readaloud a place in the text, which is still known when its recording was deleted or made anew. */
+export const readPlayerLocator = async (bookUuid: string): Promise<Locator | null> =>
+  (await readPlayerPlace(bookUuid)) && nativePlayer.getCurrentLocator()
 
 /** Returns how far the player is from there, or 0 when it doesn't know. */
 export async function secondsToMove(
@@ -160,7 +156,7 @@ export async function keepSpotBeforeMove(
 ): Promise<void> {
   try {
     if ((await secondsToMove(bookUuid, tracks, target)) <= KEEP_SPOT_BEFORE_MOVE_SECONDS) return
-    const locator = await readPlayerLocator(bookUuid, tracks)
+    const locator = await readPlayerLocator(bookUuid)
     if (locator) await recordSpot({ bookUuid, locator, at: Date.now(), jumpedSinceLast: true })
   } catch (error) {
     logger.warn('[linkedVoduroFollow] history before move failed', { bookUuid, error: errorText(error) })

@@ -1,5 +1,6 @@
 import { noop } from 'es-toolkit/function'
 import { hasPassed } from '#app/lib/has-passed.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { onDeviceEvent, service, serviceNow } from '#app/platform/bridge/device.ts'
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
@@ -52,17 +53,22 @@ const sessionPosition = (track: PlayerTrack) => ({
   heardAt: recorder.heardAt,
 })
 
+/** The player's place as it is stored, or null without a book. */
+export function currentLocator(): Locator | null {
+  const place = trackPlayer.currentPlace()
+  return trackPlayer.tracks[place.index] ? recordedLocator(trackPlayer.tracks, place, nearestClip()) : null
+}
+
 function buildRecord(now = Date.now()): Parameters<typeof host.notePlace> | null {
-  const tracks = trackPlayer.tracks
-  const track = tracks[trackPlayer.currentPlace().index]
-  if (!track) return null
+  const track = trackPlayer.tracks[trackPlayer.currentPlace().index]
+  const locator = currentLocator()
+  if (!track || !locator) return null
   if (recorder.isPlaceLeft) return [sessionPosition(track), null]
   // A seek in the moment of the record before it must be newer, or it would be cleared with that one
   const since = now - recorder.lastRecordedAt
   const at = since <= 0 && since > -SAME_MOMENT_MS ? recorder.lastRecordedAt + 1 : now
   recorder.lastRecordedAt = at
   recorder.heardAt = at
-  const locator = recordedLocator(tracks, trackPlayer.currentPlace(), nearestClip())
   const rewound = recorder.rewound
   recorder.rewound = false
   return [

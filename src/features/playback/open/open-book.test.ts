@@ -258,14 +258,15 @@ test('after a slip on the seek bar or to another chapter, the history leads back
 test('the history of a readaloud leads back from a chapter that was chosen in its text', async () => {
   await addBooks({ told: { readaloud: 'DOWNLOADED' } })
   await storeAudioManifest('told', 'readaloud', { readingOrder, toc })
-  const clip = (page: number, file: string) =>
-    `<par><text src="${page}.xhtml#s"/><audio src="../${file}" clipBegin="0s" clipEnd="600s"/></par>`
-  const smil = `<smil xmlns="http://www.w3.org/ns/SMIL" version="3.0"><body>${clip(1, 'one.mp3')}${clip(2, 'two b.mp3')}</body></smil>`
+  const clips = (page: number, file: string) =>
+    `<par><text src="${page}.xhtml#out"/><audio src="../${file}" clipBegin="0s" clipEnd="200s"/></par>
+    <par><text src="${page}.xhtml#in"/><audio src="../${file}" clipBegin="200s" clipEnd="600s"/></par>`
+  const smil = `<smil xmlns="http://www.w3.org/ns/SMIL" version="3.0"><body>${clips(1, 'one.mp3')}${clips(2, 'two b.mp3')}</body></smil>`
   const pages = [1, 2].map((page) => ({
     name: `${page}`,
     title: `${page}`,
     item: 'media-overlay="smil"',
-    body: '<p><span id="s">The tide went out.</span></p>',
+    body: '<p><span id="out">The tide went out.</span> <span id="in">It came back.</span></p>',
   }))
   const folder = getLocalBookExtractedUrl('told', 'readaloud')
   const item = 'id="smil" media-type="application/smil+xml"'
@@ -282,7 +283,8 @@ test('the history of a readaloud leads back from a chapter that was chosen in it
   }
   dispatch(navItemPressed({ bookUuid: 'told', locator, timestamp: Date.now() }))
   await expect.poll(place).toEqual(['told', 'two b.mp3', 0])
-  expect(await heardIn('told')).toContainEqual(spotAt('one.mp3', 202))
+  const [spot] = await listPositionHistory(['told'])
+  expect(spot?.locator).toMatchObject({ href: 'EPUB/1.xhtml', locations: { fragments: ['in'] } })
 })
 
 test('after a restore, the loaded book goes on where it was when the backup was made', async () => {
