@@ -1,6 +1,5 @@
 import { sortBy } from 'es-toolkit/array'
 import pLimit from 'p-limit'
-import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/error-text.ts'
 import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { sendToInbox } from '#app/platform/bridge/device.ts'
 import { PART_BYTES } from '#app/platform/bridge/uploads.ts'
@@ -10,6 +9,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { imports } from '#app/platform/storage/imports.ts'
 import { finishImportProgress, startImportProgress } from './import-progress.ts'
+import { diskFailureMessage } from './refusals.ts'
 
 /*
  * Sends files to the device's inbox, where they stay until their import has ended. After a reload or a crash, the next
@@ -40,7 +40,7 @@ function inSendingOrder<T extends { size: number }>(all: readonly T[]): T[] {
 
 /** Returns why a file hasn't arrived, in words for the user. */
 export const arrivalProblem = (error: unknown): string =>
-  isDiskFull(error) ? DISK_FULL_MESSAGE : "The file couldn't be read from your computer."
+  diskFailureMessage(error) ?? "The file couldn't be read from your computer."
 
 /** Sends files to the inbox. Until all have arrived, the browser asks before it leaves the page. */
 export async function sendFiles(found: readonly LocalFile[]): Promise<IncomingFile[]> {

@@ -1,6 +1,5 @@
 import { useCallback } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
-import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { pickFile } from '#app/platform/storage/document-picker.ts'
 import { imports } from '#app/platform/storage/imports.ts'
@@ -9,6 +8,7 @@ import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { EPUB_MIME_TYPES } from './file-kinds.ts'
 import { sendSingleFile } from './inbox.ts'
+import { diskFailureMessage } from './refusals.ts'
 import { routeFileImport } from './route-import.ts'
 
 const pickerTypes = {
@@ -51,9 +51,8 @@ async function pickAndImport(
     logger.error('Failed to import book from device', error)
     void showAlert(
       'Import failed',
-      isDiskFull(error)
-        ? DISK_FULL_MESSAGE
-        : "Couldn't import that file. Please choose an EPUB or audio file (m4b, m4a, mp3).",
+      diskFailureMessage(error) ??
+        "Couldn't import that file. Please choose an EPUB or audio file (m4b, m4a, mp3).",
     )
     return false
   }
