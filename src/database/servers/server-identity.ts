@@ -135,7 +135,10 @@ export async function renameServer(from: string, to: string): Promise<void> {
     await sql`update or ignore notification_subscription set ref = ${to}
       where scope = 'server' and ref = ${from}`.execute(transaction)
   })
-  if ((await getPreferences()).rightToLeftLibraries.includes(from))
+  const { musicPlexLibrary, rightToLeftLibraries } = await getPreferences()
+  if (musicPlexLibrary?.serverUuid === from)
+    await changePreference('musicPlexLibrary', (library) => library && { ...library, serverUuid: to })
+  if (rightToLeftLibraries.includes(from))
     await changePreference('rightToLeftLibraries', (libraries) =>
       libraries.map((library) => (library === from ? to : library)),
     )
@@ -179,9 +182,8 @@ async function takeAuthorPictures(serverUuid: string, formerNames: readonly stri
 }
 
 /**
- * Gives a server what it had before it was removed: the books that left with it, their matches, its follow, and the music
- * that was chosen there. `list` are books of the server, by which it is also recognised when it was added by another
- * address.
+ * Gives a server what it had before it was removed: the books that left with it, their matches, its follow. `list` are
+ * books of the server, by which it is also recognised when it was added by another address.
  */
 export async function adoptFormerServer(
   serverUuid: string,
@@ -198,8 +200,6 @@ export async function adoptFormerServer(
         (mayHaveMoved(server, identity) && (await areFormerBooks(uuid, list))))
     if (!isIt) continue
     if (uuid !== serverUuid) await renameServer(uuid, serverUuid)
-    if ((await getPreferences()).musicPlexLibrary?.serverUuid === uuid)
-      await changePreference('musicPlexLibrary', (library) => library && { ...library, serverUuid })
     await renameInOrbitRows(removed(uuid), serverUuid)
     await takeAuthorPictures(serverUuid, difference(server.names, identity.names))
     await changePreference('formerServers', (known) => omit(known, [uuid]))
