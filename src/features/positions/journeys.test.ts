@@ -150,7 +150,7 @@ test('linked copies follow each other, in the database and on every screen, howe
   expect(spots.filter(({ percent }) => percent === 30)).toMatchObject([{ bookUuid: 'audio' }])
 })
 
-test('an ebook follows its audiobook by chapters as soon as these are known', async () => {
+test('an ebook follows its audiobook by chapters as soon as these are known, and when they change', async () => {
   await addBooks({ 'new text': { ebook: 'DOWNLOADED' }, 'new audio': { audiobook: 'DOWNLOADED' } })
   await linkBooks('new text', 'new audio')
   const href = async () => (await getBookPosition('new text'))?.locator.href
@@ -160,6 +160,12 @@ test('an ebook follows its audiobook by chapters as soon as these are known', as
   await addChapters([1000, 1000])
   await hearTo('new audio', 0.6)
   await expect.poll(href).toBe('2.xhtml')
+  // As when its file is replaced, or a serial's next chapter comes
+  const toc = ['one', 'two'].map((name) => ({ href: `${name}.xhtml`, title: name }))
+  const manifest = JSON.stringify({ metadata: {}, toc, readingOrder: toc })
+  await db.updateTable('ebook').set({ manifest }).where('bookUuid', '=', 'new text').execute()
+  await hearTo('new audio', 0.7)
+  await expect.poll(href).toBe('two.xhtml')
 })
 
 test('a recording of the first part stays where it was heard while the later chapters are read', async () => {
