@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { ActivityIndicator, View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
+import { diskFailureMessage } from '#app/features/import/refusals.ts'
 import { countOf } from '#app/lib/format.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'
@@ -52,9 +53,9 @@ function usePrologueImport() {
   useEffect(() => void readLastImport().then(setLastImport), [])
 
   const cancel = () => setState({ phase: 'idle' })
-  function giveUp(title: string, message: string) {
+  function giveUp(title: string, message: string, error?: unknown) {
     cancel()
-    void showAlert(title, message)
+    void showAlert(title, diskFailureMessage(error) ?? message)
   }
 
   async function pick() {
@@ -70,6 +71,7 @@ function usePrologueImport() {
       giveUp(
         'Import failed',
         "Couldn't read that backup. Select your Prologue export, the .zip or the .db inside it.",
+        error,
       )
     }
   }
@@ -83,6 +85,7 @@ function usePrologueImport() {
       return giveUp(
         'Import canceled',
         "Couldn't create a safety backup of your library first, so nothing was changed. Please try again.",
+        error,
       )
     }
     const showProgress = (done: number) => setState({ phase: 'write', done, total: matches.length })
@@ -93,7 +96,7 @@ function usePrologueImport() {
       setState({ phase: 'done', counts: summary })
     } catch (error) {
       logger.error('Prologue import write error', error)
-      giveUp('Import failed', 'Something went wrong while saving.')
+      giveUp('Import failed', 'Something went wrong while saving.', error)
     }
   }
   return { state, lastImport, pick, apply, cancel }
