@@ -1,11 +1,13 @@
 import { getPreferences } from '#app/database/preferences.ts'
 import { clearSavedBackupPassphrase, getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
-import { DISK_FULL_MESSAGE, isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
+import { diskFailureMessage } from '#app/features/import/refusals.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { countOf } from '#app/lib/format.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareFile } from '#app/platform/share.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { noticeUnsaved } from '#app/store/unsaved-notice.ts'
 import { announce } from '#app/ui/announce.ts'
 import { BackupImportError } from './archive-format.ts'
 import { type BackupLocation, logBackupFailure } from './backup-failure.ts'
@@ -150,9 +152,10 @@ export async function remove(refs: readonly BackupRef[]): Promise<BackupRef[]> {
 }
 
 export async function importFile(dispatch: AppDispatch): Promise<void> {
-  const picked = await pickDocument(['application/zip', '.zip']).catch((error: unknown) =>
-    logBackupFailure('pick', 'device', error),
-  )
+  const picked = await pickDocument(['application/zip', '.zip']).catch((error: unknown) => {
+    logBackupFailure('pick', 'device', error)
+    noticeUnsaved(error)
+  })
   if (!picked) return
   try {
     const { entry, alreadyPresent } = await whileBusy(() => importBackupFile(picked.uri))
@@ -169,9 +172,7 @@ export async function importFile(dispatch: AppDispatch): Promise<void> {
       'Import Failed',
       error instanceof BackupImportError
         ? error.message
-        : isDiskFull(error)
-          ? DISK_FULL_MESSAGE
-          : "That file isn't a Lectern backup.",
+        : (diskFailureMessage(error) ?? "That file isn't a Lectern backup."),
     )
   }
 }
