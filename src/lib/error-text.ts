@@ -1,4 +1,4 @@
-import { isRecord } from './is-record.ts'
+import { recordOf } from './loose-json.ts'
 import { redactLogValue } from './redaction.ts'
 
 /** Replaces values that JSON doesn't support: errors and bigints. */
@@ -16,8 +16,12 @@ export function errorText(value: unknown): string {
   }
 }
 
-/** Takes an error, or the text that is left of it. SQLite's has no code for this. */
+/**
+ * Takes an error, or the text that is left of it. SQLite's has no code for this. With the status of an answer, it is the
+ * server's disk that is full.
+ */
 export const isDiskFull = (error: unknown): boolean =>
+  typeof recordOf(error).status !== 'number' &&
   /ENOSPC|No space left|disk is full|enough free space on this device/i.test(errorText(error))
 export const DISK_FULL_MESSAGE =
   "There isn't enough free space on this device. Free some space and try again."
@@ -33,11 +37,8 @@ function messageOf(value: unknown): string {
 /** A failure in one line for the user: a thrown error, or the error record of an endpoint. */
 export function syncErrorMessage(value: unknown): string {
   const message = messageOf(value)
-  // With the status of an answer, it is the server's disk. A longer message says it already
-  const isAnswer = isRecord(value) && typeof value.status === 'number'
-  return isDiskFull(message) && !isAnswer && !message.includes(DISK_FULL_MESSAGE)
-    ? DISK_FULL_MESSAGE
-    : message
+  // A longer message says it already
+  return isDiskFull(value) && !message.includes(DISK_FULL_MESSAGE) ? DISK_FULL_MESSAGE : message
 }
 
 /** Whether the library can't be written: its disk is full, damaged, or read-only, as systems make it after an error. */

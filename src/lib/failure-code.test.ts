@@ -27,13 +27,13 @@ test('only a server that gives no answer counts as unreachable, and no mistake o
 })
 
 test.each([
-  [new Error('database or disk is full'), DISK_FULL_MESSAGE],
-  [{ error: "ENOSPC: no space left on device, copyfile 'a' -> 'b'" }, DISK_FULL_MESSAGE],
-  [new Error(`The Den: ${DISK_FULL_MESSAGE}`), `The Den: ${DISK_FULL_MESSAGE}`],
-  // The server's disk
-  [httpError('No space left on device', 500), 'No space left on device'],
-])('%s is told to the user as "%s"', (error, message) => {
+  [new Error('database or disk is full'), DISK_FULL_MESSAGE, 'this device'],
+  [{ error: "ENOSPC: no space left on device, copyfile 'a' -> 'b'" }, DISK_FULL_MESSAGE, 'this device'],
+  [new Error(`The Den: ${DISK_FULL_MESSAGE}`), `The Den: ${DISK_FULL_MESSAGE}`, 'this device'],
+  [httpError('No space left on device', 500), 'No space left on device', 'the server'],
+])('%s is told to the user as "%s", and is about the disk of %s', (error, message, place) => {
   expect(syncErrorMessage(error)).toBe(message)
+  expect(isDiskFull(error)).toBe(place === 'this device')
   expect(isDiskFull(syncErrorMessage(error))).toBe(true)
 })
 
