@@ -116,16 +116,12 @@ async function readLocalList(
 async function applyList(
   listUuid: string,
   { settings, bookKeys }: ComparableList,
+  former: ListSettings | undefined,
   pass: Pass,
 ): Promise<void> {
   const { keyByUuid, uuidByKey } = pass
   const wanted = [...new Set(bookKeys)]
   const added = await db.transaction().execute(async (transaction) => {
-    const former = await transaction
-      .selectFrom('list')
-      .select('autoDownload')
-      .where('uuid', '=', listUuid)
-      .executeTakeFirst()
     await transaction
       .insertInto('list')
       .values({ ...settings, uuid: listUuid, slug: listUuid === TBR_LIST_UUID ? TBR_LIST_SLUG : null })
@@ -260,7 +256,7 @@ export async function syncListsOnce(dispatch: AppDispatch) {
       const updatedAt = decision.list.updatedAt + Number(hasNewCopies && !push)
       const list = { ...decision.list, updatedAt }
       if (push || hasNewCopies) await putRecord(listRecordName(uuid), 'List', listToFields(list, copyKeys))
-      if (apply) await applyList(uuid, list, pass)
+      if (apply) await applyList(uuid, list, local?.settings, pass)
       // A book that its server only lacks for now is still on the list. One that left with its server isn't
       const members = new Set((await selectMemberships(uuid)).map(({ bookUuid }) => bookUuid))
       const isMissing = (key: string) =>
