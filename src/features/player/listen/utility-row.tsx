@@ -21,7 +21,7 @@ import {
   useGetBookBookmarksQuery,
 } from '#app/features/reader/contents/endpoints.ts'
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
-import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
+import { audioSeekOf, isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { HAS_MUSIC } from '#app/platform/system.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
@@ -78,14 +78,15 @@ function BookmarkButton() {
   const [createBookmark] = useCreateBookmarkMutation()
   const [deleteBookmarks] = useDeleteBookmarksMutation()
   const place = book?.position?.locator
-  // The stored place of an audiobook is older than what is heard
   const current = usePlaybackClockSelector((state) => {
     const track = getCurrentTrack(state)
     return bookmarks?.find(({ locator }) => {
-      if (track?.format !== 'audiobook')
+      if (!isAudioLocator(locator))
         return locator.href === place?.href && locator.locations?.progression === place.locations?.progression
+      // The stored place in the audio is older than what is heard
       const { relativeUri, position } = audioSeekOf(locator)
       return (
+        track !== null &&
         isSameChapter(relativeUri, track.relativeUri) &&
         Math.abs(getPosition() - position) <= BOOKMARK_REACH_SECONDS
       )
