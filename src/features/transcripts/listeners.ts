@@ -3,7 +3,6 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
-import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { isPlayingChanged, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { getHeldBook } from '#app/features/playback/selectors.ts'
 import { linkedReadalongStopped } from '#app/features/readalong/slice.ts'
@@ -53,25 +52,18 @@ export function startTranscriptListeners(): void {
     deferUntilSettled(reconcile, { minDelayMs: RECONCILE_DELAY_MS })
   })
   const { deleteBook, cancelDownload } = bookDownloadEndpoints.endpoints
-  const { getBook } = bookRecordEndpoints.endpoints
-  const removesFollowedEbook = (action: Action, { linkedReadalong }: RootState) =>
-    deleteBook.matchFulfilled(action) &&
-    action.meta.arg.originalArgs.bookUuid === linkedReadalong.ebookBookUuid
-  // The user, the matcher and other devices link and unlink books. The mini player then reads its book again
-  const getsOtherEbook = (action: Action, { playback, linkedReadalong }: RootState, before: RootState) => {
-    if (!getBook.matchFulfilled(action) || !action.payload) return false
-    const { uuid } = action.payload
-    const known = getHeldBook(before, uuid)
-    const ebook = known ? listenReadTarget(known) : linkedReadalong.ebookBookUuid
-    return uuid === playback.currentTrack?.bookUuid && listenReadTarget(action.payload) !== ebook
+  // It was downloaded, removed, linked or unlinked, here or by another device
+  function getsOtherEbook(state: RootState, before: RootState) {
+    const uuid = state.playback.currentTrack?.bookUuid
+    const [book, known] = [getHeldBook(state, uuid), getHeldBook(before, uuid)]
+    if (book === known) return false
+    const ebook = book && listenReadTarget(book)
+    return ebook !== (known ? listenReadTarget(known) : state.linkedReadalong.ebookBookUuid)
   }
   /** Another edition of the ebook, or another language of the recording: its sentences must be found anew. */
   const isOutdated = (action: Action, { playback, linkedReadalong }: RootState) =>
     (ebookDownloadFinished.match(action) && action.payload.bookUuid === linkedReadalong.ebookBookUuid) ||
     (bookLanguageChanged.match(action) && action.payload.bookUuid === playback.currentTrack?.bookUuid)
-  // It may be that of the audiobook in the player, which no ebook follows yet
-  const bringsEbook = (action: Action, { linkedReadalong }: RootState) =>
-    ebookDownloadFinished.match(action) && linkedReadalong.status === 'idle'
   let hasBegun = false
   // After a reload, the player goes on without queueing its tracks again
   const playsOn = (action: Action) => !hasBegun && isPlayingChanged.match(action) && action.payload.isPlaying
@@ -79,16 +71,16 @@ export function startTranscriptListeners(): void {
     predicate: (action, state, before) =>
       playerQueued.match(action) ||
       playsOn(action) ||
-      removesFollowedEbook(action, state) ||
-      getsOtherEbook(action, state, before) ||
-      isOutdated(action, state) ||
-      bringsEbook(action, state),
+      getsOtherEbook(state, before) ||
+      isOutdated(action, state),
     async effect(action, api) {
-      // The store's own list is empty for a moment after a removal
-      const tracks = playerQueued.match(action) ? action.payload.tracks : await nativePlayer.getTracks()
-      if (!playerQueued.match(action) && !tracks.length) return
-      hasBegun = true
+      // Before any wait: of two that begin together, the later one goes on
       api.cancelActiveListeners()
+      hasBegun = true
+      // The store's own list is empty for a moment after a removal
+      const tracks = playerQueued.match(action)
+        ? action.payload.tracks
+        : await api.pause(nativePlayer.getTracks())
       if (isOutdated(action, api.getState())) api.dispatch(linkedReadalongStopped())
       await (
         await api.pause(import('#app/features/readalong/live-alignment.ts'))
