@@ -22,6 +22,7 @@ import {
   removeBookFromList,
   reorderBooksInList,
   reorderLists,
+  replaceBookOnList,
   updateList,
 } from './reading-lists.ts'
 import { getStatusByName, upsertBookStatus } from './statuses.ts'
@@ -144,6 +145,9 @@ test('a list refuses finished books first, then the 501st', async () => {
   await updateList(list, { autoRemoveCompleted: false })
   await expect(addBookToList('read', list)).rejects.toThrow('List is full (max 500 books).')
   expect(await booksOnList(list)).toHaveLength(500)
+  await updateList(list, { autoRemoveCompleted: true })
+  await replaceBookOnList(list, '0', 'read')
+  expect(await booksOnList(list)).toHaveLength(499)
 })
 
 test('names for menus are short', () => {

@@ -143,6 +143,18 @@ export async function reorderBooksInList(listUuid: string, bookUuids: readonly s
   })
 }
 
+/** Whether the list drops completed books, and one of these copies is completed. */
+const isDropped = async (handle: Kysely<Database>, copies: readonly string[], listUuid: string) =>
+  !!(await handle
+    .selectFrom('list')
+    .innerJoin('bookToStatus', (join) => join.on('bookToStatus.bookUuid', 'in', copies))
+    .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
+    .select('list.uuid')
+    .where('list.uuid', '=', listUuid)
+    .where('list.autoRemoveCompleted', '=', 1)
+    .where('status.name', '=', 'Completed')
+    .executeTakeFirst())
+
 /** Fails with an error of its own when the list takes no more books, or none that are completed. */
 export const addBookToList = (bookUuid: string, listUuid: string): Promise<void> =>
   db.transaction().execute(async (transaction) => {
@@ -154,16 +166,7 @@ export const addBookToList = (bookUuid: string, listUuid: string): Promise<void>
     const copies = await entryMemberUuidsOf(bookUuid, transaction)
     if (await books.select('bookUuid').where('bookUuid', 'in', copies).limit(1).executeTakeFirst()) return
 
-    const completed = await transaction
-      .selectFrom('list')
-      .innerJoin('bookToStatus', (join) => join.on('bookToStatus.bookUuid', 'in', copies))
-      .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
-      .select('list.uuid')
-      .where('list.uuid', '=', listUuid)
-      .where('list.autoRemoveCompleted', '=', 1)
-      .where('status.name', '=', 'Completed')
-      .executeTakeFirst()
-    if (completed) throw new ListExcludesCompletedError(listUuid)
+    if (await isDropped(transaction, copies, listUuid)) throw new ListExcludesCompletedError(listUuid)
     const { count } = await books
       .select(({ fn }) => fn.countAll<number>().as('count'))
       .executeTakeFirstOrThrow()
@@ -186,7 +189,7 @@ export const removeBookFromList = (bookUuid: string, listUuid: string): Promise<
     await touch(transaction, listUuid)
   })
 
-/** Puts another book on the list in the place of this one, unless it is there already. */
+/** Puts another book on the list in the place of this one, unless it is there already or the list would drop it. */
 export async function replaceBookOnList(
   listUuid: string,
   bookUuid: string,
@@ -195,9 +198,10 @@ export async function replaceBookOnList(
   if (bookUuid === successorUuid) return
   await db.transaction().execute(async (transaction) => {
     const row = sql`list_uuid = ${listUuid} and book_uuid = ${bookUuid}`
-    await sql`update or ignore book_to_list set book_uuid = ${successorUuid} where ${row}`.execute(
-      transaction,
-    )
+    if (!(await isDropped(transaction, await entryMemberUuidsOf(successorUuid, transaction), listUuid)))
+      await sql`update or ignore book_to_list set book_uuid = ${successorUuid} where ${row}`.execute(
+        transaction,
+      )
     await sql`delete from book_to_list where ${row}`.execute(transaction)
     await touch(transaction, listUuid)
   })
