@@ -287,20 +287,27 @@ test('a newer run cancels the older one, and the sheet can stop a run', async ()
   const onProgress = () =>
     void store.dispatch(deepViewEndpoints.endpoints.cancelDeepViewIndex.initiate({ bookUuid: 'twice' }))
   expect(await runDeepViewIndex({ bookUuid: 'twice', onProgress })).toMatchObject({ cancelled: true })
-  await expect.poll(() => statusOf('twice')).toBe('NONE')
+  expect(await statusOf('twice')).toBe('READY')
 })
 
-test('the names so far stay when the indexing of a serial’s new chapters is stopped', async () => {
-  await addEbook('serial', { open: true })
-  await runDeepViewIndex({ bookUuid: 'serial' })
-  await outdateIndex('serial', 'text')
-  const { indexDeepView, cancelDeepViewIndex } = deepViewEndpoints.endpoints
-  const run = store.dispatch(indexDeepView.initiate({ bookUuid: 'serial' }))
-  await expect.poll(() => statusOf('serial'), { interval: 1 }).toBe('INDEXING')
-  await store.dispatch(cancelDeepViewIndex.initiate({ bookUuid: 'serial' }))
-  await run
-  expect(await getDeepViewStatus('serial')).toMatchObject({ status: 'READY', engineVersion: 0 })
-})
+test.each(['the sheet', 'the queue'])(
+  'the names so far stay when the indexing of a serial’s new chapters is stopped: a run of %s',
+  async (starter) => {
+    const bookUuid = `serial of ${starter}`
+    await addEbook(bookUuid, { open: true })
+    await runDeepViewIndex({ bookUuid })
+    await outdateIndex(bookUuid, 'text')
+    const { indexDeepView, cancelDeepViewIndex } = deepViewEndpoints.endpoints
+    const run =
+      starter === 'the sheet'
+        ? store.dispatch(indexDeepView.initiate({ bookUuid }))
+        : indexAll('ebook', bookUuid)
+    await expect.poll(() => statusOf(bookUuid), { interval: 1 }).toBe('INDEXING')
+    await store.dispatch(cancelDeepViewIndex.initiate({ bookUuid }))
+    await run
+    expect(await getDeepViewStatus(bookUuid)).toMatchObject({ status: 'READY', engineVersion: 0 })
+  },
+)
 
 test('an audiobook is indexed once its transcript is complete, until a linked ebook replaces that index', async () => {
   await addAudiobook('heard')

@@ -40,7 +40,11 @@ type RunOptions = {
   shouldStop?: () => boolean
   onChapterSkipped?: () => void
 }
-type Run = RunOptions & { isCancelled: () => boolean }
+type Run = RunOptions & {
+  isCancelled: () => boolean
+  /** The book's status as it was before. */
+  rowBefore: Promise<DeepViewStatusRow | null>
+}
 
 /** The current run of each book. Any other run of the book is cancelled. */
 const liveRuns = new Map<string, Run>()
@@ -65,8 +69,8 @@ const success = async (bookUuid: string): Promise<DeepViewRunResult> => ({
 })
 
 /**
- * Runs `work` as the book's current run, and stores its failure. After a cancellation, the caller updates the status
- * row.
+ * Runs `work` as the book's current run, and stores its failure. After a cancellation, the book has its earlier status
+ * again: an index that was to get a serial's new chapters is as good as before.
  */
 async function asLiveRun(
   options: RunOptions,
@@ -74,17 +78,24 @@ async function asLiveRun(
   work: (run: Run) => Promise<DeepViewRunResult>,
 ): Promise<DeepViewRunResult> {
   const { bookUuid, shouldStop } = options
-  const run: Run = { ...options, isCancelled: () => liveRuns.get(bookUuid) !== run || !!shouldStop?.() }
+  const run: Run = {
+    ...options,
+    isCancelled: () => liveRuns.get(bookUuid) !== run || !!shouldStop?.(),
+    rowBefore: liveRuns.get(bookUuid)?.rowBefore ?? getDeepViewStatus(bookUuid),
+  }
   liveRuns.set(bookUuid, run)
   if (runsAtWork++ === 0) NlpEntities.beginBackgroundTask()
   try {
+    await run.rowBefore
     return await work(run)
   } catch (error) {
     const cancelled = error instanceof DeepViewCancelledError
     if (!cancelled) {
       logger.error(failureMessage, error)
       await upsertDeepViewStatus(bookUuid, { status: 'ERROR' })
-    }
+      // A newer run has the row to itself
+    } else if ((liveRuns.get(bookUuid) ?? run) === run)
+      await restoreDeepViewStatus(bookUuid, await run.rowBefore)
     return { ok: false, cancelled, error: syncErrorMessage(error) }
   } finally {
     if (liveRuns.get(bookUuid) === run) liveRuns.delete(bookUuid)

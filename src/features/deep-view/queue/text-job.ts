@@ -6,7 +6,7 @@ import {
   isPublicationRetained,
   openPublication,
 } from '#app/core/native/native-player.ts'
-import { getDeepViewStatus, getTextManifest, restoreDeepViewStatus } from '#app/features/deep-view/queries.ts'
+import { getTextManifest } from '#app/features/deep-view/queries.ts'
 import { isRunning, runDeepViewIndex } from '#app/features/deep-view/runner.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { JobContext, JobOutcome, QueuedJob } from './job-context.ts'
@@ -45,19 +45,14 @@ export async function workTextJob(
       context.fail('This ebook has no text to index.')
       return 'done'
     }
-    const rowBefore = await getDeepViewStatus(bookUuid)
-    if (!shouldStop() && !isRunning(bookUuid)) {
-      const result = await runDeepViewIndex({
+    if (!shouldStop() && !isRunning(bookUuid))
+      await runDeepViewIndex({
         bookUuid,
         manifest,
         shouldStop,
         onChapterSkipped: () => (skippedWhileAway ||= context.wasAway()),
         onProgress: (done, total) => context.report('indexing', done, total),
       })
-      // Unless another run writes the row now
-      if (!result.ok && result.cancelled && stopReason && !isRunning(bookUuid))
-        await restoreDeepViewStatus(bookUuid, rowBefore)
-    }
     if (stopReason !== 'interrupted') return 'done'
     if (attempts < MAX_ATTEMPTS) return 'requeue'
     context.fail('Indexing was interrupted several times.')
