@@ -73,6 +73,8 @@ export async function reconcileTranscript(
   speech: SpeechRecognition | null,
 ): Promise<TranscriptStatus | null> {
   let row = await getAudiobookTranscript(audioBookUuid)
+  // A run that ended with the app would otherwise show as running for ever, and could never be started again
+  const abandoned = row?.status === 'RUNNING' && !runs.has(audioBookUuid)
   const answer = row && job ? await speech?.bookTranscriptProgress(job).catch(() => null) : null
   if (row?.status === 'COMPLETE' && answer && answer.stored < answer.total) {
     // The transcript was made from another edition's files, or its own file is missing
@@ -85,8 +87,6 @@ export async function reconcileTranscript(
     stored: row?.chunksStored ?? 0,
     total: row?.chunksTotal ?? bookTranscriptChunkTotal(job?.tracks ?? []),
   }
-  // A run that ended with the app would otherwise show as running for ever, and could never be started again
-  const abandoned = row?.status === 'RUNNING' && !runs.has(audioBookUuid)
   const status = await recordAudiobookTranscriptProgress(
     audioBookUuid,
     { stored, total },
