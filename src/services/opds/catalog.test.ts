@@ -269,6 +269,7 @@ describe('indexing', () => {
     const first = feedXml('All', `<link rel="next" href="/second"/>${bookEntry('Alder')}`)
     peer.route('GET /opds/titles', () => xml(first))
     peer.route('GET /second', () => ({ status: 503 }))
+    peer.route('GET /opds/newest', () => ({ status: 503 }))
     for (let failedPasses = 1; failedPasses < 5; failedPasses++)
       expect(await index()).toMatchObject({
         status: 'READY',

@@ -99,7 +99,11 @@ async function indexCatalog(
     const readsNewest = deltaUrl !== null && (mode === 'delta' || !!checkpoint?.failedPasses)
     // If there may be more new books than the recent ones, all books are read, because a full run also removes missing
     // books
-    const hasMore = readsNewest && (await runOpdsDeltaIndex(store, startAt(deltaUrl))) === 'too-stale'
+    const hasMore =
+      readsNewest &&
+      (await runOpdsDeltaIndex(store, startAt(deltaUrl)).catch((error: unknown) => {
+        if (mode === 'delta') throw error
+      })) === 'too-stale'
     if (mode === 'delta' && !hasMore) return
     // Without a list of all books, it is unknown which of the known ones were removed
     if (!fullUrl && store.isHoldingBack()) return await store.release([])
