@@ -272,8 +272,7 @@ test('the history of a readaloud leads back from a chapter that was chosen in it
   const item = 'id="smil" media-type="application/smil+xml"'
   unpackInto(pathOf(folder), epub({ title: 'told', pages, files: { 'voice.smil': { item, content: smil } } }))
   for (const { href } of readingOrder) await files.writeText(folder + encodeURI(href), 'sound')
-  await open('told', { format: 'readaloud', autoPlay: true })
-  await nativePlayer.seekTo('one.mp3', 200)
+  await open('told', { format: 'readaloud', autoPlay: true, seekToHref: 'one.mp3#t=200' })
   await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(202)
 
   const locator = {
@@ -283,8 +282,13 @@ test('the history of a readaloud leads back from a chapter that was chosen in it
   }
   dispatch(navItemPressed({ bookUuid: 'told', locator, timestamp: Date.now() }))
   await expect.poll(place).toEqual(['told', 'two b.mp3', 0])
-  const [spot] = await listPositionHistory(['told'])
-  expect(spot?.locator).toMatchObject({ href: 'EPUB/1.xhtml', locations: { fragments: ['in'] } })
+  const spots = async () =>
+    new Set(
+      (await listPositionHistory(['told'])).map(
+        (spot) => `${spot.locator?.href}#${spot.locator?.locations?.fragments?.[0]}`,
+      ),
+    )
+  await expect.poll(spots).toEqual(new Set(['EPUB/2.xhtml#out', 'EPUB/1.xhtml#in']))
 })
 
 test('after a restore, the loaded book goes on where it was when the backup was made', async () => {
