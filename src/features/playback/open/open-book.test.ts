@@ -172,6 +172,11 @@ test('a book that is closed while it loads stays closed', async () => {
   await expect.poll(() => ends.mock.calls.length).toBe(2)
   expect((await getPlaybackSnapshot()).currentTrack).toBeNull()
   expect(playback().currentTrack).toBeNull()
+  // Opened again, it doesn't go to the chapter that was chosen before
+  request('c', { autoPlay: true, seekToHref: 'two b.mp3#t=0' })
+  dispatch(miniPlayerWidgetSwiped())
+  await open('c')
+  await expect.poll(place).toEqual(['c', 'one.mp3', expect.any(Number)])
 })
 
 test('the history leads back to a place in the stream of a book that was downloaded since', async () => {

@@ -280,6 +280,7 @@ export function startBookOpenListeners(): void {
   let awaited: OpenContext | null = null
   let closings = 0
   onAction(miniPlayerWidgetSwiped, () => {
+    awaited = null
     closings++
   })
   onAction(bookOpened, async ({ payload: request, type: actionType }, listener) => {
