@@ -2,12 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import {
-  getEpisodeProgress,
-  listShownEpisodes,
-  type ShownEpisode,
-  writeEpisodeProgress,
-} from './episode-queries.ts'
+import { listShownEpisodes, type ShownEpisode, writeEpisodeProgress } from './episode-queries.ts'
 import { episodeForHref, nextEpisode, nextEpisodeProgress } from './episode-rules.ts'
 
 let writes = Promise.resolve()
@@ -19,27 +14,27 @@ export function queueProgressWork(name: string, run: () => Promise<void>): void 
     .catch((error: unknown) => logger.warn(`[podcasts] ${name} failed`, syncErrorMessage(error)))
 }
 
-type Heard = { positionSeconds: number; at: number; trackSeconds?: number }
-/** Stores how far an episode was heard. Returns false when nothing has changed enough. */
+export const findEpisode = async (bookUuid: string, href: string): Promise<ShownEpisode | null> =>
+  episodeForHref(await listShownEpisodes(bookUuid), href)
+
+/** Stores how far an episode was heard, unless hardly anything has changed. */
 export async function storeEpisodeProgress(
-  bookUuid: string,
-  episodeId: string,
-  { positionSeconds, at, trackSeconds = 0 }: Heard,
-): Promise<boolean> {
-  const stored = await getEpisodeProgress(bookUuid, episodeId)
-  const durationSeconds = stored?.durationSeconds || trackSeconds
+  { bookUuid, relativeUri, duration = 0 }: { bookUuid: string; relativeUri: string; duration?: number },
+  positionSeconds: number,
+  at: number,
+): Promise<void> {
+  const stored = await findEpisode(bookUuid, relativeUri)
+  const durationSeconds = stored?.durationSeconds || duration
   const next = stored && nextEpisodeProgress(stored, { positionSeconds, durationSeconds, now: at })
-  if (next) await writeEpisodeProgress(bookUuid, episodeId, stored, next)
-  return !!next
+  if (next) await writeEpisodeProgress(bookUuid, stored, next)
 }
 
 /** For a show's place from another device. */
 export async function storePlaceInShow(bookUuid: string, place: Locator, at: number): Promise<void> {
-  const { relativeUri, position: positionSeconds } = audioSeekOf(place)
-  queueProgressWork('storing the place of another device', async () => {
-    const episode = episodeForHref(await listShownEpisodes(bookUuid), relativeUri)
-    if (episode) await storeEpisodeProgress(bookUuid, episode.episodeId, { positionSeconds, at })
-  })
+  const { relativeUri, position } = audioSeekOf(place)
+  queueProgressWork('storing the place of another device', () =>
+    storeEpisodeProgress({ bookUuid, relativeUri }, position, at),
+  )
   await writes
 }
 

@@ -24,10 +24,6 @@ export type PodcastEpisodeRecord = Omit<EpisodeRow, 'chapters'> & {
   chapters: EpisodeChapter[]
   extension: string
 }
-export type EpisodeProgress = Pick<
-  EpisodeRow,
-  'positionSeconds' | 'finishedAt' | 'lastPlayedAt' | 'durationSeconds'
->
 
 /**
  * The columns that come from the source. Progress, download status, file name and arrival time belong to the device.
@@ -254,19 +250,6 @@ export async function replacePodcastEpisodes(
   return counts
 }
 
-export async function getEpisodeProgress(
-  bookUuid: string,
-  episodeId: string,
-): Promise<EpisodeProgress | null> {
-  const progress = await db
-    .selectFrom('podcastEpisode')
-    .select(['positionSeconds', 'finishedAt', 'lastPlayedAt', 'durationSeconds'])
-    .where('bookUuid', '=', bookUuid)
-    .where('episodeId', '=', episodeId)
-    .executeTakeFirst()
-  return progress ?? null
-}
-
 const updateEpisodes = (bookUuid: string, episodeIds?: readonly string[]) =>
   db
     .updateTable('podcastEpisode')
@@ -279,12 +262,11 @@ const updateEpisodes = (bookUuid: string, episodeIds?: readonly string[]) =>
  */
 export async function writeEpisodeProgress(
   bookUuid: string,
-  episodeId: string,
-  before: EpisodeProgress,
-  after: Omit<EpisodeProgress, 'durationSeconds'>,
+  before: ShownEpisode,
+  after: Pick<EpisodeRow, 'positionSeconds' | 'finishedAt' | 'lastPlayedAt'>,
 ): Promise<void> {
   const { positionSeconds, finishedAt, lastPlayedAt } = after
-  await updateEpisodes(bookUuid, [episodeId]).set({ positionSeconds, finishedAt, lastPlayedAt }).execute()
+  await updateEpisodes(bookUuid, [before.episodeId]).set(after).execute()
   const started = before.positionSeconds <= 0 && before.finishedAt === null && positionSeconds > 0
   const flipped = (before.finishedAt === null) !== (finishedAt === null)
   if (started || flipped) await refreshPodcastSummary(bookUuid, lastPlayedAt ?? Date.now())

@@ -38,7 +38,8 @@ import {
   sleepTimerUntilSet,
 } from '#app/features/playback/playback-slice.ts'
 import { getBookPosition, getHeldBook, getListenRemainingLabel } from '#app/features/playback/selectors.ts'
-import { getEpisodeProgress, setEpisodePlayed } from '#app/features/podcasts/episode-queries.ts'
+import { findEpisode } from '#app/features/podcasts/episode-progress.ts'
+import { setEpisodePlayed } from '#app/features/podcasts/episode-queries.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
@@ -402,7 +403,7 @@ test('Next and Previous lead to where an episode was left', async () => {
 
 test('an episode keeps the place at which the player was closed, or got another book', async () => {
   await addShow('left')
-  const stored = async () => (await getEpisodeProgress('left', 'one.mp3'))?.positionSeconds
+  const stored = async () => (await findEpisode('left', 'one.mp3'))?.positionSeconds
   for (const leave of [() => open('b'), () => dispatch(miniPlayerWidgetSwiped())]) {
     await open('left', { autoPlay: true, seekToHref: 'one.mp3#t=100' })
     await expect.poll(place).toEqual(['left', 'one.mp3', expect.closeTo(100, -1)])
