@@ -11,11 +11,7 @@ import { findChapterBefore } from '#app/features/player/book-chapters.ts'
 import { PlayPause } from '#app/features/player/play-pause.tsx'
 import { SkipButton } from '#app/features/player/skip-button.tsx'
 import { hasPassed } from '#app/lib/has-passed.ts'
-import {
-  parseTimeFragment,
-  splitTimeFragment,
-  stripTimeFragment,
-} from '#app/lib/publication/time-fragments.ts'
+import { parseTimeFragment, splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { nextTrackPressed, prevTrackPressed } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
@@ -86,16 +82,15 @@ export function TransportRow({
   const { impactAsync } = useHapticsSetting()
   const showFennowNotice = useFennowNotice()
   const { chapters, currentChapterIndex: index, singleTrack } = model
-  const trackHref = useAppSelector((state) => getCurrentTrack(state)?.relativeUri)
-  const isEpisode = useAppSelector((state) => getCurrentTrack(state)?.isEpisode)
+  const track = useAppSelector(getCurrentTrack)
   // The player steps from file to file, which would leave out chapters that begin within one
   const stepsByChapter = singleTrack || chapters.some(({ href }) => parseTimeFragment(href) > 0)
   const tap = () => void impactAsync('light')
 
   /** Another episode goes on where it was left, and not at one of its chapters. */
   function goTo(chapter: number, stepByFile: typeof nextTrackPressed | typeof prevTrackPressed) {
-    const isElsewhere = stripTimeFragment(chapters[chapter]!.href) !== trackHref
-    if (isEpisode && isElsewhere) dispatch(stepByFile())
+    const { baseHref } = splitTimeFragment(chapters[chapter]!.href)
+    if (track?.isEpisode && baseHref !== track.relativeUri) dispatch(stepByFile())
     else onSeekToChapter(chapter)
   }
   function previous() {
@@ -104,7 +99,7 @@ export function TransportRow({
     if (!current) return void dispatch(prevTrackPressed())
     const { baseHref, seconds } = splitTimeFragment(current.href)
     // A chapter can have begun in an earlier file
-    const beganEarlier = !singleTrack && baseHref !== trackHref
+    const beganEarlier = !singleTrack && baseHref !== track?.relativeUri
     const restarts = beganEarlier || getPosition() - seconds > restartAfterSeconds
     goTo(restarts ? index : findChapterBefore(chapters, index), prevTrackPressed)
   }
