@@ -295,6 +295,10 @@ test('the history of a readaloud leads back from a chapter that was chosen in it
       ),
     )
   await expect.poll(spots).toEqual(new Set(['EPUB/2.xhtml#out', 'EPUB/1.xhtml#in']))
+  // The reader opens also while a new recording replaces this one, which closes the player
+  request('told', { format: 'readaloud', surface: 'read' })
+  dispatch(miniPlayerWidgetSwiped())
+  await expect.poll(() => playback().isPublicationReady).toBe(true)
 })
 
 test('after a restore, the loaded book goes on where it was when the backup was made', async () => {

@@ -18,6 +18,7 @@ import { getEbookDownloadSnapshot } from '#app/database/storage/download-rows.ts
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { reconcileSnapshot } from '#app/features/playback/listeners/catch-up.ts'
+import { opensText } from '#app/features/playback/open-request.ts'
 import {
   bookOpened,
   ebookOpenedBeside,
@@ -292,7 +293,7 @@ export function startBookOpenListeners(): void {
     const isAwaited = !request.autoPlay && awaited?.bookUuid === bookUuid && awaited.format === format
     const sounding = isAwaited ? awaited : null
     const closingsBefore = closings
-    const isClosed = () => format !== 'ebook' && closings > closingsBefore
+    const isClosed = () => !opensText(request) && closings > closingsBefore
     const open: OpenContext = {
       ...request,
       autoPlay: request.autoPlay || sounding !== null,
