@@ -34,29 +34,3 @@ export function createMediaSessionOpenRequest(input: {
     ...(seekToHref && { seekToHref }),
   }
 }
-
-export type BookOpenDecision = {
-  isPublicationReady: boolean
-  takesOverAudio: boolean
-  isSameAudioBook: boolean
-  isAudioLoading: boolean
-  clearAudioState: boolean
-}
-
-/** An ebook leaves the loaded audio alone; audio of another book replaces it. */
-export function decideBookOpen(open: {
-  currentAudioTrackBookUuid: string | null
-  bookUuid: string
-  format: BookFormat
-}): BookOpenDecision {
-  const takesOverAudio = open.format !== 'ebook'
-  const isSameAudioBook = takesOverAudio && open.currentAudioTrackBookUuid === open.bookUuid
-  const loads = takesOverAudio && !isSameAudioBook
-  return {
-    isPublicationReady: false,
-    takesOverAudio,
-    isSameAudioBook,
-    isAudioLoading: loads,
-    clearAudioState: loads,
-  }
-}
