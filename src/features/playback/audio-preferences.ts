@@ -35,14 +35,6 @@ export const podcastAudioLayer = (
   isPodcast: boolean,
 ): AudioLayer => (isPodcast ? preferences?.podcasts?.audio : undefined)
 
-export const audioWriteConcernsPlayer = (write: {
-  scope: 'global' | 'book'
-  playingBookUuid: string | null | undefined
-  writtenBookUuid?: string | null
-}): boolean =>
-  write.scope === 'global' ||
-  (Boolean(write.playingBookUuid) && write.playingBookUuid === write.writtenBookUuid)
-
 export const clampSpeed = (speed: number): number => round(clamp(speed, MIN_SPEED, MAX_SPEED), 2)
 
 /** The next speed on the grid of tenths. */

@@ -12,7 +12,6 @@ import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
-import { audioWriteConcernsPlayer } from '#app/features/playback/audio-preferences.ts'
 import {
   readBook,
   readBookPositions,
@@ -57,33 +56,31 @@ function removedDownloadEndsSession(removal: {
   return (removedFormat ?? track.format) === track.format && track.uri.startsWith('file:')
 }
 
-function audioWriteScope(action: UnknownAction, playingBookUuid?: string | null) {
-  const { updateGlobalPreference, updateBookPreference, getBookPreferences } = preferenceEndpoints.endpoints
+/** The books whose audio settings may have changed: null for all. Undefined after an action of another kind. */
+function booksWithNewAudio(action: UnknownAction): readonly string[] | null | undefined {
+  const { getGlobalPreferences, updateGlobalPreference, updateBookPreference, getBookPreferences } =
+    preferenceEndpoints.endpoints
   if (
-    updateGlobalPreference.matchFulfilled(action) &&
-    ['audio', 'podcasts'].includes(action.meta.arg.originalArgs.name)
+    getGlobalPreferences.matchFulfilled(action) ||
+    (updateGlobalPreference.matchFulfilled(action) &&
+      ['audio', 'podcasts'].includes(action.meta.arg.originalArgs.name))
   )
-    return { scope: 'global', writtenBookUuid: null } as const
+    return null
+  // The value is written to every linked copy, so an ebook's settings can change its audiobook's speed
   if (updateBookPreference.matchFulfilled(action) && action.meta.arg.originalArgs.name === 'audio')
-    // The value is written to every linked copy, so an ebook's settings can change its audiobook's speed
-    return {
-      scope: 'book',
-      writtenBookUuid: action.payload.find((uuid) => uuid === playingBookUuid),
-    } as const
+    return action.payload
   // Screens that show them read them again, as after a restore or when a copy was linked
-  if (getBookPreferences.matchFulfilled(action))
-    return { scope: 'book', writtenBookUuid: action.meta.arg.originalArgs.uuid } as const
-  return null
+  return getBookPreferences.matchFulfilled(action) ? [action.meta.arg.originalArgs.uuid] : undefined
 }
 
 function startAudioSettingsListeners() {
   const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
   startAppListening({
-    predicate: (action) => getGlobalPreferences.matchFulfilled(action) || audioWriteScope(action) !== null,
+    predicate: (action) => booksWithNewAudio(action) !== undefined,
     async effect(action, listener) {
       const playingBookUuid = getAudioBookUuid(listener.getState())
-      const write = audioWriteScope(action, playingBookUuid)
-      if (write && !audioWriteConcernsPlayer({ ...write, playingBookUuid })) return
+      const books = booksWithNewAudio(action)
+      if (books && !(playingBookUuid && books.includes(playingBookUuid))) return
       const audio = await readEffectiveAudio(listener.getState(), playingBookUuid)
       logger.debug(`Audio settings resolved for ${playingBookUuid ?? 'no book'}: ${JSON.stringify(audio)}`)
       await nativePlayer.setSkipIntervals(skipIntervalsOf(audio))

@@ -7,7 +7,7 @@ const EBOOK_STOPPED_MESSAGE = 'Download stopped. Tap Read to try again.'
 const EBOOK_GONE_MESSAGE = 'This book is no longer on its server.'
 export const EBOOK_BLOCKED_FALLBACK = "Couldn't start the download."
 
-type Snapshot = { status: string; failedAttempts?: number | null; progress?: number | null }
+type Snapshot = { status: string; failedAttempts?: number | null }
 type EbookFetch = { kind: 'ready' } | { kind: 'offline' | 'blocked' | 'failed' | 'stopped'; message: string }
 type FetchPorts = {
   readState: () => Promise<Snapshot | null>
@@ -16,19 +16,18 @@ type FetchPorts = {
   /** May reject to cancel the wait. */
   delay: (ms: number) => Promise<void>
   now: () => number
-  onProgress?: (snapshot: Snapshot) => void
-  pollMs?: number
-  timeoutMs?: number
-  /** How long a status left over from an earlier attempt is waited out. */
-  startGraceMs?: number
 }
+const POLL_MS = 200
+const TIMEOUT_MS = 300_000
+/** How long a status left over from an earlier attempt is waited out. */
+const START_GRACE_MS = 5000
 
 const offline = { kind: 'offline', message: EBOOK_OFFLINE_MESSAGE } as const
 const failed = { kind: 'failed', message: EBOOK_FAILED_MESSAGE } as const
 
 /** Starts an ebook's download unless it is running, and waits until the file is there or won't come. */
 export async function fetchEbookForOpen(ports: FetchPorts): Promise<EbookFetch> {
-  const { readState, now, pollMs = 200, timeoutMs = 300_000, startGraceMs = 5000 } = ports
+  const { readState, now } = ports
   const isOffline = async () => (await ports.isReachable()) === false
 
   const first = await readState()
@@ -42,15 +41,14 @@ export async function fetchEbookForOpen(ports: FetchPorts): Promise<EbookFetch> 
 
   const start = now()
   let earlierFailures: number | undefined
-  for (; ; await ports.delay(pollMs)) {
+  for (; ; await ports.delay(POLL_MS)) {
     const snapshot = await readState()
-    if (snapshot) ports.onProgress?.(snapshot)
     // The server lacks the book, and has been synced since
-    else if (seenInFlight) return { kind: 'stopped', message: EBOOK_GONE_MESSAGE }
+    if (!snapshot && seenInFlight) return { kind: 'stopped', message: EBOOK_GONE_MESSAGE }
     const status = snapshot?.status
     if (status === 'DOWNLOADED') return { kind: 'ready' }
     if (status !== 'DOWNLOADING' && status !== 'QUEUED') {
-      if (!seenInFlight && now() - start < startGraceMs) continue
+      if (!seenInFlight && now() - start < START_GRACE_MS) continue
       return !seenInFlight || status === 'ERROR'
         ? failed
         : { kind: 'stopped', message: EBOOK_STOPPED_MESSAGE }
@@ -59,7 +57,7 @@ export async function fetchEbookForOpen(ports: FetchPorts): Promise<EbookFetch> 
     const failures = snapshot?.failedAttempts ?? 0
     earlierFailures ??= failures
     if (status === 'QUEUED' && failures > earlierFailures) return (await isOffline()) ? offline : failed
-    if (now() - start >= timeoutMs) return { kind: 'failed', message: EBOOK_SLOW_MESSAGE }
+    if (now() - start >= TIMEOUT_MS) return { kind: 'failed', message: EBOOK_SLOW_MESSAGE }
   }
 }
 
