@@ -1,10 +1,6 @@
 import { round } from 'es-toolkit/math'
 import { Fragment } from 'react'
-import {
-  isFennowMode,
-  needsDownloadNotice,
-  speechModelSubtitle,
-} from '#app/features/playback/listening-modes.ts'
+import { isFennowMode } from '#app/features/playback/listening-modes.ts'
 import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
 import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import { transcriptFailureCode, transcriptStopCopy } from '#app/features/transcripts/failures.ts'
@@ -79,13 +75,20 @@ function AutomaticRewindSection() {
   )
 }
 
+const statusSubtitles: Record<string, string> = {
+  installed: 'On this computer',
+  downloading: 'Downloading',
+  downloadable: 'Downloads the first time a book reads along',
+  unsupported: 'Not available on this device',
+}
+
 function SpeechModelSection() {
   const download = useSpeechModelProgress()
   const { data } = useLoaded(getSpeechModelStatus, download ? null : [])
   const status = download ? 'downloading' : data
   const canDownload = status === 'downloadable'
   const subtitle = [
-    speechModelSubtitle(status),
+    statusSubtitles[status ?? ''] ?? 'On-device',
     download && `${modelProgressText(download)} · tap to stop`,
     canDownload && 'tap to download now',
   ]
@@ -119,8 +122,7 @@ function SpeechModelSection() {
         {
           'The audio is matched to the text on this computer with Whisper, an on-device speech model; nothing is uploaded. It takes a moment the first time a book plays, then stays in sync.'
         }
-        {needsDownloadNotice(status) &&
-          ' The speech model (160 MB) downloads the first time you read such a book.'}
+        {canDownload && ' The speech model (160 MB) downloads the first time you read such a book.'}
       </SettingsDescription>
     </SettingsSection>
   )

@@ -27,11 +27,7 @@ import { keepSpotBeforeMove, noticeUnrecorded } from '#app/features/readalong/li
 import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
-import {
-  enrichLocatorWithAudioCoords,
-  isAudioCoordinate,
-  shouldEnrichWithAudio,
-} from '#app/lib/publication/audio-coordinates.ts'
+import { enrichLocatorWithAudioCoords, isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
@@ -179,7 +175,8 @@ async function anchorAudio(
       !isAudioLocator(stored) &&
       !stored.locations?.fragments?.some(isAudioCoordinate) &&
       isLatest() &&
-      shouldEnrichWithAudio({ format, trackBookUuid: track.bookUuid, readingBookUuid: bookUuid })
+      format === 'readaloud' &&
+      track.bookUuid === bookUuid
     )
       await refinePlace(
         bookUuid,

@@ -21,12 +21,3 @@ export function isSpokenAt({ locations }: Locator, trackHref: string, seconds: n
   const spokenAt = parseFloat(fragments.find((each) => each.startsWith('audioT='))?.slice(7) ?? '')
   return fragments.includes(`audioHref=${trackHref}`) && Math.abs(spokenAt - seconds) < 1
 }
-
-export const shouldEnrichWithAudio = (facts: {
-  format: string | null | undefined
-  trackBookUuid: string | null | undefined
-  readingBookUuid: string
-}): boolean =>
-  facts.format === 'readaloud' &&
-  Boolean(facts.trackBookUuid) &&
-  facts.trackBookUuid === facts.readingBookUuid

@@ -9,7 +9,6 @@ import {
   nativePlayer,
 } from '#app/core/native/native-player.ts'
 import { getPreferences } from '#app/database/preferences.ts'
-import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import {
@@ -37,24 +36,10 @@ import {
   getSleepTimer,
 } from '#app/features/playback/selectors.ts'
 import { errorText } from '#app/lib/error-text.ts'
-import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { nextFragmentPressed, previousFragmentPressed } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { reconcileSnapshot } from './catch-up.ts'
-
-/** Whether the player is playing files of the removed download. A stream can go on. */
-function removedDownloadEndsSession(removal: {
-  track: Pick<PlayerTrack, 'bookUuid' | 'format' | 'uri'> | null
-  removedBookUuid: string
-  removedFormat?: BookFormat
-  removedRecord?: boolean
-}): boolean {
-  const { track, removedBookUuid, removedFormat, removedRecord } = removal
-  if (track?.bookUuid !== removedBookUuid) return false
-  if (removedRecord) return true
-  return (removedFormat ?? track.format) === track.format && track.uri.startsWith('file:')
-}
 
 /** The books whose audio settings may have changed: null for all. Undefined after an action of another kind. */
 function booksWithNewAudio(action: UnknownAction): readonly string[] | null | undefined {
@@ -158,14 +143,10 @@ export function startPlayerReactionListeners(): void {
     const { bookUuid, format, deleteRecord } = meta.arg.originalArgs
     try {
       const track = await nativePlayer.getCurrentTrack()
-      if (
-        removedDownloadEndsSession({
-          track,
-          removedBookUuid: bookUuid,
-          removedFormat: format,
-          removedRecord: deleteRecord,
-        })
-      ) {
+      const isLoaded = track?.bookUuid === bookUuid
+      // A stream can go on
+      const isOfFiles = isLoaded && (format ?? track.format) === track.format && track.uri.startsWith('file:')
+      if (isLoaded && (deleteRecord || isOfFiles)) {
         logger.info('[player] removed download ends the loaded session', {
           bookUuid,
           format: format ?? 'all',
@@ -177,7 +158,7 @@ export function startPlayerReactionListeners(): void {
       if (
         track &&
         !getIsAudioLoading(listener.getState()) &&
-        (track.bookUuid === bookUuid || !getCurrentTrack(listener.getState()))
+        (isLoaded || !getCurrentTrack(listener.getState()))
       )
         reconcileSnapshot(listener.dispatch, await getPlaybackSnapshot(), 'download_removed')
     } catch (error) {
