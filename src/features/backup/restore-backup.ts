@@ -138,7 +138,6 @@ export const restoreBackup = (
     await finishRestore()
     await bindLoginsToAddresses(dump.server ?? [])
     if (secrets) secrets = await scopeEarlierLogins(secrets, dump.server ?? [], confirmAddresses)
-    // The end of a download starts the next one, which needs the restored folders and logins
     const deferred = await endDownloadsLostBy(async () => {
       const waiting = await restoreTables(dump, { bookKeys, travellingKeys }, (transaction, rows, renamed) =>
         noteRestore(transaction, {

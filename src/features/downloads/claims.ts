@@ -1,3 +1,4 @@
+import pLimit from 'p-limit'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { targetKey } from '#app/database/storage/download-budget.ts'
@@ -7,6 +8,9 @@ import { targetKey } from '#app/database/storage/download-budget.ts'
 export type DownloadOutcome = 'done' | 'failed' | 'cancelled' | 'skipped'
 type Claim = { controller: AbortController; ended: PromiseWithResolvers<void> }
 const claims = new Map<string, Claim>()
+
+/** Every start of a download takes a turn. Whatever takes one itself meanwhile sees none start. */
+export const inQueueTurn = pLimit(1)
 
 /** Returns the signal that stops the download, or null when another run has claimed the format. */
 export function claimDownload(bookUuid: string, format: BookFormat): AbortSignal | null {

@@ -42,9 +42,12 @@ export async function getQueuedDownloads(): Promise<QueuedDownload[]> {
   })
 }
 
-export async function getDownloadsWithStatus(...statuses: DownloadStatus[]): Promise<DownloadTarget[]> {
-  const { rows } = await sql<DownloadTarget>`${fromEveryFormat(
-    (format) => sql`select book_uuid, ${sql.lit(format)} as format from ${sql.table(format)}
+/** `uuid` is that of the format's row. */
+export async function getDownloadsWithStatus(
+  ...statuses: DownloadStatus[]
+): Promise<(DownloadTarget & { uuid: string })[]> {
+  const { rows } = await sql<DownloadTarget & { uuid: string }>`${fromEveryFormat(
+    (format) => sql`select uuid, book_uuid, ${sql.lit(format)} as format from ${sql.table(format)}
       where download_status in (${sql.join(statuses)})`,
   )}`.execute(db)
   return rows
