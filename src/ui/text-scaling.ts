@@ -37,14 +37,26 @@ export function followTextSize(style: StyleProp<TextStyle>) {
   return { ...flat, fontSize: size(flat.fontSize), lineHeight: size(flat.lineHeight) } as TextStyle
 }
 
-/** Shrinks an element's text until it fits, to at least `least` of its size. */
-export function shrinkToFit(element: HTMLElement, unit = '1rem', least = 0.5) {
-  for (let scale = 1; ; scale = Math.max(least, scale - 0.05)) {
-    // Writing causes a layout before the next read, so a text that fits isn't changed
-    if (scale < 1 || element.style.getPropertyValue('--text-unit').startsWith('calc('))
-      element.style.setProperty('--text-unit', scale < 1 ? `calc(${unit} * ${scale})` : unit)
-    const fits =
-      element.scrollWidth <= element.clientWidth && element.scrollHeight <= element.clientHeight + 1
-    if (fits || scale === least) return
+export type FittingText = { element: HTMLElement; unit?: string; least?: number }
+
+/**
+ * Shrinks texts until they fit, each to at least `least` of its size. All are changed before any is measured, because a
+ * change causes a layout before the next measurement.
+ */
+export function shrinkToFit(texts: readonly FittingText[]): void {
+  let open = texts
+  for (let scale = 1; open.length; scale -= 0.05) {
+    for (const { element, unit = '1rem', least = 0.5 } of open)
+      // A text that fits isn't changed
+      if (scale < 1 || element.style.getPropertyValue('--text-unit').startsWith('calc('))
+        element.style.setProperty(
+          '--text-unit',
+          scale < 1 ? `calc(${unit} * ${Math.max(least, scale)})` : unit,
+        )
+    open = open.filter(
+      ({ element, least = 0.5 }) =>
+        scale > least &&
+        (element.scrollWidth > element.clientWidth || element.scrollHeight > element.clientHeight + 1),
+    )
   }
 }

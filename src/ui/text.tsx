@@ -1,7 +1,8 @@
+import { once } from 'es-toolkit/function'
 import { createContext, use, useLayoutEffect, useRef, type ReactNode } from 'react'
 import { Platform, Text as PlatformText, type TextProps as PlatformTextProps } from 'react-native'
 import { ariaProps } from './accessibility.ts'
-import { followTextSize, shrinkToFit, textUnit } from './text-scaling.ts'
+import { type FittingText, followTextSize, shrinkToFit, textUnit } from './text-scaling.ts'
 import { cn } from './variants.ts'
 
 const variants = {
@@ -86,17 +87,36 @@ function BrowserText({ adjustsFontSizeToFit, ...given }: PlatformTextProps) {
       tabIndex: 0,
     }),
   } as PlatformTextProps
-  return adjustsFontSizeToFit ? <FittingText {...drawn} unit={unit} /> : <PlatformText {...drawn} />
+  return adjustsFontSizeToFit ? <TextThatFits {...drawn} unit={unit} /> : <PlatformText {...drawn} />
 }
 
-function FittingText({ unit, ...props }: PlatformTextProps & { unit?: string }) {
+/** By the element around them, whose size decides. */
+const fittingTexts = new Map<Element, Set<FittingText>>()
+/** Called between the next layout and the paint. */
+const sizeObserver = once(
+  () =>
+    new ResizeObserver((changed) =>
+      shrinkToFit(changed.flatMap(({ target }) => [...(fittingTexts.get(target) ?? [])])),
+    ),
+)
+
+function TextThatFits({ unit, ...props }: PlatformTextProps & { unit?: string }) {
   const element = useRef<HTMLElement>(null)
   const least = props.minimumFontScale
   useLayoutEffect(() => {
-    // First called between the next layout and the paint. Measuring here would cause a layout for each text.
-    const observer = new ResizeObserver(() => element.current && shrinkToFit(element.current, unit, least))
-    observer.observe(element.current!.parentElement!)
-    return () => observer.disconnect()
+    const text = { element: element.current!, unit, least }
+    const around = text.element.parentElement!
+    const texts = fittingTexts.get(around) ?? new Set()
+    fittingTexts.set(around, texts.add(text))
+    // Otherwise Chrome reports an element again only after it has changed its size
+    sizeObserver().unobserve(around)
+    sizeObserver().observe(around)
+    return () => {
+      texts.delete(text)
+      if (texts.size) return
+      fittingTexts.delete(around)
+      sizeObserver().unobserve(around)
+    }
   })
   return <PlatformText {...props} ref={element as never} />
 }

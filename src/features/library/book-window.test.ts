@@ -16,10 +16,10 @@ test('a window that moves on by a page shares all its other pages with the last 
   expect(spans(125)).toEqual(['120-149', '150-159', '90-119'])
 })
 
-test('the cache drops removed books, and distant ones only once it is too big', () => {
+test('the cache drops distant books once it is too big', () => {
   const uuids = Array.from({ length: 1000 }, (_, at) => String(at))
   const rows = uuids.map((uuid) => ({ uuid }))
-  const full = updateRowCache(new Map([['gone', { uuid: 'gone' }]]), rows.slice(0, 400), uuids, FIRST_WINDOW)
+  const full = updateRowCache(new Map(), rows.slice(0, 400), uuids, FIRST_WINDOW)
   expect([...full.keys()]).toEqual(uuids.slice(0, 400))
   const trimmed = updateRowCache(full, rows.slice(400, 450), uuids, { start: 390, end: 450 })
   expect([...trimmed.keys()]).toEqual(uuids.slice(270, 450))

@@ -22,15 +22,14 @@ export function pagesOfWindow(uuids: readonly string[], { start, end }: BookWind
   return start > 0 ? [...pages.slice(1), ...pages.slice(0, 1)] : pages
 }
 
-/** Returns a new cache with the fetched rows, without those that left the list, trimmed to the window when too big. */
+/** Returns a new cache with the fetched rows, trimmed to the window when it is too big. */
 export function updateRowCache<Row extends { uuid: string }>(
   cache: ReadonlyMap<string, Row>,
   fetched: readonly Row[],
   uuids: readonly string[],
   { start, end }: BookWindow,
 ): Map<string, Row> {
-  // No set of all uuids: building one of 10,000 takes a third of a frame, for each page that arrives
-  const rows = new Map(uuids.filter((uuid) => cache.has(uuid)).map((uuid) => [uuid, cache.get(uuid)!]))
+  const rows = new Map(cache)
   for (const row of fetched) rows.set(row.uuid, row)
   if (rows.size <= WINDOW_CACHE_MAX_ROWS) return rows
   const near = new Set(
