@@ -828,14 +828,27 @@ test('a download limit removes no book for another that can’t come now', async
   expect(await planned()).toEqual([])
 })
 
-test('under a limit, a listed book is downloaded as soon as its server is back', async () => {
+test.each<[string, () => Promise<unknown>]>([
+  [
+    'its server is back',
+    async () => store.dispatch(sourceSynced({ serverUuid, provider: 'storyteller_manual' })),
+  ],
+  [
+    'the network settings allow it',
+    async () => {
+      const { updateGlobalPreference } = preferenceEndpoints.endpoints
+      const { network } = await getPreferences()
+      await store.dispatch(updateGlobalPreference.initiate({ name: 'network', value: network }))
+    },
+  ],
+])('under a limit, a listed book is downloaded as soon as %s', async (_, allow) => {
   const listUuid = await createList('From home', { autoDownload: true })
   await addBook('awaited', { readaloud: undefined, audiobook: undefined })
   await addBookToList('awaited', listUuid)
   await updatePreference('downloadLimit', { bytes: 1e9 })
   onTestFinished(() => updatePreference('downloadLimit', { bytes: null }))
   expect(await statusOf('awaited')).toBe('NONE')
-  store.dispatch(sourceSynced({ serverUuid, provider: 'storyteller_manual' }))
+  await allow()
   await reaches('awaited', 'DOWNLOADED')
 })
 

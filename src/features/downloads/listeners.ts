@@ -51,9 +51,10 @@ export function startDownloadListeners(): void {
   // More may run at once, or without Wi-Fi
   onAction(
     preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
-    async ({ meta }, { dispatch }) => {
-      if (meta.arg.originalArgs.name === 'network')
-        await advanceDownloadQueue(dispatch, { reason: 'network settings' })
+    async ({ meta }, listener) => {
+      if (meta.arg.originalArgs.name !== 'network') return
+      scheduleStorageBudgetPass(listener, 'network settings')
+      await advanceDownloadQueue(listener.dispatch, { reason: 'network settings' })
     },
   )
 
