@@ -52,7 +52,7 @@ type Handle = Kysely<Database>
 type Written = { uuid: string; record: RemoteBook }
 
 /** The number of books per transaction. Between two, others can write to the database. */
-const WRITE_BATCH = 100
+const WRITE_BATCH = 500
 const EARLIEST_ADDED_AT = Date.UTC(1990, 0, 1)
 const DAY_MS = 86_400_000
 
