@@ -26,6 +26,8 @@ export async function clearAutoDelete(bookUuid: string): Promise<void> {
 
 /** The due time of a download that stays until the user sets the book's status. */
 const WHEN_FINISHED_AGAIN = Number.MAX_SAFE_INTEGER
+const selectWaitingForStatus = () =>
+  db.selectFrom('autoDeleteSchedule').select('bookUuid').where('dueAt', '=', WHEN_FINISHED_AGAIN)
 
 /** Call this when the user sets the status of these copies. From then on it counts again. */
 export async function endWaitForStatus(bookUuids: readonly string[]): Promise<void> {
@@ -50,9 +52,7 @@ export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
     .where('status.name', '=', 'Completed')
     .where(sql<SqlBool>`set_at >= 1000 * max(unixepoch(book.created_at), ifnull((
       select unixepoch(created_at) from book_link where book_uuid = book.uuid), 0))`)
-    .where('bookUuid', 'not in', (is) =>
-      is.selectFrom('autoDeleteSchedule').select('bookUuid').where('dueAt', '=', WHEN_FINISHED_AGAIN),
-    )
+    .where('bookUuid', 'not in', selectWaitingForStatus())
     .executeTakeFirst()
   return !!row
 }
@@ -94,10 +94,12 @@ export async function getUnqueuedCompletedDownloads(): Promise<string[]> {
 
 /**
  * For a restore or an imported history, which finish no book: the downloads of those that they mark as finished stay until
- * the user finishes them again. Call it before the statuses are written, and what it returns afterwards.
+ * the user finishes them again, and so do those that an earlier one has marked. Call it before the statuses are written,
+ * and what it returns afterwards.
  */
 export async function readCompletedDownloads(transaction: Kysely<Database>): Promise<() => Promise<void>> {
-  const before = new Set((await selectCompletedDownloads(transaction).execute()).map(({ uuid }) => uuid))
+  const finished = selectCompletedDownloads(transaction).where('uuid', 'not in', selectWaitingForStatus())
+  const before = new Set((await finished.execute()).map(({ uuid }) => uuid))
   return async () => {
     const marked = (await selectCompletedDownloads(transaction).execute()).filter(
       ({ uuid }) => !before.has(uuid),
