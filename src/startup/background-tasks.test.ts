@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, tes
 import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { db } from '#app/database/handles.ts'
 import { updatePreference } from '#app/database/preferences.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { openLibrary } from '../../test/library.ts'
@@ -61,19 +62,24 @@ test('a catalog is not asked for new books', async () => {
   expect(catalog.requests).toEqual([])
 })
 
-test('a waiting download goes on, unless the network is one that the reader pays for', async () => {
+test('the next download starts when none is on its way, unless the reader pays for the network', async () => {
   const { matchPending } = bookDownloadEndpoints.endpoints.downloadBook
   startAppListening({
     matcher: matchPending,
     effect: ({ meta }) => void done.push(JSON.stringify(meta.arg.originalArgs)),
   })
   await advanceDownloads()
-  await addBooks({ waiting: { ebook: 'QUEUED' } })
+  await addBooks({ late: { ebook: 'QUEUED' }, waiting: { ebook: 'QUEUED' } })
+  await updateRows(db, 'ebook', { bookUuid: 'late' }, { downloadQueuePosition: 5 })
   await prefer({ network: { ...defaultPreferences.network, wifiOnlyDownloads: true } })
   vi.stubGlobal('navigator', { onLine: true, connection: { type: 'cellular' } })
   await advanceDownloads()
   expect(done).toEqual([])
   vi.unstubAllGlobals()
+  await addBooks({ running: { readaloud: 'DOWNLOADING' } })
+  await advanceDownloads()
+  expect(done).toEqual([])
+  await db.deleteFrom('book').where('uuid', '=', 'running').execute()
   await advanceDownloads()
   const request = '{"bookUuid":"waiting","format":"ebook","silentPolicyBlock":true}'
   await expect.poll(() => done).toEqual([request])

@@ -3,8 +3,8 @@ import { canDownloadNow } from '#app/core/network-policy.ts'
 import { migrationsCompletedWithin } from '#app/database/connection/migrations-gate.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getServers, type Server } from '#app/database/servers/servers.ts'
-import { nextQueuedDownload } from '#app/database/storage/download-rows.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { countInFlightDownloads, getQueuedDownloads } from '#app/features/downloads/queries.ts'
 import { beginNotificationBatch, endNotificationBatch } from '#app/features/notifications/batch.ts'
 import { hasAnyNewBookSubscription } from '#app/features/notifications/follows.ts'
 import { whenNewBooksEvaluated } from '#app/features/notifications/listeners.ts'
@@ -72,7 +72,8 @@ export const checkForNewBooks = task('backgroundNewBookCheck', async () => {
 
 /** Starts the next download while the app is in the background. */
 export const advanceDownloads = task('backgroundDownloadAdvance', async () => {
-  const next = await nextQueuedDownload()
+  if (await countInFlightDownloads()) return
+  const [next] = await getQueuedDownloads()
   if (!next) return
   const { allowed, reason } = canDownloadNow((await getPreferences()).network)
   if (!allowed) {

@@ -11,7 +11,6 @@ import {
   adoptDownloadedFormat,
   getDownloadedOrDownloadingBooks,
   getEbookDownloadSnapshot,
-  nextQueuedDownload,
   removeBookDownloads,
   resetDownloadFailedAttempts,
   setDownloadOrigin,
@@ -185,13 +184,4 @@ test('every book gets a folder, once', async () => {
     { storageDir: 'Books/x/Old[old]' },
   ])
   expect(getBookStorageInfo('none').name).toBe('Sanditon')
-})
-
-test('a download starts in the background when none is on its way', async () => {
-  const queued = (place: number) => ({ downloadStatus: 'QUEUED', downloadQueuePosition: place })
-  await newBook('late', { ebook: queued(5) })
-  await newBook('early', { audiobook: queued(3) })
-  expect(await nextQueuedDownload()).toEqual({ bookUuid: 'early', format: 'audiobook' })
-  await newBook('running', { readaloud: { downloadStatus: 'DOWNLOADING' } })
-  expect(await nextQueuedDownload()).toBeNull()
 })
