@@ -42,6 +42,8 @@ export type StreamOpening =
   | { status: 'unavailable' }
   /** Shown as the alert "Couldn't reach the server"; the message is for the log. */
   | { status: 'unreachable'; message: string }
+  /** The user must sign in to the server again. */
+  | { status: 'signedOut' }
   /** Shown as a banner with this message. */
   | { status: 'failed'; message: string; cause: string }
 

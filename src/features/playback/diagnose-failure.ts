@@ -9,6 +9,8 @@ type Health = {
 /** `tappable`: a tap on the message opens the server's page, which can help. */
 type Diagnosis = { cause: string; message: string; tappable: boolean }
 
+export const signInAgainMessage = (serverName: string): string => `Sign in to ${serverName} again`
+
 /** Explains a playback failure by the state of the network and the servers. */
 export function diagnoseFailure({
   isOnline,
@@ -18,7 +20,7 @@ export function diagnoseFailure({
 }: Health): Diagnosis {
   if (!isOnline) return { cause: 'offline', message: "You're offline", tappable: false }
   if (serverStatus === 'auth_failed')
-    return { cause: 'auth-failed', message: `Sign in to ${serverName} again`, tappable: true }
+    return { cause: 'auth-failed', message: signInAgainMessage(serverName), tappable: true }
   if (serverStatus === 'no_access')
     return {
       cause: 'no-access',

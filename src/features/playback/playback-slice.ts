@@ -24,6 +24,8 @@ export const OPEN_FAILED_MISSING_DOWNLOAD = 'missing-download'
 export const NO_RECORDINGS = 'no-recordings'
 /** The cause while the book plays on only once another chapter is recorded. */
 export const NOT_RECORDED_YET = 'player-growing'
+/** The cause until the user signs in to the server of the issue. */
+export const STREAM_SIGNED_OUT = 'stream-signed-out'
 
 /** Shown as a banner in the player. With `serverUuid`, the banner opens that server's page. */
 export type PlaybackIssue = { bookUuid: string; message: string; cause: string; serverUuid?: string | null }

@@ -120,7 +120,7 @@ test('an ebook opens alone, and without a complaint, while the server of its aud
   const targets = { readaloudUuid: null, audiobookUuid: 'away' }
   const from = { bookUuid: 'away', locator: { href: '' } as Locator, fraction: 0, targets }
   act(() => void store.dispatch(playFromHereRequested(from)))
-  await screen.findByText(/to stream this book/, undefined, { timeout: 25_000 })
+  await screen.findByText('Sign in to Den again', undefined, { timeout: 25_000 })
   await act(async () => {})
   expect(store.getState().playback.openText).toBe('away')
   cleanup()

@@ -229,7 +229,7 @@ test('a stream follows a replaced file, stores no token, and says why it cannot 
   peer.put({ id: 'tale', isMissing: true })
   await expect(open()).rejects.toThrow('missing')
   peer.tokens.expire()
-  expect(await open()).toMatchObject({ status: 'failed', message: expect.stringContaining('Sign in') })
+  expect(await open()).toEqual({ status: 'signedOut' })
 })
 
 test('an item downloads from the browser without a sync, and new chapters keep it on its own files', async () => {

@@ -18,12 +18,11 @@ import { ensureAbsPodcastManifest } from './podcast-sync.ts'
 import type { AbsItem } from './records.ts'
 import { absStreamUrl, storedBaseUrl } from './urls.ts'
 
-const failed = (cause: string, message: string) => ({ status: 'failed', cause, message }) as const
-const SIGNED_OUT = failed(
-  'stream-signed-out',
-  'Sign in to your Audiobookshelf server again to stream this book.',
-)
-const NO_AUDIO = failed('stream-missing', 'This book has no audio on your Audiobookshelf server.')
+const NO_AUDIO = {
+  status: 'failed',
+  cause: 'stream-missing',
+  message: 'This book has no audio on your Audiobookshelf server.',
+} as const
 
 export const absItemIdOf = (book: Pick<EntryBook, 'opdsEntryId' | 'serverBookUuid'>): string | null =>
   book.opdsEntryId ?? book.serverBookUuid
@@ -90,7 +89,7 @@ export async function openAbsStream({ server, book }: StreamRequest): Promise<St
   const itemId = absItemIdOf(book)
   if (!itemId) return { status: 'unavailable' }
   const auth = await findAbsAuth(server)
-  if (!auth) return SIGNED_OUT
+  if (!auth) return { status: 'signedOut' }
   const trackUri = (href: string) => absStreamUrl(href, auth.baseUrl)
   const stored = book.audiobook?.manifest
   const fallback = stored && absTocMatchesReadingOrder(stored) ? stored : null
@@ -103,7 +102,7 @@ export async function openAbsStream({ server, book }: StreamRequest): Promise<St
     const updated = changed && (await storeManifest(book.uuid, manifest, { local: false }))
     return { status: 'ready', manifest, updated, trackUri }
   } catch (error) {
-    if (absStatusOf(error) === 401) return SIGNED_OUT
+    if (absStatusOf(error) === 401) return { status: 'signedOut' }
     if (fallback && ['unreachable', 'broken'].includes(failureCodeOf(error)))
       return { status: 'ready', manifest: fallback, trackUri }
     throw error

@@ -20,12 +20,6 @@ import { inPlayOrder, synthesizePlexManifest, tocWithChapters } from './manifest
 
 export type PlexBook = { bookUuid: string; ratingKey: string; client: PlexClient }
 
-const SIGNED_OUT: StreamOpening = {
-  status: 'failed',
-  cause: 'stream-signed-out',
-  message: 'Sign in to Plex again to stream this book.',
-}
-
 /** Returns null for a book of another source, and for a server without a token. */
 export async function findPlexBook(bookUuid: string): Promise<PlexBook | null> {
   const book = await getBookServerFields(bookUuid)
@@ -118,7 +112,7 @@ export async function openPlexStream(
 ): Promise<StreamOpening> {
   if (!book.serverBookUuid) return { status: 'unavailable' }
   const client = await findPlexClient(server)
-  if (!client) return SIGNED_OUT
+  if (!client) return { status: 'signedOut' }
   const trackUri = (href: string) => rehostPlexUrl(href, client.baseUrl) ?? href
   const album = { bookUuid: book.uuid, ratingKey: book.serverBookUuid }
   const stored = book.audiobook?.manifest
@@ -142,6 +136,6 @@ export async function openPlexStream(
   } catch (error) {
     if (!(error instanceof PlexAuthenticationError)) throw error
     dispatch(markServerNeedsReauth(server.uuid))
-    return SIGNED_OUT
+    return { status: 'signedOut' }
   }
 }

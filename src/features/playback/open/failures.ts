@@ -101,7 +101,7 @@ export async function condemnMissingDownload(book: EntryBook, format: BookFormat
 export function abandonOpenForMissingDownload(
   { dispatch, bookUuid, format, surface }: OpenContext,
   cause: MissingCause,
-  instead?: { message: string; cause: string },
+  instead?: { message: string; cause: string; serverUuid?: string | null },
 ): void {
   openLog.warn('abandoning open: nothing to open on this device', { bookUuid, format, cause })
   const usualMessage =
@@ -109,7 +109,8 @@ export function abandonOpenForMissingDownload(
       ? 'Downloaded file missing. Download again.'
       : `Not downloaded yet. Download to ${format === 'audiobook' ? 'listen' : 'read'}.`
   const message = instead?.message ?? usualMessage
-  dispatch(playbackIssueRaised({ bookUuid, message, cause: instead?.cause ?? cause, serverUuid: null }))
+  const { serverUuid = null } = instead ?? {}
+  dispatch(playbackIssueRaised({ bookUuid, message, cause: instead?.cause ?? cause, serverUuid }))
   // Only the book's page shows the issue, and the screen may close to another one
   if (!canReadAnyway({ format, surface })) dispatch(prepareNoticeToast(message))
   dispatch(publicationOpenFailed({ reason: OPEN_FAILED_MISSING_DOWNLOAD }))

@@ -17,6 +17,7 @@ import { providerStreams, streamSourceFor } from '#app/database/servers/provider
 import { getEbookDownloadSnapshot } from '#app/database/storage/download-rows.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
+import { signInAgainMessage } from '#app/features/playback/diagnose-failure.ts'
 import { reconcileSnapshot } from '#app/features/playback/listeners/catch-up.ts'
 import { opensText } from '#app/features/playback/open-request.ts'
 import {
@@ -26,6 +27,7 @@ import {
   OPEN_FAILED_MISSING_DOWNLOAD,
   publicationOpenFailed,
   publicationReady,
+  STREAM_SIGNED_OUT,
 } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
@@ -181,9 +183,18 @@ function endRefusedOpen({ dispatch, getState, throwIfSuperseded }: OpenContext) 
 
 function abandonStream(
   open: OpenContext,
+  book: EntryBook,
   opening: Exclude<StreamOpening, OpenedStream>,
   cause: MissingCause,
 ) {
+  if (opening.status === 'signedOut') {
+    const copy = book.sources.find(({ bookUuid }) => bookUuid === book.uuid)
+    return abandonOpenForMissingDownload(open, cause, {
+      message: signInAgainMessage(copy?.serverName || 'your server'),
+      cause: STREAM_SIGNED_OUT,
+      serverUuid: book.serverUuid,
+    })
+  }
   if (opening.status !== 'unreachable')
     return abandonOpenForMissingDownload(open, cause, opening.status === 'failed' ? opening : undefined)
   openLog.warn('Storyteller stream manifest failed', { bookUuid: open.bookUuid, message: opening.message })
@@ -239,7 +250,7 @@ async function openAudio(open: AudioOpenContext, found: EntryBook) {
 
   const opening = (await stream?.()) ?? null
   open.throwIfSuperseded()
-  if (opening && opening.status !== 'ready') return abandonStream(open, opening, cause)
+  if (opening && opening.status !== 'ready') return abandonStream(open, book, opening, cause)
   await loadFresh(open, opening, nativeTrack !== null)
 }
 

@@ -6,6 +6,7 @@ import {
   bookOpened,
   playbackIssueCleared,
   playbackIssueRaised,
+  STREAM_SIGNED_OUT,
 } from '#app/features/playback/playback-slice.ts'
 import { indexOfTrack } from '#app/features/playback/track-records.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
@@ -170,6 +171,8 @@ export function startStreamRecoveryListeners(): void {
   // After a new sign-in, Play continues where the server refused
   onAction(serverTokenChanged, async ({ payload: { serverUuid } }, store) => {
     const { tracks, playbackIssue } = store.getState().playback
+    if (playbackIssue?.cause === STREAM_SIGNED_OUT && playbackIssue.serverUuid === serverUuid)
+      store.dispatch(playbackIssueCleared())
     if (!tracks.some(({ streamAuth }) => streamAuth?.serverUuid === serverUuid)) return
     await registerAndroidStreamAuth(tracks)
     if (['player-refused', 'no-access'].includes(playbackIssue?.cause ?? ''))
