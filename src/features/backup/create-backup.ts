@@ -1,6 +1,7 @@
 import { partition } from 'es-toolkit/array'
 import { noop } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
+import { getPreferences } from '#app/database/preferences.ts'
 import { getDeviceIdentity } from '#app/features/icloud-sync/cloud-records.ts'
 import { bookKeyMaps } from '#app/features/icloud-sync/records/pass-helpers.ts'
 import { version } from '#app/platform/build-facts.ts'
@@ -14,6 +15,7 @@ import {
   BACKUP_CREDENTIALS_ENTRY,
   BACKUP_FORMER_KEYS_ENTRY,
   BACKUP_MANIFEST_ENTRY,
+  BACKUP_SYNCED_LISTS_ENTRY,
   BACKUP_TABLES_ENTRY,
   type BackupCategory,
   backupFileName,
@@ -84,6 +86,8 @@ export const createBackup = (
     await files.writeText(staging + BACKUP_NUMBERED_KEYS_ENTRY, JSON.stringify(Object.fromEntries(numbered)))
     const former = [...(await bookKeyMaps()).departed].map(([key, uuid]) => [uuid, key])
     await files.writeText(staging + BACKUP_FORMER_KEYS_ENTRY, JSON.stringify(Object.fromEntries(former)))
+    const { icloudListSyncedKeys } = await getPreferences()
+    await files.writeText(staging + BACKUP_SYNCED_LISTS_ENTRY, JSON.stringify(icloudListSyncedKeys))
 
     report('compressing')
     const name = backupFileName(createdAtMs)

@@ -2,7 +2,7 @@ import { mapValues } from 'es-toolkit/object'
 import { logger } from '#app/core/logging/logger.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
 import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
-import { noteListedSince, noteRestored, readListed } from '#app/features/icloud-sync/records/after-restore.ts'
+import { noteRestored } from '#app/features/icloud-sync/records/after-restore.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { TableDump } from './archive-format.ts'
 import {
@@ -52,9 +52,7 @@ export const applyPendingRestoreRows = (): Promise<number> =>
     )
     const applied = countDeferredRows(apply)
     if (!applied) return 0
-    const listed = await readListed()
     await insertDeferredRows(apply, renamed)
-    await noteListedSince(listed)
     await noteRestored(
       Object.fromEntries((apply.position ?? []).map((row) => [String(row.bookUuid), Number(row.timestamp)])),
     )

@@ -19,6 +19,7 @@ import {
   BACKUP_CREDENTIALS_ENTRY,
   BACKUP_FORMER_KEYS_ENTRY,
   BACKUP_MANIFEST_ENTRY,
+  BACKUP_SYNCED_LISTS_ENTRY,
   BACKUP_TABLES_ENTRY,
   type BookKeyMap,
   parseBackupTimestamp,
@@ -102,6 +103,10 @@ export const restoreBackup = (
     const bookKeys = await readBookKeys(staging, BACKUP_BOOK_KEYS_ENTRY)
     const numberedKeys = await readBookKeys(staging, BACKUP_NUMBERED_KEYS_ENTRY)
     const formerKeys = await readBookKeys(staging, BACKUP_FORMER_KEYS_ENTRY)
+    const syncedLists = await readOptionalJson(
+      staging + BACKUP_SYNCED_LISTS_ENTRY,
+      '[backup] unreadable synced lists, ignoring',
+    )
     const travellingKeys = travellingKeysOf(bookKeys, numberedKeys, formerKeys)
 
     let secrets: ServerSecretsBundle | undefined
@@ -133,7 +138,7 @@ export const restoreBackup = (
       await endPlayerSession()
       await flushRecordedPositions('restore')
     }
-    const before = await readBeforeRestore()
+    const before = await readBeforeRestore(isRecord(syncedLists) ? syncedLists : {})
     // An interrupted restore is completed first, because this one would overwrite its record
     await finishRestore()
     await bindLoginsToAddresses(dump.server ?? [])

@@ -287,9 +287,7 @@ export async function syncListsOnce(dispatch: AppDispatch) {
       else syncedRows.delete(uuid)
     }
     tombstones.delete(uuid)
-    // The 0 of a restore before the first sync stays, as it also applies to books that arrive later. But nobody else can have
-    // taken books off a list that the folder has only got from here
-    if (!remote || restored.get(uuid)) restored.delete(uuid)
+    restored.delete(uuid)
   }
 
   const localUuids = async () =>
