@@ -68,3 +68,17 @@ test('the id comes before the title, the author decides between titles, and rows
     skipped: 1,
   })
 })
+
+test.each([
+  ['Salt Road, Book 1', 'Salt Road, Book 1'],
+  ['Salt Road: Vol. 3', 'Salt Road, Book 3'],
+  ['Salt Road (Book 3)', 'Salt Road, Book 3'],
+  ['Salt Road', 'Salt Road, Book 1'],
+  ['Salt Road, Book 4', undefined],
+  ['Fog, Book 2', 'Fog'],
+])('the history of "%s" goes to the volume "%s"', (title, volume) => {
+  const volumes = ['Salt Road, Book 3', 'Salt Road, Book 1', 'Salt Road, Book 2', 'Fog']
+  const books = volumes.map((name) => book(name, { title: name, author: 'Ada' }))
+  const { matches } = matchHistory([album({ title, artistName: 'Ada' })], books)
+  expect(matches[0]?.bookUuid).toBe(volume)
+})

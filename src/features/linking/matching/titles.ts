@@ -86,7 +86,8 @@ const laterVolumes = (numbers: Iterable<number>) =>
 const areDisjoint = (a: readonly number[], b: readonly number[]) =>
   a.length > 0 && b.length > 0 && !a.some((number) => b.includes(number))
 
-function sameNameAndIndex(a: string, b: string): boolean {
+/** Returns whether two titles name the same volume. A first one may have no number. */
+export function sameNameAndIndex(a: string, b: string): boolean {
   const nameOf = (title: string) =>
     seriesTitle(title)
       .split(' ')
