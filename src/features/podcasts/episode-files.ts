@@ -4,7 +4,8 @@ import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { areBooksAway, requireBooksFolder } from '#app/database/storage/book-files.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
-import { files, filesNow } from '#app/platform/storage/files.ts'
+import { findMissingFile } from '#app/features/downloads/verify-files.ts'
+import { files } from '#app/platform/storage/files.ts'
 import {
   countDownloadedEpisodes,
   getPodcastEpisodes,
@@ -20,15 +21,12 @@ type EpisodeFile = Pick<PodcastEpisodeRecord, 'episodeId' | 'localFilename' | 'd
 const episodeFileUrl = (bookUuid: string, episode: Pick<EpisodeFile, 'localFilename'>): string =>
   getLocalBookFileUrl(bookUuid, 'audiobook', episode.localFilename)
 
-/** Returns null when the episode must be streamed. Resets an episode whose file is missing. */
-export function downloadedEpisodeUri(
-  bookUuid: string,
-  episode: EpisodeFile | null | undefined,
-): string | null {
-  if (episode?.downloadStatus !== 'DOWNLOADED') return null
-  const uri = episodeFileUrl(bookUuid, episode)
-  if (filesNow.exists(uri)) return uri
-  const { episodeId } = episode
+/** Returns null when the episode must be streamed. Resets an episode whose file is missing or empty. */
+export async function downloadedEpisodeUri(bookUuid: string, episode: EpisodeFile): Promise<string | null> {
+  const { episodeId, localFilename, downloadStatus } = episode
+  if (downloadStatus !== 'DOWNLOADED') return null
+  const missing = await findMissingFile({ bookUuid, format: 'audiobook' }, [{ href: localFilename }])
+  if (!missing) return episodeFileUrl(bookUuid, episode)
   logger.warn('[podcasts] downloaded episode has no file; streaming it instead', { bookUuid, episodeId })
   requireBooksFolder()
     .then(() => setEpisodeDownloadStatus(bookUuid, [episodeId], 'NONE'))

@@ -41,11 +41,11 @@ const joinNames = (people: readonly { name: string }[]) => people.map(({ name })
 async function trackAddresses(book: EntryBook, format: AudioFormat, stream: OpenedStream | null) {
   if (format === 'audiobook' && book.podcast) {
     const episodes = await getPodcastEpisodes(book.uuid)
-    const downloaded = episodes.filter(({ downloadStatus }) => downloadStatus === 'DOWNLOADED')
+    const uris = await Promise.all(episodes.map((episode) => downloadedEpisodeUri(book.uuid, episode)))
+    const onDevice = episodes.flatMap(({ audioUrl }, at) => (uris[at] ? { audioUrl, uri: uris[at] } : []))
     const server = await findServer(book)
     const streamUri = server && (await loadProvider(server.provider))?.episodeAddresses?.(server)
-    return (href: string) =>
-      downloadedEpisodeUri(book.uuid, episodeForHref(downloaded, href)) ?? streamUri?.(href) ?? href
+    return (href: string) => episodeForHref(onDevice, href)?.uri ?? streamUri?.(href) ?? href
   }
   return (href: string) =>
     stream ? (stream.trackUri?.(href) ?? href) : encodeURI(getLocalBookFileUrl(book.uuid, format, href))
