@@ -19,7 +19,7 @@ export const seriesUuidsForKey = (rows: readonly NamedRow[], key: string): strin
   key ? rows.filter(({ name }) => seriesKey(name) === key).map(({ uuid }) => uuid) : []
 
 /** The name that most sources use; among equals, the longest one. */
-export function displayNameForRows(rows: readonly NamedRow[]): string {
+export function displayNameForRows(rows: readonly Pick<NamedRow, 'name'>[]): string {
   const counts = new Map<string, number>()
   for (const name of rows.map((row) => row.name.trim()))
     if (name) counts.set(name, (counts.get(name) ?? 0) + 1)

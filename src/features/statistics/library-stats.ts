@@ -1,3 +1,5 @@
+import { uniqBy } from 'es-toolkit/array'
+import { displayNameForRows, seriesKey } from '#app/database/books/text.ts'
 import type { LibraryStatsBook, LibraryStatsSource } from '#app/database/shelves/statistics-source.ts'
 import { most, total } from './totals.ts'
 
@@ -14,16 +16,17 @@ type SeriesProgress = { name: string; finished: number; total: number }
 
 const isFinished = ({ statusName }: LibraryStatsBook) => statusName === 'Completed'
 
+const keyOf = ({ name }: { name: string }) => seriesKey(name) || name
+/** Sources spell a series differently. Its page counts the same books. */
 function progressBySeries(books: readonly LibraryStatsBook[]): SeriesProgress[] {
-  const found = new Map<string, SeriesProgress>()
-  for (const book of books)
-    for (const name of new Set(book.series.map((series) => series.name))) {
-      const series = found.get(name) ?? { name, finished: 0, total: 0 }
-      found.set(name, series)
-      series.total++
-      if (isFinished(book)) series.finished++
-    }
-  return [...found.values()]
+  const members = books.flatMap((book) =>
+    uniqBy(book.series, keyOf).map(({ name }) => ({ name, isFinished: isFinished(book) })),
+  )
+  return [...Map.groupBy(members, keyOf).values()].map((own) => ({
+    name: displayNameForRows(own),
+    finished: own.filter((member) => member.isFinished).length,
+    total: own.length,
+  }))
 }
 
 export function deriveLibraryStats({

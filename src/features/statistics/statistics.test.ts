@@ -182,7 +182,9 @@ test('the library tells what is finished', () => {
   const books = [
     ...inSeries('whole', 3, 3),
     ...inSeries('short', 3, 1),
-    ...inSeries('long', 5, 2),
+    ...inSeries('long', 3, 1),
+    // From a source that spells it differently
+    ...inSeries('The Long Series', 2, 1),
     ...inSeries('alike', 4, 2),
     ...inSeries('untouched', 9, 0),
     book('unread', { audioSeconds: 900 }),

@@ -1,4 +1,4 @@
-import { countBy } from 'es-toolkit/array'
+import { displayNameForRows } from '#app/database/books/text.ts'
 import type { SeriesMembership } from '#app/database/entries/counts.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { SeriesPlace } from '#app/database/shelves/series-places.ts'
@@ -33,12 +33,6 @@ export function lowestPosition(memberships: readonly SeriesMembership[]): number
   return positions.length ? Math.min(...positions) : null
 }
 
-/** Sources spell a series differently: returns the most common spelling, or the longest of several. */
-const commonName = (memberships: readonly SeriesMembership[]): string =>
-  Object.entries(countBy(memberships, ({ seriesName }) => seriesName)).toSorted(
-    ([a, timesA], [b, timesB]) => timesB - timesA || b.length - a.length || a.localeCompare(b),
-  )[0]?.[0] ?? ''
-
 /**
  * Returns one card for each series in progress, the last read first. `bookUuid` is the entry at which the user left
  * off.
@@ -58,6 +52,7 @@ export function buildHomeSeriesCards(places: readonly SeriesPlace[], limit = 15)
       const { uuid } = run.leftOff!
       const rows = byEntry.get(uuid)!
       const { seriesUuid } = rows.findLast(({ bookUuid }) => bookUuid === uuid) ?? rows[0]!
-      return { key, name: commonName(members), seriesUuid, run, bookUuid: uuid }
+      const name = displayNameForRows(members.map(({ seriesName }) => ({ name: seriesName })))
+      return { key, name, seriesUuid, run, bookUuid: uuid }
     })
 }
