@@ -300,6 +300,19 @@ test('a download can be cancelled on a disk that has no room for anything', asyn
   expect(await statusOf('stuck')).toBe('NONE')
 })
 
+test('a download that ends just before it is cancelled stays, unless the user has cancelled it', async () => {
+  await addBook('prompt')
+  await download('prompt')
+  await reaches('prompt', 'DOWNLOADED')
+  for (const [comesBack, status] of [
+    [true, 'DOWNLOADED'],
+    [false, 'NONE'],
+  ] as const) {
+    await store.dispatch(cancelDownload.initiate({ bookUuid: 'prompt', format: 'ebook', comesBack })).unwrap()
+    expect(await statusOf('prompt')).toBe(status)
+  }
+})
+
 test('a download whose failure had no room on the disk either says so, and goes on once there is some', async () => {
   await addBook('untold')
   let isFull = false

@@ -77,7 +77,7 @@ async function endDownloadsOfStaying(
 ): Promise<void> {
   const { hasEarlierFiles } = await import('./runners/archive.ts')
   for (const target of await getUnfinished(bookUuids, { besideFinished: false }))
-    if (await hasEarlierFiles(target)) await endDownload(target)
+    if (await hasEarlierFiles(target)) await endDownload(target, { comesBack: true })
   for (const target of await getUnfinished(bookUuids, { besideFinished: true }))
     if (running || !isDownloadInFlight(target.bookUuid, target.format))
       await endDownload(target, { comesBack: true })
