@@ -27,6 +27,7 @@ import {
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
 import { getSpokenLanguage } from '#app/features/transcripts/queries.ts'
 import {
+  askSignedIn,
   isPlaybackChange,
   isRecognitionSupported,
   type ListenerApi,
@@ -224,8 +225,8 @@ async function alignChunks(
     if (!urgent && asked.size > AHEAD_CHUNKS) await api.delay(PACE_MS)
     const key = chunkKey(next)
     asked.add(key)
-    const request = speech
-      .ensureRange({
+    const request = askSignedIn(api, track, () =>
+      speech.ensureRange({
         ...books,
         ...describeTrack(track),
         ...secondsOf({ first: next.chunk, last: next.chunk }),
@@ -235,8 +236,8 @@ async function alignChunks(
         // The current sentences are recognised first
         ...(ahead === 0 && { at: position }),
         ...(trackAudioSource(track) === 'stream' && { stream: streamAccessFor(track, allowsCellular) }),
-      })
-      .catch((error: unknown) => ({ error }))
+      }),
+    ).catch((error: unknown) => ({ error }))
     const result = await api.pause(unlessListenerMoves(request, isServed))
     if (!result) {
       asked.delete(key)

@@ -22,6 +22,7 @@ import {
 } from './failures.ts'
 import { getSpokenLanguage } from './queries.ts'
 import {
+  askSignedIn,
   isPlaybackChange,
   isRecognitionSupported,
   type ListenerApi,
@@ -237,16 +238,16 @@ async function runLiveTranscript(run: Run): Promise<void> {
     if (chunk === current) api.dispatch(transcriptWorking())
     const key = `${trackKey}:${chunk}`
     asked.add(key)
-    const request = speech
-      .ensureTranscript({
+    const request = askSignedIn(api, track, () =>
+      speech.ensureTranscript({
         ...requestFor(run, track, { first: chunk, last: chunk }),
         maxChunks: 1,
         // The current sentences are recognised first
         ...(chunk === current && { at: position }),
         urgent: chunk === current || chunk === current + 1,
         stream,
-      })
-      .catch((error: unknown) => ({ error }))
+      }),
+    ).catch((error: unknown) => ({ error }))
     const answer = await api.pause(unlessListenerMoves(request, isServed))
     if (!answer) asked.delete(key)
     else if ('error' in answer) {

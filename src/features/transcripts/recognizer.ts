@@ -1,15 +1,19 @@
 import { isAnyOf, type ListenerEffectAPI } from '@reduxjs/toolkit'
 import { type PlaybackSnapshot, getPlaybackSnapshot } from '#app/core/native/native-player.ts'
 import { getPreferences } from '#app/database/preferences.ts'
+import { registerAndroidStreamAuth } from '#app/features/playback/open/stream-auth.ts'
 import {
   audioPositionChanged,
   audioSeeked,
   audioTrackChanged,
   isPlayingChanged,
 } from '#app/features/playback/playback-slice.ts'
+import { checkServerNow } from '#app/features/sources/health/connection-endpoints.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import type { SpeechRecognition } from '#app/platform/speech/recognition.ts'
 import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { transcriptFailureCode } from './failures.ts'
 
 export type ListenerApi = ListenerEffectAPI<RootState, AppDispatch>
 
@@ -19,6 +23,25 @@ export const isRecognitionSupported = async (speech: SpeechRecognition | null): 
 /** The setting "Ask" counts as no, because nobody can be asked during a download in the background. */
 export const streamFetchAllowsCellular = async (): Promise<boolean> =>
   (await getPreferences()).network.cellularStreaming === 'allow'
+
+/**
+ * Asks the recognizer for a part of this track. A server refuses a stream after it has replaced the token: this gets the
+ * new one, as the player does at its next file, and asks once more.
+ */
+export async function askSignedIn<T>(
+  { dispatch }: Pick<ListenerApi, 'dispatch'>,
+  track: PlayerTrack,
+  ask: () => Promise<T>,
+): Promise<T> {
+  try {
+    return await ask()
+  } catch (error) {
+    if (!track.streamAuth || transcriptFailureCode(error) !== 'LR_STREAM_HTTP') throw error
+    await checkServerNow(track.streamAuth.serverUuid, dispatch)
+    await registerAndroidStreamAuth([track])
+    return ask()
+  }
+}
 
 export const isPlaybackChange = isAnyOf(audioSeeked, audioTrackChanged, isPlayingChanged)
 

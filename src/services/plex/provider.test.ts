@@ -25,6 +25,9 @@ import { connectionEndpoints } from '#app/features/sources/health/connection-end
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { syncsInProgress } from '#app/features/sources/syncs-in-progress.ts'
+import { streamAccessFor } from '#app/features/transcripts/audio-source.ts'
+import { askSignedIn } from '#app/features/transcripts/recognizer.ts'
+import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -588,6 +591,25 @@ test('a server that is no longer shared asks for no sign-in, and works at once w
   const locator = { href: 'a', type: 'audio/mpeg', locations: { totalProgression: 0.25 } }
   await setEntryPosition([{ bookUuid: book.uuid, locator }], Date.now())
   expect(await sendUnsentPlaces({ dispatch })).toBe(true)
+})
+
+test('a stream is still transcribed after its server has replaced the token', async () => {
+  const accessToken = peer.accountTokens.issue()
+  await dispatch(restoreSession({ accessToken, userId: 1 })).unwrap()
+  await sync()
+  const book = await readBook()
+  const stream = await openStream(
+    { server: await getServer(serverUuid), book, format: 'audiobook' },
+    dispatch,
+  )
+  if (stream.status !== 'ready') throw new Error(stream.status)
+  const track = (await generateTracks(book, 'audiobook', stream))[0]!
+  peer.revokeTokens()
+  peer.accountTokens.issue(accessToken)
+  const request = { audioPath: track.uri, stream: streamAccessFor(track, true) }
+  const read = () => linkedReadalongNative!.streamFileLength(request)
+  await expect(read()).rejects.toMatchObject({ code: 'LR_STREAM_HTTP' })
+  expect((await askSignedIn(store, track, read)).size).toBeGreaterThan(0)
 })
 
 test('tokens that an earlier version left in the database move to the secure store', async () => {
