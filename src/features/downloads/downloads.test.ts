@@ -79,7 +79,7 @@ import { describeCleanupSummary } from './storage/cleanup-plan.ts'
 import { runLibraryCleanup } from './storage/cleanup.ts'
 import { rebuildFilesShelf } from './storage/files-shelf.ts'
 import { measureStorageBreakdown } from './storage/measurement.ts'
-import { deleteServerWithDownloads } from './unfinished.ts'
+import { deleteServerWithDownloads, endDownloadsLostBy } from './unfinished.ts'
 import { hasItsFiles } from './verify-files.ts'
 
 const FILES = 'GET /api/v2/books/:id/files'
@@ -311,6 +311,17 @@ test('a download that ends just before it is cancelled stays, unless the user ha
     await store.dispatch(cancelDownload.initiate({ bookUuid: 'prompt', format: 'ebook', comesBack })).unwrap()
     expect(await statusOf('prompt')).toBe(status)
   }
+})
+
+test('a download that ends during a restore stays, though the backup has another row for its format', async () => {
+  await addBook('replaced')
+  peer.fail(FILES, { bytesPerSecond: 200_000, times: 1 })
+  await download('replaced')
+  await endDownloadsLostBy(async () => {
+    await db.updateTable('ebook').set({ uuid: 'restored' }).where('bookUuid', '=', 'replaced').execute()
+    await reaches('replaced', 'DOWNLOADED')
+  })
+  expect(await hasItsFiles({ bookUuid: 'replaced', format: 'ebook' })).toBe(true)
 })
 
 test('a download whose failure had no room on the disk either says so, and goes on once there is some', async () => {

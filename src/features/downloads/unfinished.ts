@@ -57,8 +57,10 @@ export const endDownloadsLostBy = <Result>(restore: () => Promise<Result>): Prom
     const unfinished = await getDownloadsWithStatus('DOWNLOADING', 'QUEUED', 'PAUSED', 'ERROR')
     const result = await restore()
     for (const { uuid, bookUuid, format } of unfinished) {
-      // The book can have another uuid now, and a download that was completed meanwhile is kept
-      const row = await readRow(format, { uuid }, 'bookUuid', 'downloadStatus')
+      // The book can have another uuid now, or the backup's row. A download that was completed meanwhile is kept
+      const row =
+        (await readRow(format, { bookUuid }, 'bookUuid', 'downloadStatus')) ??
+        (await readRow(format, { uuid }, 'bookUuid', 'downloadStatus'))
       const isWanted = row && row.downloadStatus !== 'NONE'
       if (row?.bookUuid !== bookUuid || !isWanted) await stopDownload(bookUuid, format)
       if (!isWanted) await deleteFiles(bookUuid, [format])
