@@ -212,12 +212,13 @@ test('a recording of the first part stays where it was heard while the later cha
   await expect.poll(heard).toBeCloseTo(0.38)
 })
 
-test('a book whose voice has only recorded some chapters follows its linked copy to the others', async () => {
+test('a book that a voice recorded follows its copies by its text: some chapters lack sound, and it can be deleted', async () => {
   await addBooks({
     elsewhere: { ebook: 'DOWNLOADED' },
     voiced: { ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED' },
+    'read by a person': { audiobook: 'DOWNLOADED' },
   })
-  await linkBooks('elsewhere', 'voiced')
+  await linkBooks('elsewhere', 'voiced', 'read by a person')
   const toc = ['Rain', 'Snow', 'Wind', 'Sun'].map((title, at) => ({ title, href: `${at + 1}.xhtml` }))
   const manifest = JSON.stringify({ metadata: {}, toc, readingOrder: toc })
   await db.updateTable('ebook').set({ manifest }).where('bookUuid', 'in', ['elsewhere', 'voiced']).execute()
@@ -226,12 +227,24 @@ test('a book whose voice has only recorded some chapters follows its linked copy
   const audioManifest = JSON.stringify({ toc: recorded, readingOrder: recorded, metadata: { unfinished } })
   await db
     .updateTable('readaloud')
-    .set({ epubManifest: manifest, audioManifest })
+    .set({ generated: 'true', epubManifest: manifest, audioManifest })
     .where('bookUuid', '=', 'voiced')
     .execute()
   await dispatch(getBook.initiate({ uuid: 'elsewhere' }))
   await readOn('elsewhere', 0.1)
-  await expect.poll(async () => (await getBookPosition('voiced'))?.locator.href).toBe('1.xhtml')
+  const href = async () => (await getBookPosition('voiced'))?.locator.href
+  await expect.poll(href).toBe('1.xhtml')
+
+  const tracks = toc.map(({ title }, at) => ({ title, href: `${at + 1}.mp3`, duration: 500 }))
+  const recording = JSON.stringify({ metadata: {}, toc: tracks, readingOrder: tracks })
+  await db.updateTable('audiobook').set({ manifest: recording }).where('bookUuid', '=', 'read by a person').execute()
+  await db
+    .updateTable('readaloud')
+    .set({ audioManifest: recording })
+    .where('bookUuid', '=', 'voiced')
+    .execute()
+  await hearTo('read by a person', 0.6)
+  await expect.poll(href).toBe('3.xhtml')
 })
 
 test('the history of a readaloud leads to the second at which a page is spoken', async () => {

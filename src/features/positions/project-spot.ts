@@ -26,7 +26,7 @@ import { isAtEnd } from './place-rules.ts'
 
 type Book = BookManifests &
   Parameters<typeof isSerial>[0] & { position?: { heardPage: HeardPage | null } | null }
-type Target = Book & { uuid: string }
+export type Target = Book & { uuid: string; readaloud?: { generated: string } | null }
 type Spot = {
   sourceBookUuid: string
   sourceLocator: Locator
@@ -93,11 +93,11 @@ export async function projectPlace(source: Source, target: Target, format: BookF
 
 /**
  * Returns the format in which to put a copy at a place. A readaloud goes by its text, which tells the second. Only a place
- * in another recording is closer to its audio; but while a voice records it, most chapters have none.
+ * in another recording is closer to its audio; but audio that was generated here can lack chapters, and be deleted.
  */
 export function formatToPutAt({ book, locator }: Source, target: Target, format: BookFormat): BookFormat {
-  const { audioManifest, epubManifest } = target.readaloud ?? {}
-  const goesByText = audioManifest?.metadata?.unfinished || sourceKindOf(book, locator) === 'text'
+  const { generated, epubManifest } = target.readaloud ?? {}
+  const goesByText = generated === 'true' || sourceKindOf(book, locator) === 'text'
   return format === 'readaloud' && epubManifest?.readingOrder?.length && goesByText ? 'ebook' : format
 }
 

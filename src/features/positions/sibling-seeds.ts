@@ -19,17 +19,15 @@ import { textSpanFraction } from '#app/lib/publication/chapter-spans.ts'
 import { locatorFraction, projectionFormat } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { sourceKindOf, targetReadingOrder } from '#app/lib/publication/projection.ts'
-import type { BookManifests } from '#app/lib/publication/toc.ts'
 import type { progressSyncedFromSibling } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { findLastPlace, isAtEnd, isSameSpot, type LastPlace } from './place-rules.ts'
-import { formatToPutAt, projectPlace } from './project-spot.ts'
+import { formatToPutAt, projectPlace, type Target } from './project-spot.ts'
 
 /* Carries places between linked copies: pushed to the others when one settles, pulled from them when one opens. */
 
 const BOOK_ROW_MAX_AGE_MS = 60_000
 
-type OpenedBook = BookManifests & { uuid: string }
 export type SiblingSeed = ReturnType<typeof progressSyncedFromSibling>['payload']
 /** None while linking is off. */
 export const siblingsOf = async (bookUuid: string) =>
@@ -111,7 +109,7 @@ function fromWordOf(source: BookRow, locator: Locator): BookFormat {
   return sourceKindOf(source, locator) === 'audio' ? 'audiobook' : 'ebook'
 }
 
-async function pullFromSiblings(target: OpenedBook, opened: BookFormat): Promise<SiblingSeed | null> {
+async function pullFromSiblings(target: Target, opened: BookFormat): Promise<SiblingSeed | null> {
   const bookUuid = target.uuid
   // Read first, because a place that arrives from elsewhere after the last one was read must not be replaced by it
   const ownRow = await getBookPosition(bookUuid)
@@ -170,7 +168,7 @@ async function pullFromSiblings(target: OpenedBook, opened: BookFormat): Promise
 }
 
 /** Never rejects. With a seed, callers dispatch `progressSyncedFromSibling`. */
-export const seedFromLinkedSibling = (book: OpenedBook, format: BookFormat): Promise<SiblingSeed | null> =>
+export const seedFromLinkedSibling = (book: Target, format: BookFormat): Promise<SiblingSeed | null> =>
   pullFromSiblings(book, format).catch((error: unknown) => {
     logger.warn('[linkedProgress] seed skipped', errorText(error))
     return null
