@@ -237,7 +237,11 @@ test('a book that a voice recorded follows its copies by its text: some chapters
 
   const tracks = toc.map(({ title }, at) => ({ title, href: `${at + 1}.mp3`, duration: 500 }))
   const recording = JSON.stringify({ metadata: {}, toc: tracks, readingOrder: tracks })
-  await db.updateTable('audiobook').set({ manifest: recording }).where('bookUuid', '=', 'read by a person').execute()
+  await db
+    .updateTable('audiobook')
+    .set({ manifest: recording })
+    .where('bookUuid', '=', 'read by a person')
+    .execute()
   await db
     .updateTable('readaloud')
     .set({ audioManifest: recording })
