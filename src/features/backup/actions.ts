@@ -1,4 +1,5 @@
 import { getPreferences } from '#app/database/preferences.ts'
+import { withoutPasses } from '#app/features/icloud-sync/passes.ts'
 import { clearSavedBackupPassphrase, getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
 import { diskFailureMessage } from '#app/features/import/refusals.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -103,7 +104,11 @@ async function restoreWithPassphrase({ name, manifest }: Pick<BackupEntry, 'name
 
 export async function restore(ref: BackupRef, dispatch: AppDispatch): Promise<void> {
   try {
-    const restored = await whileBusy(async () => restoreWithPassphrase(await localEntryFor(ref)))
+    const restored = await whileBusy(async () => {
+      const backup = await localEntryFor(ref)
+      // They would take what the backup lacks for removed by the user, and tell the other devices
+      return withoutPasses(() => restoreWithPassphrase(backup))
+    })
     if (!restored) return
     invalidateRestoredQueries(dispatch)
     const { title, body, button } = RESTART_AFTER_RESTORE
