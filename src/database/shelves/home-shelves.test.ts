@@ -197,6 +197,20 @@ test('the page of a source has what comes from it', async () => {
   expect([apart.finished.length, apart.counts.finished]).toEqual([2, 2])
 })
 
+test("a source's page names no person or genre that only a podcast has: their pages don't list it", async () => {
+  await addBooks({
+    one: { on: 'on', authors: ['Ada'], tags: ['Sea'] },
+    show: { on: 'on', authors: ['Ada', 'Radio'], narrators: ['Wren'], tags: ['News'] },
+  })
+  await insertRows(db, 'podcast', [{ source: 'rss', addedAt: 1, updatedAt: 1, bookUuid: 'show' }])
+  const { authors, narrators, genres } = await getSourceShelves({ serverUuid: 'on' })
+  expect([authors, narrators, genres].map((named) => named.map(({ name, count }) => [name, count]))).toEqual([
+    [['Ada', 1]],
+    [],
+    [['Sea', 1]],
+  ])
+})
+
 test("a source's page leaves out the libraries that aren't chosen, also where another source has the book", async () => {
   await addBooks({
     hidden: { on: 'orbit', opdsEntryId: '1', authors: ['Ada'] },

@@ -1,5 +1,5 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
-import { bookIsSerialOrShow } from '#app/database/books/serials.ts'
+import { bookIsSerialOrShow, bookIsShow } from '#app/database/books/serials.ts'
 import { isShownOf } from '#app/database/entries/bookorbit-libraries.ts'
 import { getBooksByUuids, type LibraryEntry } from '#app/database/entries/library-entries.ts'
 import {
@@ -122,6 +122,9 @@ function newestSeries(scope: SourceShelfScope) {
     .execute()
 }
 
+/** The pages of people and genres don't list shows. */
+const isNoShow = sql<SqlBool>`not ${bookIsShow()}`
+
 const topCreators = (scope: SourceShelfScope, role: 'aut' | 'nrt'): Promise<Person[]> =>
   db
     .selectFrom('book')
@@ -135,6 +138,7 @@ const topCreators = (scope: SourceShelfScope, role: 'aut' | 'nrt'): Promise<Pers
     ])
     .where('credit.role', '=', role)
     .where(rowInScope(scope))
+    .where(isNoShow)
     .groupBy('creator.name')
     .orderBy('count', 'desc')
     .orderBy(sortKeyOf(sql`creator.name`))
@@ -154,6 +158,7 @@ const topGenres = (scope: SourceShelfScope): Promise<Named[]> =>
     ])
     .where(sql<boolean>`trim(tag.name) <> ''`)
     .where(rowInScope(scope))
+    .where(isNoShow)
     .groupBy(tagKeyOf(sql`tag.name`))
     .orderBy('count', 'desc')
     .orderBy(sortKeyOf(sql`tag.name`))
