@@ -148,6 +148,10 @@ export async function updateServer(
   }
 }
 
+/** Whether a row is the Plex library that the user has chosen. */
+export const isChosenLibrary = ({ provider, enabled }: { provider?: unknown; enabled?: unknown }): boolean =>
+  provider === 'plex_manual' && enabled === 'true'
+
 /** The library reads one Plex library at a time. Returns the uuids of those that were switched off. */
 export async function switchOffOtherLibraries(handle: Kysely<Database>, uuid: string): Promise<string[]> {
   const switched = await handle

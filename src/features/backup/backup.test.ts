@@ -199,6 +199,16 @@ test.each([
   },
 )
 
+test('of the Plex libraries, the one that was chosen in the backup is switched on again', async () => {
+  await db.updateTable('server').set({ provider: 'plex_manual', plexSectionId: '1' }).execute()
+  const { name } = await backUpAll()
+  await db.updateTable('server').set({ enabled: 'false' }).execute()
+  await addServer('lectures', 'plex_manual', { plexSectionId: '2' })
+  await restoreBackup(name, { passphrase })
+  const chosen = db.selectFrom('server').select('plexSectionId').where('enabled', '=', 'true')
+  expect(await chosen.execute()).toEqual([{ plexSectionId: '1' }])
+})
+
 test('a server that the other computer had at two addresses comes back beside the one that was added here', async () => {
   await db.updateTable('server').set({ provider: 'storyteller_manual' }).execute()
   await addServer('away', 'storyteller_manual', { username: 'ada-secret', baseUrl: 'http://away' })
@@ -529,7 +539,7 @@ test.each(contents.flatMap((parts) => [['this', parts] as const, ['a second', pa
       await addBookToList(alder, await createList('Summer'))
       await follow('own', home)
     }
-    await addServer('attic', 'plex_manual')
+    await addServer('attic', 'bookorbit_manual')
     await secureStore.write('server.attic.token', 'of the attic')
     await addBooks({
       since: {

@@ -9,7 +9,7 @@ import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import { transferToCopies } from '#app/database/links/transfer-to-copies.ts'
 import { isRealPosition } from '#app/database/positions/entry-positions.ts'
 import type { Database, NewTableRow } from '#app/database/schema.ts'
-import { NOTHING_SYNCED } from '#app/database/servers/servers.ts'
+import { isChosenLibrary, NOTHING_SYNCED, switchOffOtherLibraries } from '#app/database/servers/servers.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { readCompletedDownloads } from '#app/features/downloads/storage/auto-delete-queries.ts'
@@ -285,6 +285,8 @@ export async function restoreTables(
         .set(NOTHING_SYNCED)
         .where('uuid', 'not in', valueList(textsOf(dump.server, 'uuid')))
         .execute()
+    const library = dump.server?.find(isChosenLibrary)
+    if (library) await switchOffOtherLibraries(transaction, String(library.uuid))
     await followLinkedCopies(transaction, knownBooks, links)
     await giveToLinkedCopies(transaction, deferred)
     await joinStatuses(transaction, dump)
