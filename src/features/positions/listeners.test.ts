@@ -386,6 +386,23 @@ test.each([
   },
 )
 
+test('a book that was finished in a linked copy stays finished at the next start', async () => {
+  await addBooks({
+    'half read': { ebook: 'DOWNLOADED', status: 'Reading' },
+    finished: { audiobook: 'DOWNLOADED', status: 'Completed' },
+    'just begun': { ebook: 'DOWNLOADED' },
+  })
+  await linkBooks('half read', 'finished')
+  for (const uuid of ['half read', 'just begun']) {
+    await upsertBookPosition(uuid, JSON.stringify(page(0.5)), Date.now())
+    store.dispatch(migrationsComplete())
+    await expect.poll(async () => (await getBookPosition(uuid))?.settledLocator).toEqual(page(0.5))
+  }
+  const statusOf = async (uuid: string) => (await getBookRow(uuid))?.status?.name
+  await expect.poll(() => statusOf('just begun')).toBe('Reading')
+  expect(await statusOf('half read')).toBe('Completed')
+})
+
 test('the library shows how far a book was read though the app closed right after a page was turned', async () => {
   await addBooks({ novel: { ebook: 'DOWNLOADED', progress: 0.1, readAt: Date.now() - 5000 } })
   await upsertBookPosition('novel', JSON.stringify(page(0.14)), Date.now())

@@ -6,6 +6,7 @@ import { getBookPosition, getLastReadBookUuid } from '#app/database/positions/po
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { getBookStatus } from '#app/database/shelves/statuses.ts'
 import { isReaderJump } from '#app/features/narration/speak/slice.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
 import { opensText } from '#app/features/playback/open-request.ts'
 import {
   audioChapterChanged,
@@ -110,9 +111,11 @@ async function settleLastBook({ dispatch }: Store): Promise<void> {
   const bookUuid = await getLastReadBookUuid()
   if (!bookUuid) return
   await settlePlace({ bookUuid, reason: 'close' })
-  const [status, row] = await Promise.all([getBookStatus(bookUuid), getBookPosition(bookUuid)])
+  const [book, row] = await Promise.all([readBook(dispatch, bookUuid), getBookPosition(bookUuid)])
+  // Also when only a linked copy is finished
+  if (!row || book?.status?.name === 'Completed') return
   // The user may have set another status since
-  if (!row || status?.name === 'Completed' || (status?.setAt ?? 0) >= row.timestamp) return
+  if (((await getBookStatus(bookUuid))?.setAt ?? 0) >= row.timestamp) return
   await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(row.locator), row.locator)
 }
 
