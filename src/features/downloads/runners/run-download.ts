@@ -150,7 +150,8 @@ async function attemptDownload(
       signal,
     )
     await progress.stop()
-    if (signal.aborted || !(await complete(job, downloader))) return 'cancelled'
+    // Also when it was stopped meanwhile: the earlier edition that it replaces is deleted by now
+    if (!(await complete(job, downloader))) return 'cancelled'
     try {
       if (afterwards) await afterwards()
       await reloadCarPlayLibrary()
