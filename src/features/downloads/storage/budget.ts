@@ -1,5 +1,6 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
+import { canDownloadNow, isNetworkReachable } from '#app/core/network-policy.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getPreferences } from '#app/database/preferences.ts'
@@ -31,7 +32,6 @@ import { keepNewestEpisodes, removeHeardEpisodes } from '#app/features/podcasts/
 import { keepEpisodesAway } from '#app/features/podcasts/episode-queries.ts'
 import { listServerHealth } from '#app/features/sources/health/health-check.ts'
 import { isServerDown } from '#app/features/sources/health/health-rules.ts'
-import { networkState } from '#app/platform/network-state.ts'
 import { listMembershipsArrived, migrationsComplete, statusesArrived } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
@@ -81,17 +81,18 @@ export async function planBudget(
   { wanted, ranked }: { wanted?: BudgetRow; ranked?: Awaited<ReturnType<typeof getRankedEntries>> } = {},
 ) {
   const listed = ranked ?? (await getRankedEntries())
-  const [{ rows, protectedBooks }, unwanted, health, sizes] = await Promise.all([
+  const [{ rows, protectedBooks }, unwanted, health, sizes, { network }] = await Promise.all([
     loadBudgetState(getBooksInUse(getState())),
     removedByUser.all(),
     listServerHealth(),
     getFormatSizes(listed.flatMap(({ targets }) => targets.map(({ bookUuid }) => bookUuid))),
+    getPreferences(),
   ])
   const stored = new Set(rows.map(targetKey))
-  const { isConnected } = networkState()
+  const isOnline = isNetworkReachable() && canDownloadNow(network).allowed
   const away = health.flatMap(({ serverUuid, status }) => (isServerDown(status) ? serverUuid : []))
   const canCome = (target: DownloadTarget & { serverUuid: string | null }) =>
-    isConnected && !away.some((uuid) => uuid === target.serverUuid) && !unwanted.has(targetKey(target))
+    isOnline && !away.some((uuid) => uuid === target.serverUuid) && !unwanted.has(targetKey(target))
   return planStorageBudget({
     limitBytes,
     // What the user removed doesn't come back, so it must not take the place of other books, nor what can't come now
