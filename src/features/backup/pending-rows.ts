@@ -17,6 +17,7 @@ import {
   type PendingRows,
   resolveDeferred,
 } from './book-remapping.ts'
+import { withoutDanglingRows } from './matching-lists.ts'
 import { localBookIndex, readNumberedBooks, withNumberedBooks } from './table-dump.ts'
 import { insertDeferredRows } from './table-restore.ts'
 
@@ -52,7 +53,8 @@ export const applyPendingRestoreRows = (): Promise<number> =>
     )
     const applied = countDeferredRows(apply)
     if (!applied) return 0
-    await insertDeferredRows(apply, renamed)
+    // A sync can have deleted their lists meanwhile
+    await insertDeferredRows(await withoutDanglingRows(apply), renamed)
     await noteRestored(
       Object.fromEntries((apply.position ?? []).map((row) => [String(row.bookUuid), Number(row.timestamp)])),
     )
