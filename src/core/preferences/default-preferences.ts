@@ -177,8 +177,8 @@ export type GlobalPreferences = {
   icloudListPendingKeys: SyncNotes
   icloudListSyncedKeys: SyncNotes
   /**
-   * What a restored backup contained, until the next sync: lists and link groups with the time of the restore, and
-   * books with the time of their places.
+   * What a restored backup brought back, until the next sync: lists, link groups and servers with the time before which
+   * no deletion by another device applies to them, and books with the time of their places.
    */
   icloudRestoredKeys: SyncNotes
   icloudLinkTombstones: SyncNotes

@@ -138,7 +138,10 @@ export const restoreBackup = (
       await endPlayerSession()
       await flushRecordedPositions('restore')
     }
-    const before = await readBeforeRestore(isRecord(syncedLists) ? syncedLists : {})
+    const before = await readBeforeRestore(
+      isRecord(syncedLists) ? syncedLists : {},
+      Date.parse(manifest.createdAt),
+    )
     // An interrupted restore is completed first, because this one would overwrite its record
     await finishRestore()
     await bindLoginsToAddresses(dump.server ?? [])
