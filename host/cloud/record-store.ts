@@ -156,6 +156,11 @@ export function openRecordStore({ folder, own, deviceId, newId = randomUUID, beg
       await collect()
       return deviceId
     },
+    /** Returns whether that device has published anything here. */
+    async knowsDevice(id: string): Promise<boolean> {
+      await collect()
+      return readFiles.has(`${id}.json.gz`)
+    },
     /** "unjoined": the folder holds nothing from another computer yet. "unwritable": reading still works. */
     async status(): Promise<'ready' | 'missing' | 'unjoined' | 'unwritable'> {
       await collect()

@@ -26,6 +26,7 @@ export const deviceIdentity = async () => ({
   deviceId: await opened().records.deviceId(),
   deviceName: hostname(),
 })
+export const knowsDevice = (id: string): Promise<boolean> => opened().records.knowsDevice(id)
 
 export async function putRecord(
   name: string,

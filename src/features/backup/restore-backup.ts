@@ -138,10 +138,7 @@ export const restoreBackup = (
       await endPlayerSession()
       await flushRecordedPositions('restore')
     }
-    const before = await readBeforeRestore(
-      isRecord(syncedLists) ? syncedLists : {},
-      Date.parse(manifest.createdAt),
-    )
+    const before = await readBeforeRestore(isRecord(syncedLists) ? syncedLists : {}, manifest)
     // An interrupted restore is completed first, because this one would overwrite its record
     await finishRestore()
     await bindLoginsToAddresses(dump.server ?? [])

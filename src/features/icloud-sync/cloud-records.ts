@@ -58,6 +58,9 @@ export const getICloudAccountStatus = async (): Promise<string> =>
   isICloudSyncAvailable() ? ICloudSync.accountStatus().catch(() => 'couldNotDetermine') : 'noContainer'
 export const getDeviceIdentity = async () =>
   isICloudSyncAvailable() ? ICloudSync.deviceIdentity().catch(() => null) : null
+/** Returns whether that device has ever synced with this cloud. */
+export const isDeviceOfCloud = async (deviceId: string): Promise<boolean> =>
+  isICloudSyncAvailable() && ICloudSync.knowsDevice(deviceId).catch(() => false)
 
 /** Returns false when nothing was written. */
 export async function putRecord(

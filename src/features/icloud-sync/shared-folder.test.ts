@@ -116,36 +116,33 @@ test('a new computer that is set up from a backup brings nothing back that was d
 })
 
 test.each([
-  ['never', false, ['one', 'three', 'two']],
-  ['last', true, ['three', 'two']],
-])(
-  'a new computer keeps what the backup’s had put on a list since it %s synced',
-  async (_, synced, listed) => {
-    const { dataOf, start } = shareFolder()
-    const phone = start('phone', { begins: true })
-    const former = synced ? start('former') : shareFolder().start('former')
-    for (const device of [phone, former]) await device.run('listSources', ['one', 'two', 'three'])
-    await former.run('addToBeRead', 'one')
-    if (synced) for (const device of [phone, former, phone]) await device.run('sync')
-    await former.run('addToBeRead', 'two')
-    const backup = await former.run('backUp')
-    await phone.run('setClock', 2000)
-    await phone.run('removeToBeRead', 'one')
-    await phone.run('addToBeRead', 'three')
-    await phone.run('sync')
+  ['in another folder', false, ['one', 'three', 'two']],
+  ['since it last synced', true, ['three', 'two']],
+])('a new computer keeps what the backup’s had put on a list %s', async (_, sameFolder, listed) => {
+  const { dataOf, start } = shareFolder()
+  const phone = start('phone', { begins: true })
+  const former = sameFolder ? start('former') : shareFolder().start('former', { begins: true })
+  for (const device of [phone, former]) await device.run('listSources', ['one', 'two', 'three'])
+  await former.run('addToBeRead', 'one')
+  for (const device of [phone, former, phone]) await device.run('sync')
+  await former.run('addToBeRead', 'two')
+  const backup = await former.run('backUp')
+  await phone.run('setClock', 2000)
+  await phone.run('removeToBeRead', 'one')
+  await phone.run('addToBeRead', 'three')
+  await phone.run('sync')
 
-    const next = start('next')
-    await next.run('setClock', 4000)
-    cpSync(join(former.folder, '../data/documents/backups'), join(dataOf('next'), 'documents/backups'), {
-      recursive: true,
-    })
-    await next.run('restore', backup)
-    for (const device of [next, phone]) {
-      await device.run('sync')
-      expect((await device.run('readLibrary')).toBeRead.toSorted()).toEqual(listed)
-    }
-  },
-)
+  const next = start('next')
+  await next.run('setClock', 4000)
+  cpSync(join(former.folder, '../data/documents/backups'), join(dataOf('next'), 'documents/backups'), {
+    recursive: true,
+  })
+  await next.run('restore', backup)
+  for (const device of [next, phone]) {
+    await device.run('sync')
+    expect((await device.run('readLibrary')).toBeRead.toSorted()).toEqual(listed)
+  }
+})
 
 test('a restore fills lists also with the books that arrive after a sync', async () => {
   const { dataOf, start } = shareFolder()
