@@ -12,6 +12,7 @@ import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuse
 import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
 import { isDownloadInFlight } from '#app/features/downloads/claims.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { endDownloadsLostBy } from '#app/features/downloads/unfinished.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { downloadFailureReason, needsSignIn } from '#app/features/library/download-status.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
@@ -610,6 +611,33 @@ test('a stream is still transcribed after its server has replaced the token', as
   const read = () => linkedReadalongNative!.streamFileLength(request)
   await expect(read()).rejects.toMatchObject({ code: 'LR_STREAM_HTTP' })
   expect((await askSignedIn(store, track, read)).size).toBeGreaterThan(0)
+})
+
+test('a restore ends a download that is getting a new token', async () => {
+  const accessToken = peer.accountTokens.issue()
+  await dispatch(restoreSession({ accessToken, userId: 1 })).unwrap()
+  // This also starts a sync, which then asks for no token itself
+  await dispatch(renewPlexAccess(serverUuid))
+  await expect.poll(() => getBookByServerBookUuid(serverUuid, 'tale')).toBeTruthy()
+  await expect.poll(() => syncsInProgress.size).toBe(0)
+  const { uuid: bookUuid } = await readBook()
+  const former = await readServerToken(serverUuid)
+  peer.revokeTokens()
+  peer.accountTokens.issue(accessToken)
+  const restoring = Promise.withResolvers<void>()
+  peer.fail('GET /api/v2/resources', { until: restoring.promise })
+  const request = { bookUuid, format: 'audiobook', origin: 'manual' } as const
+  await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request))
+  await endDownloadsLostBy(async () => {
+    restoring.resolve()
+    await expect.poll(() => readServerToken(serverUuid)).not.toBe(former)
+    await db
+      .updateTable('audiobook')
+      .set({ downloadStatus: 'NONE' })
+      .where('bookUuid', '=', bookUuid)
+      .execute()
+  })
+  expect(isDownloadInFlight(bookUuid, 'audiobook')).toBe(false)
 })
 
 test('tokens that an earlier version left in the database move to the secure store', async () => {
