@@ -2,6 +2,7 @@ import { difference, union } from 'es-toolkit/array'
 import { createTimeSlicer } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
+import { isDownloadActive } from '#app/features/library/download-status.ts'
 import {
   contentFile,
   contentHref,
@@ -91,9 +92,11 @@ export async function stampPosts(posts: readonly PatreonPost[]): Promise<Record<
  */
 async function isStillWanted(bookUuid: string, kind: BuildKind): Promise<boolean> {
   const status = await readEbookStatus(bookUuid)
-  if (status !== 'DOWNLOADED' && status !== 'DOWNLOADING')
+  // A restored backup puts a running download back to "QUEUED"
+  const isActive = isDownloadActive(status)
+  if (status !== 'DOWNLOADED' && !isActive)
     await files.deleteAsync(serialFolder(bookUuid), { idempotent: true })
-  return status === (kind === 'download' ? 'DOWNLOADING' : 'DOWNLOADED')
+  return kind === 'download' ? isActive : status === 'DOWNLOADED'
 }
 
 /** Pairs the chapters of posts that were taken off Patreon with those where their readers go on. */

@@ -396,6 +396,20 @@ test('pictures come into the book, and are fetched again when one was missing', 
   expect(await pictures()).toEqual([])
 })
 
+test('a book that a restored backup queues while it is being written has its chapters', async () => {
+  const picture = Promise.withResolvers<void>()
+  site.fail('GET /a.png', { until: picture.promise })
+  campaign.publish('Drawn', { content: '<p><img src="/a.png"></p>' })
+  await syncCampaigns(serverUuid)
+  const bookUuid = (await getPatreonCampaignBookUuid(serverUuid, '7'))!
+  await requestDownload(bookUuid).unwrap()
+  await expect.poll(() => site.received('/a.png')).toHaveLength(1)
+  await db.updateTable('ebook').set({ downloadStatus: 'QUEUED' }).where('bookUuid', '=', bookUuid).execute()
+  picture.resolve()
+  await expect.poll(() => ebookRow(bookUuid)).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+  expect(await spine(bookUuid)).toEqual(['1'])
+})
+
 test('a picture whose address is signed anew is the same one', async () => {
   const body = png(9, 9, [0, 0, 0], [9, 9, 9])
   site.route('/signed.png', () => ({ headers: { 'content-type': 'image/png' }, body }))
