@@ -293,6 +293,15 @@ test('what is whole stays while more of it is on its way, and a show that lacks 
   expect(await Promise.all(paths.map(files.exists))).toEqual([true, true])
   const show = async () => (await getBookRow('show'))!.audiobook?.downloadStatus
   expect(await show()).toBe('QUEUED')
+  // The only episode that was on its way was removed
+  await db
+    .updateTable('podcastEpisode')
+    .set({ downloadStatus: 'NONE' })
+    .where('downloadStatus', '=', 'WANTED')
+    .execute()
+  await restoreBackup(name, { passphrase })
+  expect(await files.exists(paths[0]!)).toBe(true)
+  expect(await show()).toBe('DOWNLOADED')
 
   const later = await backUpAll()
   await emptyLibrary()

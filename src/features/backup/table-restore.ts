@@ -200,10 +200,15 @@ async function giveToLinkedCopies(handle: Handle, deferred: PendingRows): Promis
   }
 }
 
-/** A book without a server can't be downloaded, and of a show only the episodes that this device wants. */
+/**
+ * A book without a server can't be downloaded, and of a show only the episodes that this device wants. A show of which some
+ * are here is downloaded.
+ */
 async function unqueueNeedlessDownloads(handle: Handle): Promise<void> {
   for (const table of BOOK_FORMATS)
-    await sql`update ${sql.table(table)} set download_status = 'NONE' where download_status = 'QUEUED'
+    await sql`update ${sql.table(table)} set download_status = iif(
+        book_uuid in (select book_uuid from podcast_episode where download_status = 'DOWNLOADED'), 'DOWNLOADED', 'NONE')
+      where download_status = 'QUEUED'
       and book_uuid in (select uuid from book where server_uuid is null
         union select book_uuid from podcast_episode group by 1 having not max(download_status = 'WANTED'))`.execute(
       handle,
