@@ -64,6 +64,7 @@ export function startTranscriptListeners(): void {
   const isOutdated = (action: Action, { playback, linkedReadalong }: RootState) =>
     (ebookDownloadFinished.match(action) && action.payload.bookUuid === linkedReadalong.ebookBookUuid) ||
     (bookLanguageChanged.match(action) && action.payload.bookUuid === playback.currentTrack?.bookUuid)
+  /** After a reload, a paused player may have a book whose files are gone: nothing follows it until it plays. */
   let hasBegun = false
   // After a reload, the player goes on without queueing its tracks again
   const playsOn = (action: Action) => !hasBegun && isPlayingChanged.match(action) && action.payload.isPlaying
@@ -71,7 +72,7 @@ export function startTranscriptListeners(): void {
     predicate: (action, state, before) =>
       playerQueued.match(action) ||
       playsOn(action) ||
-      getsOtherEbook(state, before) ||
+      (hasBegun && getsOtherEbook(state, before)) ||
       isOutdated(action, state),
     async effect(action, api) {
       // Before any wait: of two that begin together, the later one goes on
