@@ -57,17 +57,6 @@ export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
   return !!row
 }
 
-/** Whether this copy itself is finished, and not only one that was linked with it since. */
-export async function isCopyCompleted(bookUuid: string): Promise<boolean> {
-  const status = await db
-    .selectFrom('bookToStatus')
-    .innerJoin('status', 'status.uuid', 'statusUuid')
-    .select('status.name')
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
-  return status?.name === 'Completed'
-}
-
 /** Whether the user has highlighted or bookmarked anything in this copy. */
 export async function hasMarks(bookUuid: string): Promise<boolean> {
   const marks = (table: 'highlight' | 'bookmark') =>
