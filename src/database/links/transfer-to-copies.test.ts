@@ -124,19 +124,28 @@ test('a corrected title and a chosen cover stay when a copy was linked later and
   expect(await copy()).toEqual(['Sea [Unabridged]', 'Lee, A.', cover])
 })
 
-test('an old setting of a copy that leaves stays behind the later one of another copy', async () => {
-  await addBooks({ old: {}, heir: {}, later: {} })
-  await linkBooks('old', 'heir', 'later')
-  const speed = (bookUuid: string, value: string, day: number) => ({
-    uuid: `speed of ${bookUuid}`,
+test('a book has the same settings after a copy has left, though the copies had different ones before they were linked', async () => {
+  await addBooks({ left: {}, heir: {}, other: {} })
+  await linkBooks('left', 'heir', 'other')
+  const setting = (bookUuid: string, name: string, value: unknown, day: number) => ({
+    uuid: `${name} of ${bookUuid}`,
     bookUuid,
-    name: 'speed',
-    value,
+    name,
+    value: JSON.stringify(value),
     updatedAt: `2026-01-0${day} 00:00:00`,
   })
-  await insertRows(db, 'bookPreferences', [speed('old', '1', 1), speed('later', '2', 2)])
-  await removeDepartedBooks(['old'])
-  expect(await getBookPreferences('heir')).toEqual({ speed: 2 })
+  await insertRows(db, 'bookPreferences', [
+    setting('left', 'speed', 1, 1),
+    setting('other', 'speed', 2, 2),
+    setting('left', 'layout', { columns: 1 }, 2),
+    setting('heir', 'layout', { columns: 2 }, 1),
+    setting('left', 'tracking', { rating: 4, dontTrack: true }, 1),
+    setting('heir', 'tracking', { matchAsked: true }, 2),
+  ])
+  const before = await getBookPreferences('heir')
+  expect(before).toMatchObject({ speed: 2, layout: { columns: 1 }, tracking: { rating: 4, dontTrack: true } })
+  await deleteBook('left')
+  expect(await getBookPreferences('heir')).toEqual(before)
 })
 
 test('a book stays on its lists as long as one copy is there', async () => {

@@ -92,17 +92,21 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
     sql`exists (select 1 from ${formats} where book_uuid = successor and format in ('readaloud',
       iif(json_valid(${locator}) and ${locator} ->> 'type' like 'audio/%', 'audiobook', 'ebook')))`
   const canShowMark = canShow(sql`own.locator`)
-  // Of all copies the latest setting counts, and moving makes it the latest
-  const isOnlySetting = sql`not exists (select 1 from book_preferences other join ${successors} heir
-    on heir.successor = other.book_uuid where heir.removed = own.book_uuid and other.name = own.name)`
+  // The settings for a reading account are joined. Of the others the latest counts, and moving makes it the latest
+  const sameSetting = sql`from ${successors} join book_preferences held on held.book_uuid = successor
+    join book_preferences own on own.book_uuid = removed and own.name = held.name`
+  await sql`update book_preferences set value = joined from (
+      select held.uuid as twin, json_patch(own.value, held.value) as joined ${sameSetting} and own.name = 'tracking')
+    where uuid = twin`.execute(handle)
+  const isLatest = sql`own.uuid not in (select own.uuid ${sameSetting} and held.updated_at >= own.updated_at)`
   for (const [table, fits] of [
     ['highlight', canShowMark],
     ['bookmark', canShowMark],
     ['position_history', canShowMark],
-    ['book_preferences', isOnlySetting],
+    ['book_preferences', isLatest],
     ['reading_session', sql`true`],
   ] as const)
-    await sql`update or ignore ${sql.table(table)} as own set book_uuid = (
+    await sql`update or replace ${sql.table(table)} as own set book_uuid = (
         select successor from ${successors} where removed = own.book_uuid and ${fits} order by ${shareFormat} desc, successor limit 1)
       where exists (select 1 from ${successors} where removed = own.book_uuid and ${fits})`.execute(handle)
 
