@@ -8,9 +8,9 @@ import { type DownloadTarget, targetKey } from '#app/database/storage/download-b
 import { canProvide } from '#app/features/library/downloaded-formats.ts'
 import { buildEntryFormatRows } from '#app/features/library/format-rows.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { networkRefusal } from './download-request.ts'
 import { bookDownloadEndpoints } from './endpoints.ts'
-import { queueMissingDownload } from './queries.ts'
+import { queueMissingDownloads } from './queries.ts'
+import { advanceDownloadQueue } from './queue.ts'
 import { removedByUser } from './storage/removed-by-user.ts'
 
 /*
@@ -78,15 +78,13 @@ export async function requestAutoDownload(
 }
 
 async function downloadAvailableFormats(dispatch: AppDispatch, books: readonly ListedBook[]): Promise<void> {
-  const mustWait = (await networkRefusal()) !== null
+  const targets: DownloadTarget[] = []
   for (const book of await booksWorthFetching(books))
-    for (const target of missingTargets(book)) {
-      // The queue begins once there is Wi-Fi
-      if (mustWait && (await queueMissingDownload(target))) continue
-      const { format, bookUuid } = target
+    for (const { format, bookUuid } of missingTargets(book)) {
       logger.info(`[TBR][auto-download] downloading ${format} for ${book.uuid} from ${bookUuid}`)
-      await requestAutoDownload(dispatch, target, `[TBR][auto-download] ${format} for ${book.uuid}`)
+      targets.push({ format, bookUuid })
     }
+  if (await queueMissingDownloads(targets)) await advanceDownloadQueue(dispatch, { reason: 'listed books' })
 }
 
 export async function downloadNewListMembers(
@@ -115,9 +113,8 @@ export async function backfillList(dispatch: AppDispatch, listUuid: string): Pro
 export async function queueAutoDownloadListBooks(): Promise<number> {
   if (await isDownloadLimitOn()) return 0
   const removed = await removedByUser.all()
-  let count = 0
-  for (const target of (await booksWorthFetching(await getAutoDownloadBooks())).flatMap(missingTargets))
-    if (!removed.has(targetKey(target)) && (await queueMissingDownload(target))) count++
+  const targets = (await booksWorthFetching(await getAutoDownloadBooks())).flatMap(missingTargets)
+  const count = await queueMissingDownloads(targets.filter((target) => !removed.has(targetKey(target))))
   if (count) logger.info(`[auto-download] queued ${count} format(s) from auto-download lists`)
   return count
 }

@@ -129,24 +129,33 @@ export const queueInPlaceOfCopy = (
     'QUEUED',
     sql`, download_failed_attempts = 0, download_origin = ${downloadOrigin}`,
   )
-/** Queues a format for a list that is kept on the device, if there is a server to download it from. */
-export const queueMissingDownload = (target: DownloadTarget): Promise<boolean> =>
-  transition(
-    target,
-    ['NONE', 'ERROR'],
-    'QUEUED',
-    sql`, download_origin = 'auto'`,
-    'and book_uuid in (select uuid from book where server_uuid is not null)',
-  )
+const lastPosition = sql`(select max(download_queue_position) from (${fromEveryFormat(
+  (format) => sql`select download_queue_position from ${sql.table(format)}`,
+)}))`
+/**
+ * Queues formats for lists that are kept on the device, in this order and all at once: the app may be closed seconds after
+ * a long list was set to download its books. Leaves out those without a server. Returns how many there were.
+ */
+export const queueMissingDownloads = (targets: readonly DownloadTarget[]): Promise<number> =>
+  db.transaction().execute(async (transaction) => {
+    const { rows } = await sql<{ last: number }>`select ${lastPosition} as last`.execute(transaction)
+    let count = 0
+    for (const format of BOOK_FORMATS) {
+      const { numAffectedRows } = await sql`update ${sql.table(format)} set download_status = 'QUEUED',
+          download_origin = 'auto', download_failed_attempts = 0, download_queue_position = ${rows[0]!.last} + 1 + target.key
+        from json_each(${JSON.stringify(targets)}) target
+        where book_uuid = value ->> 'bookUuid' and value ->> 'format' = ${format} and download_status in ('NONE', 'ERROR')
+          and book_uuid in (select uuid from book where server_uuid is not null)`.execute(transaction)
+      count += Number(numAffectedRows ?? 0)
+    }
+    return count
+  })
 
 /** Returns null when the row has been removed or finished. */
 export function recordDownloadFailure(
   { bookUuid, format }: DownloadTarget,
   error: unknown,
 ): Promise<{ kind: DownloadFailureKind; attempts: number } | null> {
-  const lastPosition = sql`(select max(download_queue_position) from (${fromEveryFormat(
-    (each) => sql`select download_queue_position from ${sql.table(each)}`,
-  )}))`
   const outcomes = {
     permanent: sql`download_status = 'ERROR'`,
     transient: sql`download_status = 'QUEUED', download_failed_attempts = download_failed_attempts + 1,
