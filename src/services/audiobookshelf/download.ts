@@ -65,6 +65,8 @@ export const absDownloader: SourceDownloader = {
   },
   async fetch(job) {
     job.stage = 'resolving_download_info'
+    // What lists and restores queue isn't asked for before
+    if (!(await mayDownloadFromAbs(job.server))) throw new ExplainedError('refused', NO_DOWNLOAD_RIGHT)
     const itemId = absItemIdOf(job.book)
     if (!itemId) throw new ExplainedError('refused', NO_DOWNLOAD)
     const auth = await absAuth(job.server.uuid)

@@ -10,6 +10,8 @@ import { getPreferences, updatePreference } from '#app/database/preferences.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
 import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { getDownloadStatus, queueMissingDownloads } from '#app/features/downloads/queries.ts'
+import { advanceDownloadQueue } from '#app/features/downloads/queue.ts'
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
 import { metadataEditAdapterFor } from '#app/features/metadata/adapters.ts'
@@ -556,6 +558,11 @@ test('a sign-in keeps a token that the server accepts, and an account without th
   ).toMatchObject({
     error: { error: 'Your account on this server may not download books.' },
   })
+  // Nor for a list that downloads its books
+  const target = { bookUuid, format: 'audiobook' } as const
+  await queueMissingDownloads([target])
+  await advanceDownloadQueue(dispatch)
+  await expect.poll(() => getDownloadStatus(target)).toBe('ERROR')
   peer.permissions.download = true
   expect(await dispatch(downloadBook.initiate({ bookUuid, format: 'audiobook', origin: 'manual' }))).toEqual({
     data: null,
