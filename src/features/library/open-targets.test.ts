@@ -1,8 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
+import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
 import type { SmallBook } from '../../../test/small-library.ts'
-import { readaloudForListen, resolveBookTap } from './open-targets.ts'
+import { openTargets, readaloudForListen, resolveBookTap } from './open-targets.ts'
 
 beforeAll(openLibraryWithServers)
 
@@ -30,8 +31,13 @@ test('a readaloud opens instead of an audiobook, but generated audio only instea
     ['DOWNLOADED', 'true', false],
     ['NONE', 'true', true],
   ] as const) {
-    const { uuid, ...book } = await addEntry({ on: 'Den', audiobook: audioStatus }, readaloud)
-    const sources = book.sources.map((copy) => ({ ...copy, readaloudGenerated: generated }))
-    expect(readaloudForListen({ ...book, uuid, sources })).toBe(opens ? uuid.replace('.0', '.1') : null)
+    const { uuid, sources: copies } = await addEntry({ on: 'Den', audiobook: audioStatus }, readaloud)
+    const sources = copies.map((copy) => ({ ...copy, readaloudGenerated: generated }))
+    const linkedUuid = uuid.replace('.0', '.1')
+    for (const opened of [uuid, linkedUuid]) {
+      const entry = { ...(await getEntryBook(opened))!, sources }
+      expect(readaloudForListen(entry)).toBe(opens ? linkedUuid : null)
+      expect(openTargets(entry).listen?.bookUuid).toBe(opens ? linkedUuid : uuid)
+    }
   }
 })
