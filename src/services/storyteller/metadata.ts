@@ -130,7 +130,7 @@ function storytellerAdapter(
       { forceRefetch: true, subscribe: false },
     )
     // The query imports only its first answer into the library
-    const adopt = async () => adoptServerBookQuietly(await dispatch(reread).unwrap(), serverUuid)
+    const adopt = async () => adoptServerBookQuietly(await dispatch(reread).unwrap(), serverUuid, dispatch)
     await readSavedBook(serverUuid, adopt)
   }
 

@@ -46,7 +46,7 @@ export const serverApi = serverApiCache.injectEndpoints({
         const loaded = await cacheDataLoaded.catch(() => null)
         if (!loaded) return
         patchBookList(dispatch, serverUuid, loaded.data)
-        await (await import('./adopt-books.ts')).adoptServerBookQuietly(loaded.data, serverUuid)
+        await (await import('./adopt-books.ts')).adoptServerBookQuietly(loaded.data, serverUuid, dispatch)
       },
     }),
     mergeBooks: build.mutation<StorytellerBook, Merge>({
@@ -63,7 +63,7 @@ export const serverApi = serverApiCache.injectEndpoints({
         const mergedAway = from.filter((uuid) => uuid !== merged.data.uuid)
         patchBookList(dispatch, serverUuid, merged.data, mergedAway)
         const { adoptServerBookQuietly } = await import('./adopt-books.ts')
-        await adoptServerBookQuietly(merged.data, serverUuid, mergedAway)
+        await adoptServerBookQuietly(merged.data, serverUuid, dispatch, mergedAway)
       },
     }),
 
