@@ -6,6 +6,7 @@ import { announce } from '../events.ts'
 import { move } from '../files/move-and-remove.ts'
 import { pathOf } from '../files/paths.ts'
 import { onPageGone } from '../page-gone.ts'
+import { hasProfile } from '../web-view/browser.ts'
 import { endBrowser, withBrowser } from '../web-view/shared-browser.ts'
 import { openView, type View, type ViewOptions } from '../web-view/view.ts'
 
@@ -76,6 +77,7 @@ export const readCookies = async (url: string): Promise<Record<string, string>> 
   Object.fromEntries((await cookiesOf(url)).map(({ name, value }) => [name, value]))
 
 export async function clearCookies(url: string): Promise<void> {
+  if (!hasProfile()) return
   const cookies = (await cookiesOf(url)).map(({ name, domain, path, secure, partitionKey }) => ({
     name,
     domain,

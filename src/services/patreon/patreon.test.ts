@@ -25,6 +25,7 @@ import { contentFile, listContentFiles } from '#app/features/serials/epub-folder
 import { storedPositions } from '#app/features/serials/progress.ts'
 import { readChapter } from '#app/lib/publication/chapter-text.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { webCookies } from '#app/platform/web/web-view.ts'
 import { store } from '#app/startup/store.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'
 import { pathOf } from '#host/files/paths.ts'
@@ -142,7 +143,10 @@ test('a serial is the same book after Patreon was removed and added again, and a
     await syncCampaigns(serverUuid)
     return getPatreonCampaignBookUuid(serverUuid, '7')
   }
+  const signedOut = vi.spyOn(webCookies, 'clear')
   await dispatch(logoutPatreon.initiate())
+  // Another account can sign in
+  expect(signedOut).toHaveBeenCalledWith(site.url)
   expect(await addAgain()).toBe(bookUuid)
   campaign.publish('Two')
   expect(await announced()).toEqual(['Two'])

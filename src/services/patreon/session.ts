@@ -2,6 +2,7 @@ import { patreonSite } from '#app/core/build-flags.ts'
 import { type FailureCode, failureCodeOf } from '#app/lib/failure-code.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
+import { webCookies } from '#app/platform/web/web-view.ts'
 
 /* Stores the session. Patreon issues no token, so the app uses the session cookie of its web site. */
 
@@ -57,6 +58,8 @@ export async function login(
 
 export async function logout(): Promise<void> {
   for (const key of PATREON_KEYCHAIN_KEYS) await secureStore.remove(key)
+  // The sign-in page would otherwise go on with the same account
+  void webCookies.clear(patreonSite()).catch(() => {})
 }
 
 export const canSyncPatreon = (): Promise<boolean> =>
