@@ -142,12 +142,12 @@ export async function getHomeShelfUuids(shelf: Shelf): Promise<string[]> {
 export type WelcomeSignalCounts = { newBooks: number; transcriptionsFinished: number }
 /** Counts what was added since the last visit. Stored times have two forms. */
 export async function getWelcomeSignalCounts(sinceIso: string): Promise<WelcomeSignalCounts> {
-  const isLater = (column: 'createdAt' | 'alignedAt') =>
-    sql<boolean>`julianday(${sql.ref(`book.${column}`)}) > julianday(${sinceIso})`
+  const countLater = (time: RawBuilder<unknown>) =>
+    sql<number>`count(*) filter (where julianday(${time}) > julianday(${sinceIso}))`
   return libraryEntries()
-    .select(({ fn }) => [
-      fn.countAll<number>().filterWhere(isLater('createdAt')).as('newBooks'),
-      fn.countAll<number>().filterWhere(isLater('alignedAt')).as('transcriptionsFinished'),
+    .select([
+      countLater(entryAddedAt()).as('newBooks'),
+      countLater(sql`book.aligned_at`).as('transcriptionsFinished'),
     ])
     .executeTakeFirstOrThrow()
 }
