@@ -1,3 +1,4 @@
+import { isEqual } from 'es-toolkit/predicate'
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { isAudioLocator, parseFragmentsTime } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -21,6 +22,10 @@ function haveSameContext(a: Locator['text'], b: Locator['text']): boolean | unde
   return isBeforeSame && (afterA.startsWith(afterB) || afterB.startsWith(afterA))
 }
 
+const isNear = (a: Locator, b: Locator) =>
+  isSameChapter(a.href, b.href) &&
+  Math.abs((a.locations?.progression ?? 0) - (b.locations?.progression ?? 0)) <= SAME_PROGRESSION
+
 /** Returns whether two marks are at the same place of the book, in copies whose files can differ. */
 function isSameMark(a: Locator, b: Locator): boolean {
   if (isAudioLocator(a) !== isAudioLocator(b)) return false
@@ -31,16 +36,23 @@ function isSameMark(a: Locator, b: Locator): boolean {
   const words = letters(a.text?.highlight)
   if (words !== letters(b.text?.highlight)) return false
   const isSameText = words ? haveSameContext(a.text, b.text) : undefined
-  if (isSameText !== undefined) return isSameText
-  const [first, second] = [a.locations?.progression ?? 0, b.locations?.progression ?? 0]
-  return isSameChapter(a.href, b.href) && Math.abs(first - second) <= SAME_PROGRESSION
+  return isSameText ?? isNear(a, b)
 }
 
 type Mark = { bookUuid: string; locator: Locator }
-/** Returns whether two copies have the same mark. Then the entry shows one of them, and both are changed together. */
-export const areTwins = (a: Mark, b: Mark) => a.bookUuid !== b.bookUuid && isSameMark(a.locator, b.locator)
+/**
+ * Returns whether two copies have the same mark, or one copy has it twice, since it got those of a deleted one. Then the
+ * entry shows one of them, and both are changed together.
+ */
+export const areTwins = ({ bookUuid, locator }: Mark, other: Mark): boolean =>
+  isSameMark(locator, other.locator) &&
+  // Bookmarks of one copy can be on successive pages, and a refrain can be highlighted each time
+  (bookUuid !== other.bookUuid ||
+    (locator.text?.highlight
+      ? isNear(locator, other.locator)
+      : isEqual(locator.locations, other.locator.locations)))
 
-/** Returns the marks of an entry, without those that several copies have. The mark of this copy is preferred. */
+/** Returns the marks of an entry, each of them once. The mark of this copy is preferred. */
 export function withoutTwins<T extends Mark>(marks: readonly T[], bookUuid: string): T[] {
   const keptByWords = new Map<string, T[]>()
   const isOwn = (mark: T) => mark.bookUuid === bookUuid

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { isInEdition } from '#app/lib/publication/editions.ts'
@@ -126,4 +127,35 @@ test('a linked copy with text has the marks of the other one, and those in audio
   }
   setLinkingMode(false)
   await expect.poll(() => marksOf('narrated')).toEqual(['same pier'])
+})
+
+test('a mark that a copy also got from a deleted one is listed once, unlike a refrain', async () => {
+  setLinkingMode(true)
+  await addBooks({ kept: { ebook: 'DOWNLOADED' }, deleted: { ebook: 'DOWNLOADED' } })
+  await linkBooks('kept', 'deleted')
+  const locatorAt = (progression: number, highlight?: string) => {
+    const text = highlight && { before: 'once more, ', highlight, after: ' and then' }
+    return JSON.stringify({ href: '1.xhtml', type: 'text/html', locations: { progression }, text })
+  }
+  for (const bookUuid of ['kept', 'deleted'])
+    for (const progression of [0.2, 0.6]) {
+      const uuid = `${progression} in ${bookUuid}`
+      await createHighlight({
+        uuid,
+        bookUuid,
+        color: 'yellow',
+        locator: locatorAt(progression, 'So it goes'),
+      })
+      await createBookmark({ uuid, bookUuid, locator: locatorAt(progression / 1000) })
+    }
+  const { getBookBookmarks, getBookHighlights } = annotationEndpoints.endpoints
+  const countMarks = async () => {
+    const read = { forceRefetch: true }
+    const highlights = await store.dispatch(getBookHighlights.initiate({ bookUuid: 'kept' }, read)).unwrap()
+    const bookmarks = await store.dispatch(getBookBookmarks.initiate({ bookUuid: 'kept' }, read)).unwrap()
+    return [highlights.length, bookmarks.length]
+  }
+  await removeDepartedBooks(['deleted'])
+  expect(await countMarks()).toEqual([2, 2])
+  setLinkingMode(false)
 })
