@@ -3,7 +3,9 @@ import {
   getLocalBookExtractedUrl,
   getLocalBookFileUrl,
 } from '#app/core/files/storage-layout.ts'
+import { readRow } from '#app/database/read-row.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import type { AudioTrack } from '#app/lib/publication/manifests.ts'
 import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
 
@@ -35,10 +37,26 @@ export async function findMissingFile(
   return null
 }
 
-/** Returns whether the files of a downloaded format are still on the device. `tracks` are its audio files. */
-export async function hasItsFiles(target: DownloadTarget, tracks: Links = []): Promise<boolean> {
+/** Returns the audio files that belong to a format. */
+export async function getTracks({ bookUuid, format }: DownloadTarget): Promise<AudioTrack[]> {
+  if (format === 'ebook') return []
+  const manifest =
+    format === 'audiobook'
+      ? (await readRow('audiobook', { bookUuid }, 'manifest'))?.manifest
+      : (await readRow('readaloud', { bookUuid }, 'audioManifest'))?.audioManifest
+  return manifest?.readingOrder ?? []
+}
+
+/** Returns whether the files of a downloaded format are still on the device. */
+export async function hasItsFiles(target: DownloadTarget): Promise<boolean> {
   const { bookUuid, format } = target
   const isUnpacked = () =>
     archives.isUnpacked(getLocalBookArchiveUrl(bookUuid, format), getLocalBookExtractedUrl(bookUuid, format))
-  return (await isPresent(isUnpacked)) && (await findMissingFile(target, tracks)) === null
+  return (await isPresent(isUnpacked)) && !(await findMissingFile(target, await getTracks(target)))
+}
+
+/** Returns whether a part of a recording can still be heard. */
+export async function hasSomeTracks(target: DownloadTarget): Promise<boolean> {
+  for (const track of await getTracks(target)) if (!(await findMissingFile(target, [track]))) return true
+  return false
 }

@@ -163,6 +163,12 @@ test('a folder of tracks that comes again is the book that it already is, also i
     )
   const uuid = (await take('1', '2'))!
   expect(await take('1', '2')).toBe(uuid)
+  const lost = `${getLocalBookExtractedUrl(uuid, 'audiobook')}2.m4b`
+  await files.deleteAsync(lost)
+  // The other track can still be heard
+  expect(await condemnMissingDownload((await getBook(uuid))!, 'audiobook')).toBe(false)
+  expect(await take('1', '2')).toBe(uuid)
+  expect(await files.exists(lost)).toBe(true)
   await removeBookDownloads(uuid, 'audiobook')
   await deleteLocalBookFiles(uuid, 'audiobook')
   expect(await take('1', '2')).toBe(uuid)

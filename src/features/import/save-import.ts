@@ -24,6 +24,7 @@ import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { moveBookFormatFiles } from '#app/database/storage/book-files.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { outdateIndex } from '#app/features/deep-view/queries.ts'
+import { getDownloadStatus } from '#app/features/downloads/queries.ts'
 import { hasItsFiles } from '#app/features/downloads/verify-files.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -110,14 +111,9 @@ async function existingImportOf(imported: NewBook): Promise<SavedImport | null> 
   const [known] = sortBy(matches, [({ downloaded }) => Number(!downloaded)])
   if (!known) return null
   const { uuid, downloaded } = known
-  const row = await db
-    .selectFrom(format)
-    .select('downloadStatus')
-    .where('bookUuid', '=', uuid)
-    .executeTakeFirst()
-  const isWhole = row
-    ? row.downloadStatus === 'DOWNLOADED' && (await hasItsFiles({ bookUuid: uuid, format }))
-    : downloaded
+  const target = { bookUuid: uuid, format } as const
+  const status = await getDownloadStatus(target)
+  const isWhole = status ? status === 'DOWNLOADED' && (await hasItsFiles(target)) : downloaded
   if (!isWhole) await restoreFiles(uuid, imported)
   return { bookUuid: uuid, isRepeat: isWhole }
 }

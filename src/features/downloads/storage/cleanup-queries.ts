@@ -72,14 +72,6 @@ export async function getShowUuids(): Promise<Set<string>> {
   )
 }
 
-export async function getTrackHrefs({ bookUuid, format }: CleanupFormatRow): Promise<string[]> {
-  const query =
-    format === 'audiobook'
-      ? db.selectFrom('audiobook').select('manifest').where('bookUuid', '=', bookUuid)
-      : db.selectFrom('readaloud').select('audioManifest as manifest').where('bookUuid', '=', bookUuid)
-  return (await query.executeTakeFirst())?.manifest?.readingOrder?.map(({ href }) => href) ?? []
-}
-
 /**
  * Applies the plan in one transaction. The library may have changed since the plan was made, so this returns what was
  * really done.

@@ -922,7 +922,7 @@ test('the sleep timer goes on when another copy of the book plays', async () => 
 
 test('a download with a missing file is reset, and what was loaded keeps its controls', async () => {
   await open('a')
-  await addAudiobook('gone', readingOrder.slice(0, 1))
+  await addAudiobook('gone', [])
   request('gone')
   await expect.poll(() => playback().playbackIssue?.message).toMatch("This book's file isn't on this device.")
   // The screen closes, perhaps to a page that doesn't show the book's issue
