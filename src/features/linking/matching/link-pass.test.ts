@@ -5,6 +5,7 @@ import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
+import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { listIgnoredPairs, listLinkedGroups } from '#app/features/linking/queries.ts'
 import { metadataEditAdapterFor } from '#app/features/metadata/adapters.ts'
 import { store } from '#app/startup/store.ts'
@@ -77,6 +78,21 @@ test('what the user unlinked stays apart, and a link that new rules no longer ma
     { a: { title: 'The Salt Road (Unabridged)' }, b: { title: 'The Salt Road' } },
   ])
   expect(await getLinkProposals('ember-two')).toEqual([])
+})
+
+test('a suggestion that the user refused isn’t made again with another copy of the same book', async () => {
+  const copies = ['pier-one', 'pier-two', 'pier-other']
+  await createBooks(
+    db,
+    copies.map((uuid) => copy(uuid, 'Pier Nine', 'ebook')),
+  )
+  await linkBooks(['pier-one', 'pier-two'], { origin: 'manual' })
+  const [suggested] = await listAllLinkSuggestions()
+  const refused = { bookKeyA: suggested!.a.bookKey!, bookKeyB: suggested!.b.bookKey! }
+  expect(Object.values(refused)).toContain('key-pier-other')
+  await store.dispatch(bookLinksEndpoints.endpoints.rejectLinkProposal.initiate(refused))
+  expect([await listAllLinkSuggestions(), await getLinkProposals('pier-other')]).toEqual([[], []])
+  await unlinkBook('pier-one', { veto: true })
 })
 
 test('an ebook finds its audiobook though a voice of this device has recorded it', async () => {

@@ -9,6 +9,7 @@ import {
   blockingKeys,
   CrossFormatIndex,
   entryOf,
+  inAnyCopies,
   indexCandidates,
   openApartTest,
   pairsIn,
@@ -47,7 +48,7 @@ async function computeLinkProposals(
   const [book] = await getMatchCandidatesByUuids([bookUuid], slicer)
   if (!book) return { proposals: [], rows: 0 }
   const others = await getMatchCandidatesByUuids(await slicer.wait(findMatchCandidateUuids(book)), slicer)
-  const areApart = await slicer.wait(openApartTest())
+  const areApart = inAnyCopies([book, ...others], await slicer.wait(openApartTest()))
   const index = new CrossFormatIndex()
   for (const candidate of [book, ...others]) index.addForDoubt(candidate)
 
@@ -120,7 +121,7 @@ export async function listAllLinkSuggestions(most = Infinity): Promise<LinkSugge
   const found: LinkSuggestion[] = []
   try {
     const indexed = await indexCandidates(await getAllMatchCandidates(slicer), slicer)
-    const areApart = await slicer.wait(openApartTest())
+    const areApart = inAnyCopies(indexed.candidates, await slicer.wait(openApartTest()))
     for (const [a, b] of pairsIn(indexed)) {
       await slicer.breathe()
       if (entryOf(a) === entryOf(b)) continue
