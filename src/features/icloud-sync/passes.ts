@@ -1,12 +1,22 @@
 import { once } from 'es-toolkit/function'
 import pLimit from 'p-limit'
 import { withSharedBookKeyRows } from '#app/database/books/lookups.ts'
+import { updatePreferences } from '#app/database/preferences.ts'
 import { applyAppIconFromPreferences } from '#app/features/appearance/app-icon.ts'
 import { applyThemeFromPreferences } from '#app/features/appearance/theme.ts'
 import { getOpenBookUuid } from '#app/features/playback/selectors.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
 import { linkVetoesArrived } from '#app/store/actions.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
-import { getICloudAccountStatus, isCloudSyncOn, isSyncHalted, logICloudFailure } from './cloud-records.ts'
+import {
+  fetchRecord,
+  getICloudAccountStatus,
+  isCloudSyncOn,
+  isSyncHalted,
+  logICloudFailure,
+  putRecord,
+} from './cloud-records.ts'
 import { syncLinksOnce } from './records/links.ts'
 import { syncListsOnce } from './records/lists.ts'
 import { runProgressReconcileSweep } from './records/positions.ts'
@@ -45,7 +55,30 @@ const waiting = new Set<PassName>()
 /** Passes that are requested meanwhile run afterwards. */
 export const withoutPasses = <Result>(work: () => Promise<Result>): Promise<Result> => oneRunAtATime(work)
 
-const maySync = async () => (await isCloudSyncOn()) && (await getICloudAccountStatus()) === 'available'
+/** The name of a record that only the cloud with which this device synced last has. */
+const LAST_CLOUD_KEY = 'icloudLastCloud'
+/** Otherwise, what the last sync left would count as removed by others in a cloud that never had it. */
+async function forgetOtherCloud(): Promise<void> {
+  const last = await keyValues.get(LAST_CLOUD_KEY)
+  if (last && (await fetchRecord(last))) return
+  if (last)
+    await updatePreferences({
+      icloudSyncState: {},
+      icloudStatusSyncState: {},
+      icloudServerSyncState: {},
+      icloudServerAliases: {},
+      icloudListSyncedKeys: {},
+    })
+  const name = `Joined_${randomUUID()}`
+  await putRecord(name, 'Joined', { updatedAt: Date.now() })
+  await keyValues.set(LAST_CLOUD_KEY, name)
+}
+
+async function maySync(): Promise<boolean> {
+  if (!(await isCloudSyncOn()) || (await getICloudAccountStatus()) !== 'available') return false
+  await forgetOtherCloud()
+  return true
+}
 
 /** Runs only the settings pass, for a caller that needs its counts. Returns null when no pass may run. */
 export const runSettingsSync = (dispatch: AppDispatch) =>

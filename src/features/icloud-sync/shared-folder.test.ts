@@ -144,6 +144,26 @@ test.each([
   }
 })
 
+test('a used computer keeps its lists and themes when it joins another folder', async () => {
+  const [former, next] = [shareFolder(), shareFolder()]
+  let used = former.start('used', { begins: true })
+  const other = next.start('other', { begins: true })
+  for (const device of [used, other]) await device.run('listSources', ['one', 'two'])
+  await used.run('addToBeRead', 'one')
+  await used.run('setTheme', 'Mine', '#123456')
+  await other.run('addToBeRead', 'two')
+  for (const device of [used, other]) await device.run('sync')
+  await used.end()
+
+  cpSync(former.dataOf('used'), next.dataOf('used'), { recursive: true })
+  used = next.start('used')
+  for (const device of [used, other]) {
+    await device.run('sync')
+    const { toBeRead, themes } = await device.run('readLibrary')
+    expect([toBeRead.toSorted(), themes['Mine']]).toEqual([['one', 'two'], '#123456'])
+  }
+})
+
 test('a restore fills lists also with the books that arrive after a sync', async () => {
   const { dataOf, start } = shareFolder()
   const first = start('first')
