@@ -9,3 +9,7 @@ export const UNLOADED_NOTICE = {
 
 export const isUnloadedChapter = (markup: string): boolean =>
   Object.values(UNLOADED_NOTICE).some((notice) => markup.includes(`</h1>\n<p>${notice}</p>`))
+
+/** Drops the link to its web page with which a serial's chapter ends. */
+export const withoutPageLink = (markup: string): string =>
+  markup.replace(/<p class="(?:lectern-source|patreon-link)">.*?<\/p>/s, '')

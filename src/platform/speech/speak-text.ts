@@ -1,7 +1,7 @@
 import { minBy } from 'es-toolkit/array'
 import { sum, sumBy } from 'es-toolkit/math'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
+import { isUnloadedChapter, withoutPageLink } from '#app/lib/publication/unloaded-chapter.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
 import { collapseSpaces } from '#app/lib/speech/sentences.ts'
 import { chapterOf } from '#app/platform/reader/locating.ts'
@@ -44,7 +44,7 @@ export async function openBookText(bookUuid: string, from: Locator) {
     const { href, type, title } = manifest.readingOrder[chapter]!
     const markup = /html/.test(type) ? await publications.getResource(bookUuid, { href }) : ''
     if (isUnloadedChapter(markup)) return null
-    const texts = chapterParagraphTexts(markup)
+    const texts = chapterParagraphTexts(withoutPageLink(markup))
     const length = sumBy(texts, (text) => text.length + 1)
     const start = href === opening.href ? findStartOffset(texts.join(' '), from) : 0
     const pagesBefore = sum(positions.slice(0, chapter))

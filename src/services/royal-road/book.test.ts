@@ -9,6 +9,7 @@ import { getBookPosition, upsertBookPosition } from '#app/database/positions/pos
 import { updatePreference } from '#app/database/preferences.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { forgetImportedFormat, removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
+import { readChapterText } from '#app/features/deep-view/indexing/chapter-text.ts'
 import { getDeepViewStatus, upsertDeepViewStatus } from '#app/features/deep-view/queries.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { speakRequested, speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
@@ -285,8 +286,10 @@ test(
     await openPublication(bookUuid, serialFolder(bookUuid))
     const text = await openBookText(bookUuid, { href, type: '' })
     let last: Locator | undefined
+    const spoken: string[] = []
     const next = async () => {
       const { blocks, isUnloaded } = await text.nextBlocks(100)
+      spoken.push(...blocks.map((block) => block.text))
       last = blocks[0]?.locator ?? last
       return isUnloaded
         ? 'unloaded'
@@ -301,6 +304,8 @@ test(
     store.dispatch(speakSentenceChanged({ locator: last! }))
     await expect.poll(next, { timeout: 20_000 }).toBe('Teak burns well.')
     expect(await search(bookUuid, 'teak burns')).toHaveLength(1)
+    // The link to the chapter's page is neither spoken nor a name in the story
+    expect([...spoken, await readChapterText(bookUuid, { href })].join('\n')).not.toContain('Royal Road')
     // Deep View doesn't know the names in it
     await expect.poll(async () => (await getDeepViewStatus(bookUuid))?.engineVersion).toBe(0)
   },
