@@ -8,12 +8,15 @@ type Props = Pick<ComponentProps<typeof BookCover>, 'book' | 'style' | 'displayW
 
 /**
  * The square cover of the audio, the same for each copy of a book. For a narration made on this device, the ebook's cover
- * with headphones, unless the user has chosen one. An ebook that a voice reads aloud has only its own.
+ * with headphones, unless the user has chosen one or has a real recording. An ebook that a voice reads aloud has only its own.
  */
 export function AudioPoster({ book, style, ...look }: Props) {
   const covers = useMemo(() => entryCoverBooks(book), [book])
   const { hasBothCovers, coverKind } = useMemo(() => entryFormats(book), [book])
-  const hasOwn = book.readaloud?.generated !== 'true' || isChosenCover(covers.audio.audiobookCoverLocalPath)
+  const hasOwn =
+    book.readaloud?.generated !== 'true' ||
+    book.audiobook?.downloadStatus === 'DOWNLOADED' ||
+    isChosenCover(covers.audio.audiobookCoverLocalPath)
   const kind = !hasOwn ? 'ebook' : hasBothCovers ? 'audio' : coverKind
   const cover = { ...look, book: covers[kind], kind } as const
   if (hasOwn || look.blurRadius) return <BookCover {...cover} style={style} />

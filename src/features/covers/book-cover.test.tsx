@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { setBookStorageDir } from '#app/core/files/storage-layout.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import type { DownloadStatus } from '#app/database/schema.ts'
 import { bustBookCover } from '#app/features/library/slice.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
@@ -96,12 +97,19 @@ test('the copy that is heard has the same cover as the one that represents the b
   expect(address(draw(<AudioPoster book={heard} />))).toMatch(/main\.jpg$/)
 })
 
-test('a recording made here has a blurred cover of its ebook until the user chooses one for the audio', () => {
+test('audio generated here has a blurred cover of its ebook until there is a chosen one, or a recording', () => {
   const readaloud = { generated: 'true' } as CoverBook['readaloud']
-  const sharpPicture = (audiobookCoverLocalPath: string) =>
-    address(draw(<AudioPoster book={{ ...local, readaloud, audiobookCoverLocalPath }} />))
+  const sharpPicture = (audiobookCoverLocalPath: string, downloadStatus: DownloadStatus = 'NONE') =>
+    address(
+      draw(
+        <AudioPoster
+          book={{ ...local, readaloud, audiobook: { downloadStatus }, audiobookCoverLocalPath }}
+        />,
+      ),
+    )
   expect(sharpPicture('b_audiocover.1.jpg')).toBeUndefined()
   expect(sharpPicture('Books/b/cover-audiobook-x1.png')).toMatch(/x1\.png$/)
+  expect(sharpPicture('real.jpg', 'DOWNLOADED')).toMatch(/real\.jpg$/)
 })
 
 test('an ebook that a voice reads aloud is shown with its own cover', () => {
