@@ -114,8 +114,6 @@ export async function closePublication(bookUuid: string): Promise<void> {
 export async function closePublicationIn(bookUuid: string, folder: string): Promise<void> {
   if (isPublicationOpen(bookUuid, folder)) await closePublication(bookUuid)
 }
-/** No reader is kept warm by the native side. */
-export const getCachedNavigatorBookId = (): null => null
 
 /** What waits until a screen retains a publication. */
 const awaitingRetention = new Map<string, PromiseWithResolvers<void>>()

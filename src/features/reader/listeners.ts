@@ -1,9 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import {
-  closePublication,
-  getCachedNavigatorBookId,
-  isPublicationRetained,
-} from '#app/core/native/native-player.ts'
+import { closePublication, isPublicationRetained } from '#app/core/native/native-player.ts'
 import { speakStopped } from '#app/features/narration/speak/slice.ts'
 import { isBookOpened } from '#app/features/playback/playback-slice.ts'
 import { getCurrentlyPlayingBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
@@ -18,8 +14,8 @@ const audioPlays = (state: RootState, bookUuid: string) =>
 const speechReads = ({ speak }: RootState, bookUuid: string) =>
   speak.bookUuid === bookUuid && speak.status !== 'idle'
 
-async function evict(bookUuid: string, message: string, detail: object = { bookUuid }) {
-  logger.info(`[voduroEviction] ${message}`, detail)
+async function evict(bookUuid: string, message: string) {
+  logger.info(`[voduroEviction] ${message}`, { bookUuid })
   await closePublication(bookUuid).catch((error: unknown) =>
     logger.warn('[voduroEviction] closePublication failed', { error }),
   )
@@ -49,11 +45,8 @@ export function startVoduroEvictionListeners(): void {
       await evict(bookUuid, 'closing publication + evicting reader webview')
   })
 
-  onAction(isBookOpened, async ({ payload: { bookUuid: next } }, api) => {
-    if (keptForSpeech === next) keptForSpeech = null
-    const previous: string | null = getCachedNavigatorBookId()
-    if (!previous || previous === next || speechReads(api.getState(), previous)) return
-    await evict(previous, "evicting previous book's reader on book switch", { previous, next })
+  onAction(isBookOpened, ({ payload: { bookUuid } }) => {
+    if (keptForSpeech === bookUuid) keptForSpeech = null
   })
 
   onAction(speakStopped, async (_action, api) => {

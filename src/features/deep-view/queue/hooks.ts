@@ -1,9 +1,5 @@
 import { getAudiobookTranscriptUrl } from '#app/core/files/storage-layout.ts'
-import {
-  getCachedNavigatorBookId,
-  getPublicationOpensInFlight,
-  isPublicationRetained,
-} from '#app/core/native/native-player.ts'
+import { getPublicationOpensInFlight, isPublicationRetained } from '#app/core/native/native-player.ts'
 import type { DeepViewTrack } from '#app/features/deep-view/indexing/index-transcript.ts'
 import { bookTranscriptJobFor } from '#app/features/transcripts/book-plan.ts'
 import { deleteAudiobookTranscript, getAudiobookTranscript } from '#app/features/transcripts/queries.ts'
@@ -38,18 +34,14 @@ export function createQueueHooks(store: StoreAccess, lastOpenedAt: () => number)
   return {
     isInUse(bookUuid: string): boolean {
       const { currentTrack, currentlyPlayingBookUuid } = store.getState().playback
-      return (
-        getCachedNavigatorBookId() === bookUuid ||
-        currentTrack?.bookUuid === bookUuid ||
-        (isOpening() && currentlyPlayingBookUuid === bookUuid)
-      )
+      return currentTrack?.bookUuid === bookUuid || (isOpening() && currentlyPlayingBookUuid === bookUuid)
     },
     /** Only one publication can be open. Listening to a plain audiobook needs none. */
     mayOpenPublication(): boolean {
       const { currentTrack, currentlyPlayingBookUuid, currentlyPlayingFormat } = store.getState().playback
       const isPlainListening =
         currentTrack?.bookUuid === currentlyPlayingBookUuid && currentlyPlayingFormat === 'audiobook'
-      const isUsed = !!getCachedNavigatorBookId() || isOpening() || (!!currentTrack && !isPlainListening)
+      const isUsed = isOpening() || (!!currentTrack && !isPlainListening)
       return appState() === 'active' && !isUsed && !isPublicationRetained() && !getPublicationOpensInFlight()
     },
     async transcribe(bookUuid: string, tracks: readonly DeepViewTrack[]) {
