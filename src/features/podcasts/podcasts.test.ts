@@ -61,11 +61,11 @@ beforeAll(async () => {
 afterAll(() => peer.stop())
 
 const soon = <T>(read: () => T | Promise<T>) => expect.poll(read, { timeout: 10_000 })
-const setPodcasts = (enabled: boolean, autoDownload = 0) =>
+const setPodcasts = (enabled: boolean, autoDownload = 0, audio = {}) =>
   dispatch(
     preferenceEndpoints.endpoints.updateGlobalPreference.initiate({
       name: 'podcasts',
-      value: { enabled, autoDownload, audio: {} },
+      value: { enabled, autoDownload, audio },
     }),
   )
 
@@ -243,6 +243,9 @@ test('what the user has removed is not fetched again before they choose anew', a
   await publish('unwanted', 5)
   await soon(() => downloads(show)).toEqual(['e5 DOWNLOADED auto'])
   await soon(() => isDownloadInFlight(show, 'audiobook')).toBe(false)
+  await setPodcasts(true, 0, { speed: 1.5 })
+  await publish('unwanted')
+  expect(await downloads(show)).toEqual(['e5 DOWNLOADED auto'])
   await chooseTwo()
   await expect.poll(() => downloads(show)).toEqual(['e5 DOWNLOADED auto', 'e4 DOWNLOADED auto'])
 })
