@@ -1,3 +1,4 @@
+import { sortBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -15,6 +16,7 @@ import {
   type PodcastEpisodeRecord,
   setEpisodeDownloadStatus,
 } from './episode-queries.ts'
+import { DELETED_SORT_INDEX } from './queries.ts'
 
 type EpisodeFile = Pick<PodcastEpisodeRecord, 'episodeId' | 'localFilename' | 'downloadStatus'>
 
@@ -127,14 +129,19 @@ export async function removeHeardEpisodes(inUse: readonly string[]): Promise<voi
   await removeAll((await listHeardStreams()).filter(({ bookUuid }) => !inUse.includes(bookUuid)))
 }
 
-/** Removes a show's oldest downloads until the others fit. Returns their size: 0 if none does, or for another book. */
+/**
+ * Removes a show's oldest downloads until the others fit, except the last copy of an episode. Returns their size: 0 if none
+ * is left, or for another book.
+ */
 export async function keepNewestEpisodes(bookUuid: string, roomBytes: number): Promise<number> {
-  const kept = (await getPodcastEpisodes(bookUuid)).filter(
-    ({ downloadStatus }) => downloadStatus === 'DOWNLOADED',
+  const isLastCopy = ({ sortIndex }: PodcastEpisodeRecord) => sortIndex >= DELETED_SORT_INDEX
+  const kept = sortBy(
+    (await getPodcastEpisodes(bookUuid)).filter(({ downloadStatus }) => downloadStatus === 'DOWNLOADED'),
+    [(episode) => !isLastCopy(episode), ({ publishedAt, addedAt }) => -(publishedAt ?? addedAt)],
   )
   const size = () => sumBy(kept, ({ sizeBytes }) => sizeBytes ?? Infinity)
   const removed: string[] = []
-  while (size() > roomBytes) removed.push(kept.pop()!.episodeId)
+  while (size() > roomBytes && !kept.every(isLastCopy)) removed.push(kept.pop()!.episodeId)
   if (kept.length) await removeEpisodeFiles(bookUuid, removed)
   return size()
 }

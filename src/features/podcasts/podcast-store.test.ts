@@ -5,6 +5,7 @@ import { loadBudgetState } from '#app/database/storage/download-budget.ts'
 import { createBookmark, getEntryBookmarks } from '#app/features/reader/contents/annotations.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer } from '../../../test/small-library.ts'
+import { keepNewestEpisodes } from './episode-files.ts'
 import {
   getPlayableEpisodes,
   getPodcastEpisodes,
@@ -125,6 +126,25 @@ test('an episode that its server has deleted is not offered, but keeps its mark;
   expect(await getEntryBookmarks('cleaned')).toMatchObject([{ locator: moved }])
   await replacePodcastEpisodes('cleaned', [episode('a'), episode('b')], 'three', 300)
   expect(await getPlayableEpisodes('cleaned')).toMatchObject([{}, { episodeId: 'b', finishedAt: 150 }])
+})
+
+test('a download limit takes the oldest episodes of a serial, but none that its server has deleted', async () => {
+  await addBooks({ saga: { audiobook: 'DOWNLOADED' } })
+  await writePodcastShow('saga', { ...show, showType: 'serial' }, 100)
+  const [first, ...others] = [1, 2, 3, 4].map((day) => episode(`e${day}`, { publishedAt: day }))
+  await replacePodcastEpisodes('saga', [first!, ...others], 'one', 100)
+  await setEpisodeDownloadStatus('saga', ['e1', 'e2', 'e3', 'e4'], 'DOWNLOADED', 'auto')
+  await replacePodcastEpisodes('saga', others, 'two', 200)
+  const kept = async (roomBytes: number) => [
+    await keepNewestEpisodes('saga', roomBytes),
+    ...(await getPodcastEpisodes('saga')).flatMap(({ episodeId, downloadStatus }) =>
+      downloadStatus === 'DOWNLOADED' ? episodeId : [],
+    ),
+  ]
+  expect([await kept(20), await kept(5)]).toEqual([
+    [20, 'e4', 'e1'],
+    [10, 'e1'],
+  ])
 })
 
 test('nothing is written for a show whose book is gone', async () => {
