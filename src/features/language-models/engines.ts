@@ -1,20 +1,6 @@
 import type { LocalModelRequest, LocalModelResult } from '#app/platform/local-models.ts'
-import {
-  downloadGgufModel,
-  generateWithGguf,
-  ggufModelBytes,
-  ggufModelDownloaded,
-  releaseGguf,
-  removeGgufModel,
-} from './gguf-engine.ts'
-import {
-  downloadLitertModel,
-  generateWithLitert,
-  litertModelBytes,
-  litertModelDownloaded,
-  releaseLitert,
-  removeLitertModel,
-} from './litert-engine.ts'
+import { generateWithGguf, ggufEngine } from './gguf-engine.ts'
+import { generateWithLitert, litertEngine } from './litert-engine.ts'
 import { generateWithLocalModel } from './local-model.ts'
 import type { ModelProgress } from './model-files.ts'
 
@@ -39,20 +25,8 @@ const ENGINES: Record<RecapEngine['kind'], EngineOperations> = {
     remove: async () => {},
     generate: (_id, request) => generateWithLocalModel(request),
   },
-  gguf: {
-    downloaded: ggufModelDownloaded,
-    bytes: ggufModelBytes,
-    download: downloadGgufModel,
-    remove: removeGgufModel,
-    generate: generateWithGguf,
-  },
-  litert: {
-    downloaded: litertModelDownloaded,
-    bytes: litertModelBytes,
-    download: downloadLitertModel,
-    remove: removeLitertModel,
-    generate: generateWithLitert,
-  },
+  gguf: { ...ggufEngine, generate: generateWithGguf },
+  litert: { ...litertEngine, generate: generateWithLitert },
 }
 
 export const recapEngineLabel = (engine: RecapEngine): string =>
@@ -69,5 +43,5 @@ export const generateWithEngine = (engine: RecapEngine, request: LocalModelReque
   ENGINES[engine.kind].generate(recapEngineLabel(engine), request)
 
 export async function releaseEngines(): Promise<void> {
-  await Promise.all([releaseGguf(), releaseLitert()])
+  await Promise.all([ggufEngine.release(), litertEngine.release()])
 }
