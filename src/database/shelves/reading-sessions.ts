@@ -43,6 +43,9 @@ export async function extendReadingSession(
     .executeTakeFirstOrThrow()
 }
 
+export const getLastReadingSession = (): Promise<ReadingSessionRow | undefined> =>
+  db.selectFrom('readingSession').selectAll().orderBy('endedAt', 'desc').limit(1).executeTakeFirst()
+
 const shownSessions = () => db.selectFrom('readingSession').where('seconds', '>', shownFromSeconds)
 
 /** With those of its copies, newest first. */

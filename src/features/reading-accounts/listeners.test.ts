@@ -3,6 +3,7 @@ import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import type { StatusName } from '#app/database/shelves/completion.ts'
+import { startReadingSession } from '#app/database/shelves/reading-sessions.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { speakRequested, speakSentenceChanged, speakStopped } from '#app/features/narration/speak/slice.ts'
@@ -84,12 +85,17 @@ async function queued() {
   return Object.fromEntries(rows.map(({ bookUuid, payload }) => [bookUuid, decodeJsonObject(payload)]))
 }
 
-test('a place at which the app was closed is queued at its next start, and only once; one from a backup isn’t', async () => {
+test('a place at which the app was closed is queued at its next start, and only once; one from elsewhere isn’t', async () => {
   await updateReadingAccountOptions(account.uuid, { progressSync: true })
-  await addBook({ ebook: 'NONE', progress: 0.6, readAt: 1000 })
+  const read = await addBook({ ebook: 'NONE', progress: 0.7, readAt: 1000 })
+  // From a backup
+  await startReadingSession(read, 'ebook', 1000)
+  await sendInterruptedSession()
+  // On another device, where the book may not be tracked
+  await addBook({ ebook: 'NONE', progress: 0.6, readAt: Date.now() + 1 })
   await sendInterruptedSession()
   expect(await queued()).toEqual({})
-  const read = await addBook({ ebook: 'NONE', progress: 0.7, readAt: Date.now() + 1 })
+  await startReadingSession(read, 'ebook', Date.now() + 1)
   await sendInterruptedSession()
   expect(await queued()).toMatchObject({ [read]: { progression: 0.7 } })
   await db.deleteFrom('providerOutbox').execute()

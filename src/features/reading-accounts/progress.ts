@@ -2,8 +2,9 @@ import { logger } from '#app/core/logging/logger.ts'
 import { canSyncNow } from '#app/core/network-policy.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
-import { getBookPosition, getLastReadBookUuid } from '#app/database/positions/positions.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
 import { getPreferences } from '#app/database/preferences.ts'
+import { getLastReadingSession } from '#app/database/shelves/reading-sessions.ts'
 import { movePlace, placesSettled, settlePlace } from '#app/features/positions/places.ts'
 import { onTargetScale } from '#app/features/positions/project-spot.ts'
 import { readLastPlace, siblingsOf } from '#app/features/positions/sibling-seeds.ts'
@@ -60,15 +61,14 @@ export async function sendSessionEnd(bookUuid: string, medium: SessionProgress['
   await keyValues.set(LAST_END_KEY, String(Date.now()))
 }
 
-/** Sends what was read or heard last, if the app was closed in the middle of it. */
+/** Sends what was read or heard last on this device, if the app was closed in the middle of it. */
 export async function sendInterruptedSession(): Promise<void> {
   const lastEnd = await keyValues.get(LAST_END_KEY)
-  // On a new computer, the newest place can be an old one from a backup
+  // On a new computer, the last session can be an old one from a backup
   if (!lastEnd) return keyValues.set(LAST_END_KEY, String(Date.now()))
-  const newest = await getLastReadBookUuid()
-  const last = newest && (await readLastPlace(newest))
-  if (last && last.at > Number(lastEnd))
-    await sendSessionEnd(last.bookUuid, isAudioLocator(last.locator) ? 'audio' : 'text')
+  const last = await getLastReadingSession()
+  if (last && last.endedAt > Number(lastEnd))
+    await sendSessionEnd(last.bookUuid, last.format === 'ebook' ? 'text' : 'audio')
 }
 
 /** Sends the place of a text that was in the reader, unless the book was heard since it was read there. */
