@@ -88,8 +88,12 @@ async function restoreWithPassphrase({ name, manifest }: Pick<BackupEntry, 'name
     promptPassphrase('Enter Passphrase', message)
   const passphrase = (await getSavedBackupPassphrase()) || (manifest?.encrypted ? await ask() : null)
   if (manifest?.encrypted && !passphrase) return null
+  // Syncs would take what the backup lacks for removed by the user, and tell the other devices. They only wait for the
+  // restore itself, as the user may look for the passphrase for a long time
+  const restoreWith = (entered: string | null) =>
+    withoutPasses(() => restoreBackup(name, { passphrase: entered, onProgress }))
   try {
-    return await restoreBackup(name, { passphrase, onProgress })
+    return await restoreWith(passphrase)
   } catch (error) {
     // Without a manifest beside it, only an attempt shows that the backup is encrypted
     if (!(error instanceof PassphraseError)) throw error
@@ -98,17 +102,13 @@ async function restoreWithPassphrase({ name, manifest }: Pick<BackupEntry, 'name
         ? "The passphrase didn't match. Enter the one from the device that made this backup."
         : undefined,
     )
-    return typed ? restoreBackup(name, { passphrase: typed, onProgress }) : null
+    return typed ? restoreWith(typed) : null
   }
 }
 
 export async function restore(ref: BackupRef, dispatch: AppDispatch): Promise<void> {
   try {
-    const restored = await whileBusy(async () => {
-      const backup = await localEntryFor(ref)
-      // They would take what the backup lacks for removed by the user, and tell the other devices
-      return withoutPasses(() => restoreWithPassphrase(backup))
-    })
+    const restored = await whileBusy(async () => restoreWithPassphrase(await localEntryFor(ref)))
     if (!restored) return
     invalidateRestoredQueries(dispatch)
     const { title, body, button } = RESTART_AFTER_RESTORE
