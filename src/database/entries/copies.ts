@@ -9,6 +9,9 @@ import { linkingEnabled } from '#app/database/links/linking-mode.ts'
  */
 
 const enabledServers = sql`(select uuid from server where enabled = 'true')`
+/** Those of which no address answers, or takes the login. */
+export const serversAway = sql`(select server_uuid from server_connection where enabled = 'true'
+  group by server_uuid having not max(last_status in ('connected', 'degraded')))`
 const preferredServers = sql`(select uuid from server where preferred_formats <> '')`
 
 /** Whether a row of `book` is of this device or its server is switched on. */

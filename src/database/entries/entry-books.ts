@@ -12,7 +12,7 @@ import type { Bit, Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { nameOnlyChapter } from '#app/lib/publication/audiobook-profile.ts'
 import { bookOrbitLibraryVisible } from './bookorbit-libraries.ts'
-import { entryPageCount, isUsable } from './copies.ts'
+import { entryPageCount, isUsable, serversAway } from './copies.ts'
 
 const buildSources = () =>
   jsonArrayFrom(
@@ -33,6 +33,7 @@ const buildSources = () =>
         'server.name as serverName',
         'server.provider',
         'server.color as serverColor',
+        sql<Bit | null>`copy.server_uuid in ${serversAway}`.as('isAway'),
         'ebook.downloadStatus as ebookDownloadStatus',
         'audiobook.downloadStatus as audiobookDownloadStatus',
         'readaloud.downloadStatus as readaloudDownloadStatus',

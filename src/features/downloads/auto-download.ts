@@ -31,16 +31,16 @@ type ListedBook = {
  */
 export function autoDownloadTargets(
   book: ListedBook,
-): (DownloadTarget & { serverUuid: string | null; missing: boolean })[] {
+): (DownloadTarget & Pick<EntrySource, 'isAway'> & { missing: boolean })[] {
   const copy = book.entryPosition?.bookUuid
   const preferred = { ebook: copy, audiobook: copy, readaloud: copy }
   const held = buildEntryFormatRows({ ownUuid: book.uuid, sources: book.sources, preferred }).flatMap(
     ({ format, holderUuid, state }) =>
       book.sources
         .filter((each) => each.bookUuid === holderUuid && canProvide(each, format))
-        .map(({ bookUuid, serverUuid, readaloudGenerated }) => ({
+        .map(({ bookUuid, isAway, readaloudGenerated }) => ({
           bookUuid,
-          serverUuid,
+          isAway,
           format,
           missing: state === 'downloadable' || state === 'streamable',
           isWhole: format === 'readaloud' && readaloudGenerated !== 'true',

@@ -79,9 +79,12 @@ async function probeAndStore(
     expectedIdentity: server.plexMachineIdentifier,
   })
   const previous = { ...connection, lastStatus: parseHealthStatus(connection.lastStatus) }
+  // The hosted server has only one address, so each answer is taken at once
+  const isTaken = immediate || isHosted(server)
+  const { lastStatus, ...counts } = applyHysteresis({ previous, observed: probe.status, immediate: isTaken })
   await updateServerConnection(connection.uuid, {
-    // The hosted server has only one address, so each answer is taken at once
-    ...applyHysteresis({ previous, observed: probe.status, immediate: immediate || isHosted(server) }),
+    ...counts,
+    lastStatus: lastStatus === connection.lastStatus ? undefined : lastStatus,
     lastLatencyMs: probe.latencyMs,
     lastHttpStatus: probe.httpStatus,
     lastCheckedAt: probe.timestamp,
