@@ -1,3 +1,4 @@
+import { mapValues } from 'es-toolkit/object'
 import { type RawBuilder, sql } from 'kysely'
 import {
   bookIsHiddenFreePatreon,
@@ -113,7 +114,8 @@ function chooseBooks(chosen: Partial<Record<Shelf, Choice>>) {
 
 /** The books for the home tab's shelves. `limit` is the length of a shelf. */
 export async function getHomeShelfSources(limit = 15): Promise<HomeShelfSources> {
-  const chosen = await chooseBooks(choices(limit))
+  const shelves = choices(limit)
+  const chosen = await chooseBooks(shelves)
   const rows = await getBooksByUuids([...new Set(chosen.map(({ uuid }) => uuid))], {
     reader: 'getHomeShelfSources',
   })
@@ -121,13 +123,7 @@ export async function getHomeShelfSources(limit = 15): Promise<HomeShelfSources>
   const on = (shelf: Shelf) =>
     chosen.flatMap((choice) => (choice.shelf === shelf && books.get(choice.uuid)) || [])
   return {
-    onDevice: on('onDevice'),
-    currentlyReading: on('currentlyReading'),
-    completed: on('completed'),
-    recentlyAdded: on('recentlyAdded'),
-    newEpisodes: on('newEpisodes'),
-    serials: on('serials'),
-    podcasts: on('podcasts'),
+    ...mapValues(shelves, (_, shelf) => on(shelf)),
     totals: Object.fromEntries(chosen.map(({ shelf, total }) => [shelf, total])),
   }
 }

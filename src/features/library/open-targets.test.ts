@@ -3,7 +3,7 @@ import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
 import type { SmallBook } from '../../../test/small-library.ts'
-import { openTargets, readaloudForListen, resolveBookTap } from './open-targets.ts'
+import { openTargets, resolveBookTap } from './open-targets.ts'
 
 beforeAll(openLibraryWithServers)
 
@@ -36,7 +36,6 @@ test('a readaloud opens instead of an audiobook, but generated audio only instea
     const linkedUuid = uuid.replace('.0', '.1')
     for (const opened of [uuid, linkedUuid]) {
       const entry = { ...(await getEntryBook(opened))!, sources }
-      expect(readaloudForListen(entry)).toBe(opens ? linkedUuid : null)
       expect(openTargets(entry).listen?.bookUuid).toBe(opens ? linkedUuid : uuid)
     }
   }

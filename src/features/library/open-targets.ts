@@ -149,12 +149,6 @@ export function resolveBookTap(book: EntryBook, readaloudTapOpensIn: OpenMode): 
   return { kind: 'open', mode, ...(targets[mode] ?? first) }
 }
 
-/** Returns the readaloud that opens instead of an audiobook of the entry, if one is on the device. */
-export function readaloudForListen(book: EntryBook): string | null {
-  const { listen } = openTargets(book, { streams: false })
-  return listen?.format === 'readaloud' ? listen.bookUuid : null
-}
-
 /** Whether the format is downloaded, or streams from its server. */
 function playsNow(copy: EntrySource, format: ListenFormat): boolean {
   const status = copy[`${format}DownloadStatus`]

@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { pickAudiobookForText, readaloudForListen } from '#app/features/library/open-targets.ts'
+import { openTargets, pickAudiobookForText } from '#app/features/library/open-targets.ts'
 import type { MediaSessionParams } from '#app/features/navigation/open-media.ts'
 import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
 import { projectDecel } from '#app/ui/motion.ts'
@@ -37,15 +37,15 @@ export function resolveMediaParams(
 ): MediaSessionParams {
   const { startAt, autoPlay, seekToHref } = params
   if (params.format === 'audiobook') {
-    const readaloudUuid = readaloudForListen(book)
-    if (!readaloudUuid) return params
+    const { listen } = openTargets(book, { streams: false })
+    if (listen?.format !== 'readaloud') return params
     logger.info('[media] audiobook Listen opens the downloaded readaloud', {
       requestedUuid: book.uuid,
-      readaloudUuid,
+      readaloudUuid: listen.bookUuid,
       audiobookDownloadStatus: book.audiobook?.downloadStatus ?? null,
     })
     return {
-      uuid: readaloudUuid,
+      uuid: listen.bookUuid,
       format: 'readaloud',
       ...(startAt && { startAt }),
       ...(autoPlay && { autoPlay }),
