@@ -1,6 +1,4 @@
-import { serverIsOn } from '#app/database/storage/download-sources.ts'
 import type { PodcastEpisodeRecord } from './episode-queries.ts'
-import type { PodcastShowSource } from './queries.ts'
 
 const PODCAST_AUTO_DOWNLOAD_DEFAULT = 0
 export const PODCAST_AUTO_DOWNLOAD_CHOICES = [0, 1, 2, 3, 5, 10]
@@ -15,9 +13,6 @@ export function autoDownloadLabel(count: number): string {
   if (count <= 0) return 'Off'
   return count === 1 ? 'Newest Episode' : `Newest ${count} Episodes`
 }
-
-export const showSourceIsOn = (show: PodcastShowSource): boolean =>
-  show.serverUuid === null ? show.source !== 'audiobookshelf' : serverIsOn(show)
 
 type Planned = Pick<
   PodcastEpisodeRecord,

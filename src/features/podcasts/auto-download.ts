@@ -2,15 +2,16 @@ import { delay } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookPreferences } from '#app/database/book-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
+import { getDownloadSources, serverIsOn } from '#app/database/storage/download-sources.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { autoDownloadCount, planAutoDownloads, showSourceIsOn } from './auto-download-rules.ts'
+import { autoDownloadCount, planAutoDownloads } from './auto-download-rules.ts'
 import { requestEpisodeDownloads, type StoreAccess } from './endpoints.ts'
 import { removeEpisodeFiles } from './episode-files.ts'
 import { getPlayableEpisodes } from './episode-queries.ts'
 import { episodeForHref } from './episode-rules.ts'
-import { listPodcastShowSources, listShowsDownloadingFromServer } from './queries.ts'
+import { getShowUuids, listShowsDownloadingFromServer } from './queries.ts'
 
 /** All shows, or those with these book uuids. */
 type PassTarget = 'all' | readonly string[]
@@ -49,9 +50,9 @@ async function runPass(store: StoreAccess, target: PassTarget): Promise<void> {
   const { podcasts } = await getPreferences()
   if (target === 'all') passes.hasRefusal = false
   if (!podcasts.enabled) return
-  for (const show of await listPodcastShowSources()) {
-    const { bookUuid } = show
-    if ((target !== 'all' && !target.includes(bookUuid)) || !showSourceIsOn(show)) continue
+  const bookUuids = target === 'all' ? [...(await getShowUuids())] : target
+  for (const [bookUuid, source] of await getDownloadSources(bookUuids)) {
+    if (!source.serverUuid || !serverIsOn(source)) continue
     await applyShow(store, bookUuid, autoDownloadCount(podcasts.autoDownload)).catch((error: unknown) =>
       logger.warn('[podcasts] auto-download failed for a show', { bookUuid, error: syncErrorMessage(error) }),
     )

@@ -57,23 +57,8 @@ export async function countPodcastShows(serverUuid?: string): Promise<number> {
   return count
 }
 
-export type PodcastShowSource = Awaited<ReturnType<typeof listPodcastShowSources>>[number]
-export async function listPodcastShowSources() {
-  const rows = await showsWithBooks()
-    .leftJoin('server', 'server.uuid', 'book.serverUuid')
-    .select([
-      'podcast.bookUuid',
-      'podcast.source',
-      'book.serverUuid',
-      'server.enabled as serverEnabled',
-      sql<number>`exists (select 1 from server_library where server_uuid = server.uuid)`.as('hasLibraries'),
-      sql<number>`exists (select 1 from server_library where server_uuid = server.uuid and enabled = 'true')`.as(
-        'hasLibraryOn',
-      ),
-    ])
-    .execute()
-  return rows.map((row) => ({ ...row, hasLibraries: !!row.hasLibraries, hasLibraryOn: !!row.hasLibraryOn }))
-}
+export const getShowUuids = async (): Promise<Set<string>> =>
+  new Set((await db.selectFrom('podcast').select('bookUuid').execute()).map(({ bookUuid }) => bookUuid))
 
 /** Returns the shows of all servers with null. */
 export async function listShowsDownloadingFromServer(serverUuid: string | null): Promise<string[]> {

@@ -66,12 +66,6 @@ export async function loadCleanupFacts(scope?: readonly string[]): Promise<Omit<
   }
 }
 
-export async function getShowUuids(): Promise<Set<string>> {
-  return new Set(
-    (await db.selectFrom('podcast').select('bookUuid').execute()).map(({ bookUuid }) => bookUuid),
-  )
-}
-
 /**
  * Applies the plan in one transaction. The library may have changed since the plan was made, so this returns what was
  * really done.

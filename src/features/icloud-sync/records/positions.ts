@@ -26,6 +26,7 @@ import {
   putRecord,
 } from '#app/features/icloud-sync/cloud-records.ts'
 import { storePlaceInShow } from '#app/features/podcasts/episode-progress.ts'
+import { getShowUuids } from '#app/features/podcasts/queries.ts'
 import {
   beginningToShare,
   meetPlaces,
@@ -72,12 +73,12 @@ type ThisDevice = { identity: Identity; shows: ReadonlySet<string>; vetoes: Read
 async function thisDevice(): Promise<ThisDevice> {
   const [identity, shows, vetoes] = await Promise.all([
     getDeviceIdentity(),
-    db.selectFrom('podcast').select('bookUuid').execute(),
+    getShowUuids(),
     listVetoPairKeys(),
   ])
   return {
     identity: identity ?? { deviceId: 'unknown', deviceName: 'another device' },
-    shows: new Set(shows.map(({ bookUuid }) => bookUuid)),
+    shows,
     vetoes,
   }
 }
