@@ -21,9 +21,8 @@ import { type ListenTabKey, ListenTabs, ReadControl } from './listen-tabs.tsx'
 import type { ListenViewModel } from './listen-view-model.ts'
 import { ListenNowPlayingPanel } from './now-playing-panel.tsx'
 import { CONTROLS_HEIGHT, playerLayout } from './player-layout.ts'
-import { StandaloneFrame } from './standalone-frame.tsx'
 import { TransportRow } from './transport-row.tsx'
-import { type NativeHeader, useListenSections } from './use-listen-sections.ts'
+import { useListenSections } from './use-listen-sections.ts'
 import { ListenUtilityRow } from './utility-row.tsx'
 
 const sideMargin = 20
@@ -39,12 +38,12 @@ const CoverGlow = ({ book }: { book: EntryBook }) => (
   </View>
 )
 
-function Handle({ label, onPress }: { label: string; onPress?: () => void }) {
+function Handle({ onPress }: { onPress?: () => void }) {
   const bar = <View className="bg-foreground/20 h-[5px] w-9 rounded-full" />
   const box = 'h-5 w-16 items-center justify-center self-center rounded-full'
   if (!onPress) return <View className={box}>{bar}</View>
   return (
-    <Pressable role="button" accessibilityLabel={label} hitSlop={12} className={box} onPress={onPress}>
+    <Pressable role="button" accessibilityLabel="Show reader" hitSlop={12} className={box} onPress={onPress}>
       {bar}
     </Pressable>
   )
@@ -59,10 +58,9 @@ type ListenPlayerViewProps = {
   onSetSpeed: (speed: number) => void
   onSeekToChapter: (index: number) => void
   onClose: () => void
-  onSwipeDown: () => void
   banner?: ReactNode
-  /** Given while the player sits inside the media screen. */
-  nativeHeader?: NativeHeader
+  isInFront: boolean
+  onReadTap?: () => void
   initialTab?: ListenTabKey
 }
 
@@ -75,7 +73,8 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
     onSeekToChapter,
     onClose,
     banner,
-    nativeHeader,
+    isInFront,
+    onReadTap,
     initialTab,
   } = props
   const insets = useSafeAreaInsets()
@@ -83,7 +82,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
   const reducedMotion = useReducedMotion()
   const width = useWindowDimensions().width - insets.left - insets.right
   const [bodyHeight, setBodyHeight] = useState(0)
-  const transcribes = transcribeOffered(book, Boolean(nativeHeader?.onReadTap))
+  const transcribes = transcribeOffered(book, Boolean(onReadTap))
   const { ebook, download } = useTranscribeEbookChoice(book, transcribes)
   const reveal = split?.goRead
   const transcription = useMemo(() => {
@@ -97,7 +96,8 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
     initialTab,
     hasChapters,
     width,
-    nativeHeader,
+    isInFront,
+    onReadTap,
     onClose,
     transcription,
   })
@@ -130,17 +130,13 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
     />
   )
 
-  const player = (
+  return (
     <View
       className="bg-background flex-1 overflow-y-auto"
       style={{ paddingTop: Math.max(insets.top, 12), paddingLeft: insets.left, paddingRight: insets.right }}
     >
       <CoverGlow book={book} />
-      {nativeHeader ? (
-        <Handle label="Show reader" onPress={split?.goRead} />
-      ) : (
-        <Handle label="Reveal reader" onPress={props.onSwipeDown} />
-      )}
+      <Handle onPress={split?.goRead} />
       <View
         className="gap-3"
         style={{
@@ -170,7 +166,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
                 : undefined
             }
             leftAccessory={<FloatingBackButton onPress={onClose} />}
-            rightAccessory={nativeHeader?.onReadTap && <ReadControl onPress={nativeHeader.onReadTap} />}
+            rightAccessory={onReadTap && <ReadControl onPress={onReadTap} />}
           />
         )}
         {banner}
@@ -207,7 +203,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
             currentSpeed={props.currentSpeed}
             onSetSpeed={props.onSetSpeed}
             fennowMode={fennowMode}
-            onScreen={nativeHeader?.front}
+            onScreen={isInFront}
           />
         </View>
         {chaptersBeside && (
@@ -222,5 +218,4 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
       </View>
     </View>
   )
-  return nativeHeader ? player : <StandaloneFrame onSwipeDown={props.onSwipeDown}>{player}</StandaloneFrame>
 }

@@ -9,8 +9,6 @@ import type { ListenTabKey } from './listen-tabs.tsx'
 
 const besideMinWidth = 760
 
-export type NativeHeader = { front: boolean; onReadTap?: () => void }
-
 /**
  * The section that the player shows. On displays with the system bars at the side, the media header switches the
  * sections instead of the tabs, and the chapters may be beside the player.
@@ -19,14 +17,16 @@ export function useListenSections({
   initialTab = 'nowPlaying',
   hasChapters,
   width,
-  nativeHeader,
+  isInFront,
+  onReadTap,
   onClose,
   transcription,
 }: {
   initialTab?: ListenTabKey
   hasChapters: boolean
   width: number
-  nativeHeader?: NativeHeader
+  isInFront: boolean
+  onReadTap?: () => void
   onClose: () => void
   /** Given where a transcript is offered. */
   transcription?: {
@@ -42,7 +42,7 @@ export function useListenSections({
   const { primary: tintColor } = useColorTheme()
   const [chosen, setChosen] = useState(initialTab)
 
-  const headerMode = useDisplayFeatures().verticalBarEdge !== 'none' && nativeHeader !== undefined
+  const headerMode = useDisplayFeatures().verticalBarEdge !== 'none'
   const besideAllowed = duoChaptersBeside && headerMode && hasChapters && width >= besideMinWidth
   const available = {
     nowPlaying: true,
@@ -66,9 +66,8 @@ export function useListenSections({
     [selectionAsync, reveal],
   )
 
-  const { front, onReadTap } = nativeHeader ?? {}
   const items = useMemo(() => {
-    if (!headerMode || !front) return null
+    if (!headerMode || !isInFront) return null
     const button = (
       label: string,
       icon: string,
@@ -114,7 +113,7 @@ export function useListenSections({
     }
   }, [
     headerMode,
-    front,
+    isInFront,
     onReadTap,
     onClose,
     hasChapters,
