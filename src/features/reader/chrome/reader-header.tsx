@@ -59,7 +59,7 @@ export const ReaderHeader = memo(function ReaderHeader({
   return (
     <VoduroBookContext value={context}>
       <SettingsItem controlRef={setSettings} />
-      <NavigationItem mode="text" controlRef={setNavigation} />
+      <NavigationItem controlRef={setNavigation} />
       {shown && sideRail && <DuoVoduroSideRail top={items.left} bottom={items.right} />}
     </VoduroBookContext>
   )
