@@ -9,7 +9,7 @@ import { deriveReadaloudSwapOffer } from '#app/features/readalouds/swap-offer.ts
 import { followRoyalRoadFiction, setRoyalRoadBook } from '#app/services/royal-road/queries.ts'
 import { store } from '#app/startup/store.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
-import { addServer } from '../../../test/small-library.ts'
+import { addServer, type SmallBook } from '../../../test/small-library.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
 import { showDownloadState } from './cached-books.ts'
 import { creationRowView } from './creation-view.ts'
@@ -131,6 +131,13 @@ test('an ebook that outlives its server has no readaloud there any more, and can
   expect(createNarrationState({ enabled: true, platformSupported: true, book })).toMatchObject({
     targetBookUuid: uuid,
   })
+})
+
+test('no swap is offered to a readaloud whose imported file was left on another computer', async () => {
+  const ebook = { on: 'Shelf', ebook: 'DOWNLOADED' } as const
+  const offers = async (copy: SmallBook) => deriveReadaloudSwapOffer(await addEntry(ebook, copy)).eligible
+  expect(await offers({ readaloud: 'NONE' })).toBe(false)
+  expect(await offers({ on: 'Tales', readaloud: 'NONE' })).toBe(true)
 })
 
 test('a list downloads an audiobook though audio was generated from its ebook', async () => {

@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { DownloadStatus } from '#app/database/schema.ts'
 import { isDownloadActive } from '#app/features/library/download-status.ts'
+import { canProvide } from '#app/features/library/downloaded-formats.ts'
 import { offersServerReadaloud, pickHolder } from '#app/features/library/format-rows.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 
@@ -35,7 +36,7 @@ function findHolder({ uuid, sources }: EntryBook) {
     'readaloud',
     uuid,
   )
-  if (copy?.readaloudDownloadStatus)
+  if (copy?.readaloudDownloadStatus && canProvide(copy, 'readaloud'))
     return {
       holderUuid: copy.bookUuid,
       readaloudDownloadStatus: copy.readaloudDownloadStatus,
