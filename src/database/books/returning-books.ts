@@ -92,6 +92,9 @@ async function sourcesOf(serverUuid: string, namespace: string | undefined) {
   return { own, ofUniqueIds: [...own, ...elsewhere, ...(keyIn(namespace, 'x') === 'x' ? [RESTORED] : [])] }
 }
 
+/** The servers to which books have come back that aren't on the device. At the end of the sync, lists download theirs. */
+export const serversWithReturns = new Set<string>()
+
 /**
  * Call this with the ids of a server's list before its books are looked up. Downloaded copies that had stayed when their
  * book left belong to the server again. Returns the uuids that the other returning books had, by id. Don't call it
@@ -137,7 +140,10 @@ export async function takeFormerBooks(
     await sql`update or ignore book set server_uuid = ${serverUuid}, ${sql.ref(column)} = value ->> 'id',
         server_updated_at = null, removed_from_server_at = null, removed_from_server_name = null
       from json_each(${JSON.stringify(stayed)}) where book.uuid = value ->> 'uuid'`.execute(db)
-  if (former.size) await findFormerFolders(former.values())
+  if (former.size) {
+    serversWithReturns.add(serverUuid)
+    await findFormerFolders(former.values())
+  }
   // What was read meanwhile, here or in a linked copy, still has to reach the server
   const returning = [...former.values(), ...stayed.map(({ uuid }) => uuid)]
   await notePlacesMissing(returning)

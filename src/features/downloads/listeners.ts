@@ -1,12 +1,13 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
+import { serversWithReturns } from '#app/database/books/returning-books.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { onNetworkChange } from '#app/platform/network-state.ts'
 import { listMembershipsArrived, migrationsComplete, sourceSynced } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
-import { backfillList, downloadNewListMembers } from './auto-download.ts'
+import { backfillList, downloadNewListMembers, queueAutoDownloadListBooks } from './auto-download.ts'
 import { bookDownloadEndpoints } from './endpoints.ts'
 import { advanceDownloadQueue, signalDownloadQueue } from './queue.ts'
 import { recoverDownloads } from './recovery.ts'
@@ -27,6 +28,7 @@ export function startDownloadListeners(): void {
     scheduleLibraryCleanupAfterSync(payload.serverUuid, dispatch)
     // While the server was away, its books were left out
     scheduleStorageBudgetPass(listener, 'server synced')
+    if (serversWithReturns.delete(payload.serverUuid)) await queueAutoDownloadListBooks()
     await signalDownloadQueue(dispatch, `server sync success: ${payload.serverUuid}`)
   })
   onAction(migrationsComplete, async (_, listener) => {

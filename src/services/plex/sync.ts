@@ -8,7 +8,6 @@ import { followChangedIds } from '#app/database/books/changed-ids.ts'
 import { takeFormerBooks } from '#app/database/books/returning-books.ts'
 import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'
 import { completeFinishedServerBooks } from '#app/database/shelves/statuses.ts'
-import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { isPruneSafe, removeUnlistedBooks } from '#app/features/sources/catalog-prune.ts'
 import type { SyncPass, SyncResult } from '#app/features/sources/source-sync.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -179,9 +178,6 @@ export async function syncPlexLibrary(
       if (cover) covers.push(cover)
     }
   }
-
-  // Downloads don't stay when Plex is removed
-  if (former.size) await queueAutoDownloadListBooks()
 
   enterPhase(phase, 'plex stale cleanup')
   const createdCount = writes.filter(({ isNew }) => isNew).length
