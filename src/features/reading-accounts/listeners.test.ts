@@ -156,7 +156,7 @@ test('a finished audiobook and the ebook beside it are rated on one sheet', asyn
   expect([...finishSheets]).toEqual([heard])
 })
 
-test('the rating sheet waits until a text is left, and for nobody who only looks something up at its end', async () => {
+test('the rating sheet and Hardcover wait until a text is left, and for nobody who only looks something up at its end', async () => {
   await updateReadingAccountOptions(account.uuid, { askReviewOnFinish: true, askMatchOnStart: true })
   finishSheets.clear()
   const [read, marked, ended] = [
@@ -174,9 +174,12 @@ test('the rating sheet waits until a text is left, and for nobody who only looks
     open(bookUuid, 'ebook')
     await mark(bookUuid, 'Completed')
   }
+  await db.deleteFrom('providerOutbox').execute()
   await showLastPage(read)
   await mark(marked, 'Completed')
   await expect.poll(() => [...finishSheets]).toEqual([marked])
+  const sent = await db.selectFrom('providerOutbox').select('bookUuid').execute()
+  expect(sent).toEqual([{ bookUuid: marked }])
   await mark(read, 'Reading')
   store.dispatch(mediaSessionExited({ bookUuid: read }))
   await showLastPage(ended)

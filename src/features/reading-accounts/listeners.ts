@@ -2,6 +2,7 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { delay } from 'es-toolkit/promise'
 import { READING_ACCOUNTS_ENABLED } from '#app/core/build-flags.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
+import { getStatus } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { hasVoicePaused } from '#app/features/narration/speak/slice.ts'
@@ -36,9 +37,16 @@ const prompts = ifTracking(() => import('./prompts.ts'))
 const progress = ifTracking(() => import('./progress.ts'))
 
 function startOutboxListeners() {
-  onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }) =>
-    (await pushes())?.enqueueStatusPush(meta.arg.originalArgs.bookUuid),
-  )
+  onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }, listener) => {
+    const { bookUuid, statusUuid, place } = meta.arg.originalArgs
+    const module = await pushes()
+    if (!module) return
+    // Without a place, the status only follows the page that is shown. Hardcover would end the reading for good
+    if (!place && (await getStatus(statusUuid)).name === 'Completed')
+      await textLeft(bookUuid, listener, voduroEndOfBookReached.match)
+    await module.enqueueStatusPush(bookUuid)
+    if (READING_ACCOUNTS_ENABLED) await (await prompts())?.offerFinishIfCompleted(bookUuid)
+  })
   onAction(listEndpoints.endpoints.addBookToList.matchFulfilled, async ({ meta }) => {
     const { bookUuid, listUuid } = meta.arg.originalArgs
     await (await pushes())?.enqueueListPush(bookUuid, listUuid)
@@ -63,17 +71,9 @@ function startOutboxListeners() {
 }
 
 function startFinishListeners() {
-  onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }, listener) => {
-    const { bookUuid, statusUuid, place } = meta.arg.originalArgs
-    const module = await prompts()
-    if (!module) return
-    // Without a place, the status only follows the page that is shown
-    if (!place) await textLeft(bookUuid, listener, voduroEndOfBookReached.match)
-    await module.offerFinishAfterStatus(bookUuid, statusUuid)
-  })
   onAction(bookProviderLinksEndpoints.endpoints.confirmBookMatch.matchFulfilled, async ({ meta }) => {
     const { bookUuid, purpose } = meta.arg.originalArgs
-    if (purpose !== 'fill') await (await prompts())?.offerFinishAfterMatch(bookUuid)
+    if (purpose !== 'fill') await (await prompts())?.offerFinishIfCompleted(bookUuid)
   })
   let lastEndAt = 0
   onAction(voduroEndOfBookReached, async ({ payload }) => {

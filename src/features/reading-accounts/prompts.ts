@@ -3,7 +3,6 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
-import { getStatus } from '#app/database/shelves/statuses.ts'
 import { existingLink } from '#app/services/hardcover/matcher.ts'
 import { shouldAskToMatch } from '#app/services/hardcover/rules.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -32,14 +31,8 @@ async function openFinishSheetIfDue(bookUuid: string, { onlyIfCompleted = false 
   })
 }
 
-export const offerFinishAfterStatus = (bookUuid: string, statusUuid: string): Promise<void> =>
-  logFailure('finish sheet check', async () => {
-    if ((await getStatus(statusUuid)).name === 'Completed')
-      await openFinishSheetIfDue(bookUuid, { onlyIfCompleted: true })
-  })
-
-export const offerFinishAfterMatch = (bookUuid: string): Promise<void> =>
-  logFailure('finish sheet after match', () => openFinishSheetIfDue(bookUuid, { onlyIfCompleted: true }))
+export const offerFinishIfCompleted = (bookUuid: string): Promise<void> =>
+  logFailure('finish sheet check', () => openFinishSheetIfDue(bookUuid, { onlyIfCompleted: true }))
 
 export const offerFinishAtEnd = (bookUuid: string): Promise<void> =>
   logFailure('finish sheet at end of book', () => openFinishSheetIfDue(bookUuid))
