@@ -63,6 +63,8 @@ async function pauseNarration(bookUuid: string): Promise<void> {
 }
 
 async function remove({ bookUuid, format, deleteRecord }: Removal, dispatch: AppDispatch): Promise<void> {
+  // It may be playing, and its linked copies go on where it was heard last
+  if (deleteRecord) await (await import('#app/features/positions/places.ts')).lastPlaceSettled(bookUuid)
   const formats = format && !deleteRecord ? [format] : BOOK_FORMATS
   await Promise.all(formats.map((each) => stopDownload(bookUuid, each)))
   const cascade = narrationCascadeFor({ format, deleteRecord, ...(await narrationOf(bookUuid)) })

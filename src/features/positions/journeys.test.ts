@@ -18,6 +18,7 @@ import {
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
 import {
@@ -109,6 +110,14 @@ async function readOn(bookUuid: string, from: number) {
     await expect.poll(() => shown(bookUuid)).toBeCloseTo(from + turn / 1000, 5)
   }
 }
+const recordSecond = (bookUuid: string, at: number) =>
+  service('player').recordPosition({
+    bookUuid,
+    locator: JSON.stringify(moment(at)),
+    timestamp: Date.now(),
+    totalProgression: at,
+    rewound: true,
+  })
 async function hear(bookUuid: string, at: number) {
   const track = {
     bookUuid,
@@ -122,13 +131,7 @@ async function hear(bookUuid: string, at: number) {
     playerSessionRecovered({ bookUuid, format: 'audiobook', track: track as PlayerTrack, position: 1 }),
   )
   dispatch(isPlayingChanged({ isPlaying: true }))
-  await service('player').recordPosition({
-    bookUuid,
-    locator: JSON.stringify(moment(at)),
-    timestamp: Date.now(),
-    totalProgression: at,
-    rewound: true,
-  })
+  await recordSecond(bookUuid, at)
   dispatch(isPlayingChanged({ isPlaying: false }))
 }
 async function hearTo(bookUuid: string, at: number) {
@@ -729,6 +732,17 @@ test('the history of an unlinked ebook leaves out where only its audiobook was h
   await unlinkBook('parted audio', { veto: true })
   const spots = await loadSpotRows({ bookUuid: 'parted text', sources: [], now: Date.now() })
   expect(spots.map(({ percent }) => percent)).toEqual([30])
+})
+
+test('an ebook goes on where its audiobook was heard that is deleted while it plays', async () => {
+  await addBooks({ 'left text': { ebook: 'DOWNLOADED' }, 'deleted audio': { audiobook: 'DOWNLOADED' } })
+  await linkBooks('left text', 'deleted audio')
+  await hearTo('deleted audio', 0.3)
+  dispatch(isPlayingChanged({ isPlaying: true }))
+  await recordSecond('deleted audio', 0.6)
+  const { deleteBook } = bookDownloadEndpoints.endpoints
+  await dispatch(deleteBook.initiate({ bookUuid: 'deleted audio', deleteRecord: true })).unwrap()
+  expect(await settledAt('left text')).toBeCloseTo(0.6, 3)
 })
 
 test('unlinking takes a jump back from which nobody has read on', async () => {
