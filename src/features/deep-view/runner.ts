@@ -144,10 +144,7 @@ export const runDeepViewIndex = (
   asLiveRun(options, 'Deep View indexing failed', async (run) => {
     const { bookUuid } = run
     const manifest = options.manifest ?? (await getBookManifest(bookUuid))
-    if (!manifest) {
-      await upsertDeepViewStatus(bookUuid, { status: 'ERROR' })
-      return failure('No EPUB manifest for book')
-    }
+    if (!manifest) throw new Error('No EPUB manifest for book')
     await buildIndex(run, 'text', manifest.readingOrder?.length ?? 0, (controls) =>
       indexBook({ bookUuid, manifest, ...controls }),
     )
