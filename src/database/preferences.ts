@@ -62,11 +62,8 @@ const soundFields = (value: object, fallback: object): object =>
  * value that should be a record or a list and isn't counts as damaged, because the app couldn't start with it. It may
  * come from another device or a backup.
  */
-export function mergeStoredPreferences(
-  rows: readonly StoredPreference[],
-  defaults: GlobalPreferences = defaultPreferences,
-): GlobalPreferences {
-  const byDefault: Record<string, unknown> = defaults
+export function mergeStoredPreferences(rows: readonly StoredPreference[]): GlobalPreferences {
+  const byDefault: Record<string, unknown> = defaultPreferences
   const merged = Object.fromEntries(
     Object.entries(byDefault).map(([name, value]) => [name, isRecord(value) ? { ...value } : value]),
   )

@@ -71,12 +71,9 @@ export function tabRootActions(
 }
 
 /** Returns the stack with the tab's first screen below its only page, or null when nothing is missing. */
-export function anchoredStackState<S extends NavigationState>(
-  state: S | undefined,
-  anchor = TAB_STACK_ANCHOR,
-): S | null {
+export function anchoredStackState<S extends NavigationState>(state: S | undefined): S | null {
   const [lone, ...more] = state?.routes ?? []
-  if (!state || !lone || more.length || lone.name === anchor || state.stale !== false) return null
-  if ((state.type ?? 'stack') !== 'stack' || !state.routeNames?.includes(anchor)) return null
-  return { ...state, index: 1, routes: [{ name: anchor }, lone] }
+  if (!state || !lone || more.length || lone.name === TAB_STACK_ANCHOR || state.stale !== false) return null
+  if ((state.type ?? 'stack') !== 'stack' || !state.routeNames?.includes(TAB_STACK_ANCHOR)) return null
+  return { ...state, index: 1, routes: [{ name: TAB_STACK_ANCHOR }, lone] }
 }

@@ -66,17 +66,11 @@ function usePlayerSnapshot() {
 
 type PlayPauseProps = {
   size?: number
-  automaticRewind?: boolean
   buttonClassName?: string
   iconClassName?: string
 }
 
-export function PlayPause({
-  size = 24,
-  automaticRewind = true,
-  buttonClassName,
-  iconClassName,
-}: PlayPauseProps) {
+export function PlayPause({ size = 24, buttonClassName, iconClassName }: PlayPauseProps) {
   const dispatch = useAppDispatch()
   const { impactAsync } = useHapticsSetting()
   const { foreground } = useColorTheme()
@@ -85,8 +79,8 @@ export function PlayPause({
   const [playing, showPlaying] = useOptimisticPlaying(snapshot.isPlaying)
 
   useEffect(() => {
-    logger.info(`${tag} state snapshot`, { ...snapshot, size, automaticRewind })
-  }, [snapshot, size, automaticRewind])
+    logger.info(`${tag} state snapshot`, { ...snapshot, size })
+  }, [snapshot, size])
 
   function pause() {
     void impactAsync('medium')
@@ -100,9 +94,9 @@ export function PlayPause({
   function play() {
     void impactAsync('medium')
     perfMark('play')
-    logger.warn(`${tag} play pressed`, { automaticRewind, ...snapshot })
+    logger.warn(`${tag} play pressed`, snapshot)
     if (snapshot.hasCurrentTrack) showPlaying(true)
-    dispatch(playPressed({ automaticRewind }))
+    dispatch(playPressed({ automaticRewind: true }))
   }
 
   const spinner = <ActivityIndicator aria-hidden color={foreground} size={size >= 40 ? 'large' : 'small'} />

@@ -35,7 +35,6 @@ type SeekSliderProps = {
   buffered?: number
   onProgressChange: (value: number) => void
   onProgressCommit: (value: number) => void
-  onPanStart?: () => void
   onPanStop: () => void
   accessibilityLabel: string
   accessibilityValueText: string

@@ -97,16 +97,11 @@ export function playTargetsFor(
 type PlayChoice =
   | { kind: 'readaloudLoaded' | 'readaloudOpen'; bookUuid: string }
   | { kind: 'audiobook'; bookUuid: string; loaded: boolean }
-  | { kind: 'speak' | 'none' }
-export function choosePlayFromHere(facts: {
-  targets: PlayTargets
-  loaded: Pick<PlayerTrack, 'bookUuid' | 'format'> | null
-  canSpeak: boolean
-}): PlayChoice {
-  const {
-    targets: { readaloudUuid, audiobookUuid },
-    loaded,
-  } = facts
+  | { kind: 'speak' }
+export function choosePlayFromHere(
+  { readaloudUuid, audiobookUuid }: PlayTargets,
+  loaded: Pick<PlayerTrack, 'bookUuid' | 'format'> | null,
+): PlayChoice {
   const isLoaded = (bookUuid: string, format: PlayerTrack['format']) =>
     loaded?.bookUuid === bookUuid && loaded.format === format
   if (readaloudUuid)
@@ -116,5 +111,5 @@ export function choosePlayFromHere(facts: {
     }
   if (audiobookUuid)
     return { kind: 'audiobook', bookUuid: audiobookUuid, loaded: isLoaded(audiobookUuid, 'audiobook') }
-  return { kind: facts.canSpeak ? 'speak' : 'none' }
+  return { kind: 'speak' }
 }

@@ -28,11 +28,7 @@ export function startPlayFromHereListeners(): void {
   onAction(playFromHereRequested, async ({ payload: { bookUuid, locator, fraction, targets } }, store) => {
     const { dispatch } = store
     const pausesBefore = nativePlayer.getPauseCount()
-    const choice = choosePlayFromHere({
-      targets,
-      loaded: getCurrentTrack(store.getState()),
-      canSpeak: true,
-    })
+    const choice = choosePlayFromHere(targets, getCurrentTrack(store.getState()))
     logger.info(`[playFromHere] ${choice.kind}`)
     if (choice.kind === 'speak') dispatch(speakRequested({ bookUuid, locator, fromSelection: true }))
     else if (store.getState().speak.status !== 'idle') dispatch(speakStopRequested())

@@ -76,12 +76,7 @@ export type ResolvedToc = {
 }
 const NO_TOC: ResolvedToc = { source: null, toc: [], manifest: null }
 
-/** `fallbackToc` stands in for an audio manifest without contents; callers build it from the loaded tracks. */
-export function resolveBookToc(
-  book: BookManifests | null | undefined,
-  dimension: Dimension,
-  fallbackToc?: Toc,
-): ResolvedToc {
+export function resolveBookToc(book: BookManifests | null | undefined, dimension: Dimension): ResolvedToc {
   if (!book) return NO_TOC
   if (dimension === 'text') {
     const [narrated, plain] = [book.readaloud?.epubManifest, book.ebook?.manifest]
@@ -90,12 +85,9 @@ export function resolveBookToc(
   }
   const narrated = book.readaloud?.audioManifest
   const manifest = narrated ?? book.audiobook?.manifest ?? null
-  if (!manifest && !fallbackToc?.length) return NO_TOC
-  return {
-    source: manifest && (narrated ? 'readaloud' : 'audiobook'),
-    toc: manifest?.toc?.length ? manifest.toc : (fallbackToc ?? NO_TOC.toc),
-    manifest,
-  }
+  return manifest
+    ? { source: narrated ? 'readaloud' : 'audiobook', toc: manifest.toc ?? NO_TOC.toc, manifest }
+    : NO_TOC
 }
 
 export function resolveBookTocEitherDimension(

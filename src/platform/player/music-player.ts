@@ -115,18 +115,14 @@ function start() {
 
 export const getMusicState = (): MusicPlayerState => state
 
-export async function musicSourceSetQueue(
-  queue: readonly SourceTrack[],
-  index: number,
-  play = true,
-): Promise<void> {
+export async function musicSourceSetQueue(queue: readonly SourceTrack[], index: number): Promise<void> {
   const request = ++session.request
   // Streamed by the device, because Web Audio plays nothing from another origin
   const addresses = await host.streamPaths(queue.map(({ streamUrl }) => streamUrl))
   if (request !== session.request) return
   Object.assign(session, { addresses, failures: 0 })
   state = { ...state, queue }
-  openSong(index, play)
+  openSong(index, true)
 }
 
 export function musicSourcePlay(): void {

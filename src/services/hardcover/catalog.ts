@@ -88,15 +88,11 @@ export const candidatesFromSearch = (results: unknown): HardcoverCandidate[] =>
     }
   })
 
-export async function searchHardcoverBooks(
-  token: string,
-  text: string,
-  count = 8,
-): Promise<HardcoverCandidate[]> {
+export async function searchHardcoverBooks(token: string, text: string): Promise<HardcoverCandidate[]> {
   const { data } = await hardcoverQuery<{ search?: { results: unknown } | null }>(
     token,
-    'query($q: String!, $n: Int!) { search(query: $q, query_type: "Book", per_page: $n) { results } }',
-    { q: text, n: count },
+    'query($q: String!) { search(query: $q, query_type: "Book", per_page: 8) { results } }',
+    { q: text },
   )
   return candidatesFromSearch(data?.search?.results)
 }

@@ -32,7 +32,6 @@ export function LoginButton({
   serverUrl,
   serverUuid,
   name,
-  disabled,
   onSignedIn,
   complete,
   ref,
@@ -43,7 +42,6 @@ export function LoginButton({
   serverUuid?: string
   /** The name of a new server. */
   name?: string
-  disabled?: boolean
   /** Called instead of opening the servers page. */
   onSignedIn?: () => void
   /** Lets Enter in an address field press the button. */
@@ -51,7 +49,7 @@ export function LoginButton({
 }) {
   const signIn = useStorytellerSignIn({ stayOnScreen: Boolean(onSignedIn) })
   const [isWaiting, setWaiting] = useState(false)
-  const cannotLogin = disabled || !serverUrl || isWaiting
+  const cannotLogin = !serverUrl || isWaiting
   async function login() {
     if (cannotLogin) return
     setWaiting(true)

@@ -2,7 +2,6 @@ import { View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
 
 /** The main button at the end of a form. */
 export const FormPrimaryButton = ({
@@ -32,8 +31,6 @@ type DialogActionsProps = {
   onConfirm: () => void
   onCancel: () => void
   confirmDisabled?: boolean
-  cancelLabel?: string
-  className?: string
 }
 
 /** The two text buttons at the end of an Android dialog or sheet. */
@@ -42,12 +39,10 @@ export const AndroidDialogActions = ({
   onConfirm,
   onCancel,
   confirmDisabled = false,
-  cancelLabel = 'Cancel',
-  className,
 }: DialogActionsProps) => (
-  <View className={cn('flex-row justify-end gap-2', className)}>
+  <View className="flex-row justify-end gap-2">
     <Button variant="ghost" onPress={onCancel}>
-      <Text>{cancelLabel}</Text>
+      <Text>Cancel</Text>
     </Button>
     <Button variant="ghost" disabled={confirmDisabled} onPress={onConfirm}>
       <Text>{confirmLabel}</Text>
@@ -60,7 +55,7 @@ export const DialogActions = ({
   cancelLook = 'outline',
   apart = false,
   ...actions
-}: Omit<DialogActionsProps, 'cancelLabel' | 'className'> & {
+}: DialogActionsProps & {
   cancelLook?: 'outline' | 'secondary'
   /** Puts Cancel at the start and the other button at the end. */
   apart?: boolean

@@ -17,7 +17,6 @@ export type StepperProps = {
   accessibilityHint?: string
   /** Shown between the buttons in the Material look; elsewhere the row shows the value itself. */
   valueLabel?: string
-  className?: string
 }
 
 export function Stepper({
@@ -30,7 +29,6 @@ export function Stepper({
   accessibilityLabel,
   accessibilityHint,
   valueLabel,
-  className,
 }: StepperProps) {
   const haptics = useHapticsSetting()
   const range = { min, max, step }
@@ -71,7 +69,6 @@ export function Stepper({
         'h-11 flex-row items-center',
         IS_ANDROID ? 'gap-0.5' : 'bg-secondary rounded-full',
         disabled && 'opacity-50',
-        className,
       )}
     >
       {button(-1)}

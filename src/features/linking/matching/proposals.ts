@@ -116,7 +116,7 @@ export async function getLinkProposals(bookUuid: string): Promise<LinkProposal[]
 }
 
 /** Returns pairs from the whole library, best first. No book is in two of them. */
-export async function listAllLinkSuggestions(most = Infinity): Promise<LinkSuggestion[]> {
+export async function listAllLinkSuggestions(): Promise<LinkSuggestion[]> {
   const slicer = createTimeSlicer(undefined, undefined, 'book-links suggestions')
   const found: LinkSuggestion[] = []
   try {
@@ -132,7 +132,7 @@ export async function listAllLinkSuggestions(most = Infinity): Promise<LinkSugge
     slicer.finish()
   }
   const taken = new Set<string>()
-  return bestFirst(found)
-    .filter(({ a, b }) => !taken.has(a.uuid) && !taken.has(b.uuid) && taken.add(a.uuid).add(b.uuid))
-    .slice(0, most)
+  return bestFirst(found).filter(
+    ({ a, b }) => !taken.has(a.uuid) && !taken.has(b.uuid) && taken.add(a.uuid).add(b.uuid),
+  )
 }
