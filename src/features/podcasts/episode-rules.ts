@@ -7,7 +7,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 const EPISODE_FINISH_REMAINING_SECONDS = 30
 const EPISODE_FINISH_FRACTION = 0.98
 /** A place this close to the end of the last episode leaves nothing to hear. */
-const END_SECONDS = 2
+export const END_SECONDS = 2
 /** The progress of a playing episode is written at most this often. */
 export const EPISODE_PROGRESS_WRITE_MS = 15_000
 

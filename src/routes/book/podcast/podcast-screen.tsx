@@ -99,8 +99,8 @@ export function PodcastDetailScreen({ book }: { book: EntryBook }) {
   )
   const currentEpisode = isCurrent ? episodeForHref(episodes, track.relativeUri) : null
   const actions = useMemo(
-    () => createShowActions({ book, episodes, isCurrent }, dispatch),
-    [book, episodes, isCurrent, dispatch],
+    () => createShowActions({ book, episodes, isCurrent, current: currentEpisode }, dispatch),
+    [book, episodes, isCurrent, currentEpisode, dispatch],
   )
   const menuConfig = useMemo(
     () =>

@@ -6,9 +6,10 @@ import { openPodcastSettings, removeDownload } from '#app/features/book-menu/use
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { isDeviceOnlyBook } from '#app/features/library/downloaded-formats.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
+import { getPosition } from '#app/features/playback/selectors.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
 import type { ShownEpisode } from '#app/features/podcasts/episode-queries.ts'
-import { episodeForHref, isShowOver } from '#app/features/podcasts/episode-rules.ts'
+import { END_SECONDS, episodeForHref, isShowOver } from '#app/features/podcasts/episode-rules.ts'
 import type { NoteRow } from '#app/features/reader/contents/entry-notes.ts'
 import { sourcesEndpoints } from '#app/features/sources/source-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -21,7 +22,13 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { type EpisodeRowModel, episodeTrackHref } from './episode-format.ts'
 import { AUTO_DOWNLOAD_KEY_PREFIX } from './menus.ts'
 
-type Show = { book: EntryBook; episodes: readonly ShownEpisode[]; isCurrent: boolean }
+type Show = {
+  book: EntryBook
+  episodes: readonly ShownEpisode[]
+  /** Whether the player has the show, and which of its episodes. */
+  isCurrent: boolean
+  current: ShownEpisode | null
+}
 type Handlers = Record<string, (() => unknown) | undefined>
 
 const untracked = { track: false }
@@ -35,7 +42,7 @@ export const canResume = ({ position, audiobook }: Show['book']): boolean =>
   Boolean(position?.locator) && !isShowOver(position?.locator, audiobook?.manifest?.readingOrder)
 
 /** Returns the actions of the buttons and menus on a show's page. */
-export function createShowActions({ book, episodes, isCurrent }: Show, dispatch: AppDispatch) {
+export function createShowActions({ book, episodes, isCurrent, current }: Show, dispatch: AppDispatch) {
   const { uuid: bookUuid } = book
   const {
     downloadPodcastEpisodes,
@@ -114,7 +121,10 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
     },
     openRow(row: EpisodeRowModel) {
       const episode = episodes.find(({ episodeId }) => episodeId === row.episodeId)
-      if (episode) openEpisode(episode, row.resumeSeconds)
+      if (!episode) return
+      // Of the episode in the player, the stored place is seconds old, or none while it is heard again
+      const heardTo = episode === current ? getPosition() : Infinity
+      openEpisode(episode, heardTo < episode.durationSeconds - END_SECONDS ? heardTo : row.resumeSeconds)
     },
     runEpisodeAction: ({ episodeId, title }: EpisodeRowModel, actionKey: string) => {
       const handlers: Handlers = {
