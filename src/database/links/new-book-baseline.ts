@@ -6,11 +6,14 @@ import { type BookKey, ownKeySql } from './book-keys.ts'
 
 /* The keys that new-book notifications have already looked at, so that no book is announced twice. */
 
-const seed = (ofServer: RawBuilder<unknown>) =>
-  sql`insert into notification_state (book_key, server_uuid)
-    select ${ownKeySql}, server_uuid from book where ${ofServer} and ${ownKeySql} is not null
-      and ${ownKeySql} not in (select book_key from notification_state)
-    order by rowid ${orSkip}`.execute(db)
+/** With the server's own uuid as a key: another account there can have all of its books, under the same keys. */
+async function seed(ofServer: RawBuilder<unknown>): Promise<void> {
+  for (const key of [sql`server_uuid`, ownKeySql])
+    await sql`insert into notification_state (book_key, server_uuid)
+      select ${key}, server_uuid from book where ${ofServer} and ${key} is not null
+        and ${key} not in (select book_key from notification_state)
+      order by rowid ${orSkip}`.execute(db)
+}
 /**
  * Records the keyed books of all servers as seen. One that is being synced for the first time gets its baseline
  * afterwards: with a part of its books, the others would count as new.

@@ -103,6 +103,22 @@ test('a book that arrives on two servers at once is announced once', async () =>
   }
 })
 
+test('a new book of a server on which two people have accounts is announced, once', async () => {
+  const peer = await startStoryteller()
+  onTestFinished(() => peer.stop())
+  const accounts = []
+  for (const username of ['ida', 'tom'])
+    accounts.push(
+      await addSignedInServer(peer, { provider: 'storyteller_manual', name: `Den of ${username}`, username }),
+    )
+  await subscribeToAuthor('Bea Holt')
+  peer.addBook({ title: 'Old Bells', authors: ['Bea Holt'] })
+  for (const account of accounts) expect(await sync(account)).toEqual([])
+  peer.addBook({ title: 'New Bells', authors: ['Bea Holt'] })
+  const notices = await Promise.all(accounts.map(sync))
+  expect(notices.flat()).toEqual([expect.stringContaining('New Bells was added to Den of')])
+})
+
 test('a new book of a server that is off is announced once the server is on', async () => {
   const peer = await startStoryteller()
   onTestFinished(() => peer.stop())

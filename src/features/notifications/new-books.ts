@@ -6,7 +6,7 @@ import { libraryBooks } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
 import { ownKeySql } from '#app/database/links/book-keys.ts'
 import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
-import { claimNewBookKeys, hasSeededServer } from '#app/database/links/new-book-baseline.ts'
+import { claimNewBookKeys, hasSeededServer, seedBaseline } from '#app/database/links/new-book-baseline.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { getServer } from '#app/database/servers/servers.ts'
@@ -94,21 +94,16 @@ async function evaluate(serverUuid: string): Promise<void> {
   // A server that is off can be synced by hand. Its new books are announced once they are shown
   if (server?.enabled !== 'true') return
 
-  const seeded = await hasSeededServer(serverUuid)
+  if (!(await hasSeededServer(serverUuid))) {
+    logger.info(`[notifications] seeding the baseline of first-seen server ${serverUuid}`)
+    return seedBaseline(serverUuid)
+  }
   const candidates = await readCandidates(serverUuid)
   if (!candidates.length) return
-  const claimAll = () => claimNewBookKeys(candidates.map(({ bookKey }) => ({ bookKey, serverUuid })))
-  if (!seeded) {
-    await claimAll()
-    logger.info(
-      `[notifications] baseline-seeded ${candidates.length} book(s) for first-seen server ${serverUuid}`,
-    )
-    return
-  }
 
   const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates))
   // If another call has claimed a key first, that call announces the book
-  const claimed = await claimAll()
+  const claimed = await claimNewBookKeys(candidates.map(({ bookKey }) => ({ bookKey, serverUuid })))
   const matching = selectMatchingBooks(entries, { anyNewBook, serverFormat, subscribedAuthors })
   // Not podcasts while these are hidden, for example
   const shown = await libraryBooks()
