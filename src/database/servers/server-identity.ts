@@ -16,7 +16,7 @@ import { textOrNull } from '#app/lib/loose-json.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { listAllServerConnections, type ServerConnection } from './connections.ts'
 import { moveAuthorPictures } from './moved-addresses.ts'
-import { getServer, getServers, type Server } from './servers.ts'
+import { findServer, getServer, getServers, type Server } from './servers.ts'
 
 /*
  * Tells whether two servers are the same one. The uuid doesn't tell it: it changes when a server is removed and added
@@ -122,19 +122,19 @@ const renameInOrbitRows = (from: string, to: string): Promise<void> =>
 
 /** Changes the uuid in all that names a server without being deleted with it. */
 export async function renameServer(from: string, to: string): Promise<void> {
-  await withoutForeignKeys(async (transaction) => {
-    await sql`update or replace former_book set source = ${to} where source = ${from}`.execute(transaction)
-    await sql`update former_book set server_uuid = null where server_uuid = ${from}`.execute(transaction)
-    for (const { table, column } of await bookColumns(transaction, 'key'))
+  await withoutForeignKeys(async (handle) => {
+    await sql`update or replace former_book set source = ${to} where source = ${from}`.execute(handle)
+    await sql`update former_book set server_uuid = null where server_uuid = ${from}`.execute(handle)
+    for (const { table, column } of await bookColumns(handle, 'key'))
       await sql`update or ignore ${sql.table(table)}
         set ${sql.ref(column)} = ${to} || substr(${sql.ref(column)}, ${from.length + 1})
-        where substr(${sql.ref(column)}, 1, ${from.length + 1}) = ${`${from}/`}`.execute(transaction)
-    await sql`update notification_state set server_uuid = ${to} where server_uuid = ${from}`.execute(
-      transaction,
-    )
+        where substr(${sql.ref(column)}, 1, ${from.length + 1}) = ${`${from}/`}`.execute(handle)
+    await sql`update notification_state set server_uuid = ${to} where server_uuid = ${from}`.execute(handle)
     await sql`update or ignore notification_subscription set ref = ${to}
-      where scope = 'server' and ref = ${from}`.execute(transaction)
+      where scope = 'server' and ref = ${from}`.execute(handle)
   })
+  // With another person's account, a server that stays has the same libraries
+  if (await findServer(from)) return
   const { musicPlexLibrary, rightToLeftLibraries } = await getPreferences()
   if (musicPlexLibrary?.serverUuid === from)
     await changePreference('musicPlexLibrary', (library) => library && { ...library, serverUuid: to })
