@@ -46,6 +46,15 @@ test.each([
   ['the last begun', [book(1), book(2, 0.005)], 'reading', 2, undefined, 0.0025, 'Book 2 of 2'],
   ['only a later book', [book(2, 0.5)], 'reading', 1, undefined, 0.5, 'Book 2'],
   ['a prequel', [book(0, 0.5), book(1), book(2)], 'reading', 1, 2, 0.5 / 3, 'Book 0'],
+  [
+    'two copies of each volume',
+    [book(1, 1), book(1), book(2), book(2)],
+    'between',
+    undefined,
+    3,
+    1 / 4,
+    'Book 2 · 1 finished',
+  ],
   ['one, read', [book(1, 1)], 'finished', undefined, undefined, 1, 'Finished'],
   ['all read', [book(1, 0, read), book(2, 0.2, read)], 'finished', undefined, undefined, 1, 'All 2 finished'],
 ])('a series with %s is %s', (_, facts, state, current, next, progress, line) => {

@@ -50,10 +50,7 @@ const latest = <Item>(items: readonly Item[], of: (item: Item) => Active): Item 
     null,
   )
 const latestActivity = (items: readonly Active[]): number | null =>
-  latest(
-    items.filter(({ lastActivityAt }) => lastActivityAt !== null),
-    (item) => item,
-  )?.lastActivityAt ?? null
+  items.reduce<number | null>((last, { lastActivityAt: at }) => Math.max(last ?? 0, at ?? 0) || null, null)
 const progressOf = (total: number, finished: number, current: SeriesRunEntry | null | undefined): number =>
   total && Math.min(1, (finished + (current?.progress ?? 0)) / total)
 
@@ -70,11 +67,14 @@ export function buildSeriesRun(facts: readonly SeriesEntryFacts[]): SeriesRun {
     (entry) => entry,
   )
 
-  const anchor = (current ?? finished.at(-1))?.order ?? 0
+  const last = current ?? finished.at(-1)
   const candidates = entries.filter((entry) => entry.state !== 'finished' && entry !== current)
-  const following = candidates.find(({ order }) => order > anchor)
-  // A user who has read the last books continues with earlier ones
-  const next = following ?? (current ? null : (candidates[0] ?? null))
+  const following = candidates.filter(({ order }) => order > (last?.order ?? 0))
+  // Another copy of the same volume isn't the next one. A user who has read the last books continues with earlier ones
+  const next =
+    following.find(({ position }) => position !== last?.position) ??
+    following[0] ??
+    (current ? null : (candidates[0] ?? null))
   return {
     entries,
     total: entries.length,
