@@ -1,4 +1,5 @@
 import { withTimeout } from 'es-toolkit/promise'
+import { capitalize } from 'es-toolkit/string'
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import {
@@ -24,7 +25,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
-import { IN_BROWSER } from '#app/platform/system.ts'
+import { CLOUD_DRIVE, IN_BROWSER } from '#app/platform/system.ts'
 
 /*
  * Copies backups to the cloud drive. Each has a small file with its manifest and size, so that listing them downloads
@@ -129,24 +130,22 @@ async function pruneICloudBackups(keep: number, justUploaded: string): Promise<v
   if (deleted) logger.info(`[icloud-backup] pruned ${deleted} bundle(s)`)
 }
 
-type MirrorResult = { status: 'uploaded' | 'unavailable' | 'empty' } | { status: 'failed'; message: string }
-
 /**
  * Uploads a backup and keeps the newest `keep` of this device on the drive. An empty library is never uploaded,
- * because it would replace a full one.
+ * because it would replace a full one. Returns null, or why the upload failed.
  */
 export async function mirrorBackupToICloud(
   { name, uri, manifest, sizeBytes }: BackupEntry,
   keep: number,
-): Promise<MirrorResult> {
-  if (!manifest) return { status: 'failed', message: 'backup has no manifest' }
+): Promise<string | null> {
+  if (!manifest) return 'backup has no manifest'
   if (!(await isICloudDriveAvailable())) {
     logger.info('[icloud-backup] skipped upload, iCloud Drive unavailable')
-    return { status: 'unavailable' }
+    return `${capitalize(CLOUD_DRIVE)} can't be reached.`
   }
   if (isEmptyLibrary(manifest)) {
     logger.info('[icloud-backup] skipped upload, the library is empty')
-    return { status: 'empty' }
+    return null
   }
   try {
     await withStagedFile(sidecarNameFor(name), async (sidecar) => {
@@ -156,9 +155,9 @@ export async function mirrorBackupToICloud(
     await uploadDriveBackup(uri, name)
   } catch (error) {
     logFailure(`upload of ${name} failed`, error)
-    return { status: 'failed', message: syncErrorMessage(error) }
+    return syncErrorMessage(error)
   }
   logger.info(`[icloud-backup] uploaded ${name} (${sizeBytes} bytes)`)
   await pruneICloudBackups(keep, name)
-  return { status: 'uploaded' }
+  return null
 }

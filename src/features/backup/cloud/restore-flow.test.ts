@@ -36,7 +36,7 @@ function restoreAnswering(...answers: string[]) {
 }
 
 test('an empty library is not uploaded, and the drive keeps the newest backups', async () => {
-  expect(await backUpToCloud()).toEqual({ status: 'empty' })
+  expect(await backUpToCloud()).toBeNull()
   expect(await restoreAnswering()).toMatchObject({ title: 'Nothing to restore yet', ok: true })
   await addServer('home', 'plex_manual')
   for (const uuid of ['a', 'b', 'c']) {
