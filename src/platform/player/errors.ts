@@ -11,7 +11,7 @@ export type PlaybackTrouble = {
 }
 
 const messages = {
-  missing: 'The audio file is missing. Download it again.',
+  missing: 'The audio file is missing. Skip on, or get it again.',
   refused: 'The server wants you to sign in again.',
   unreachable: 'The connection to the server was lost.',
   growing: 'The next chapter is still being recorded.',
