@@ -101,8 +101,6 @@ const REPLACES_RECORDING: EndpointError = {
   code: 'REPLACES_RECORDING',
 }
 
-const reloadCarLibrary = () => reloadCarPlayLibrary().catch(() => {})
-
 /** Requests and removes downloads. The downloads themselves run in `runners/`. */
 export const bookDownloadEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
@@ -149,7 +147,7 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
       queryFn: (removal, { dispatch }) =>
         attemptWrite(async () => {
           await remove(removal, dispatch)
-          if (!removal.batch) await reloadCarLibrary()
+          if (!removal.batch) await reloadCarPlayLibrary()
         }),
       async onQueryStarted({ bookUuid, format, batch }, { dispatch, queryFulfilled }) {
         if (batch) return
@@ -159,12 +157,7 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
         )
       },
     }),
-    finishDownloadRemovals: build.mutation<null, void>({
-      async queryFn() {
-        await reloadCarLibrary()
-        return { data: null }
-      },
-    }),
+    finishDownloadRemovals: build.mutation(writes(() => reloadCarPlayLibrary())),
   }),
 })
 
