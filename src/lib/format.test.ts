@@ -5,7 +5,6 @@ import {
   formatDurationParts,
   formatEpochDateLabel,
   getAudioSizeBytes,
-  getManifestDeclaredSizeBytes,
   inferCodecFromMime,
   inferContainerFromMime,
   parseCalendarParts,
@@ -77,8 +76,7 @@ test('sizes of a publication: each file once, and bit rates in thousands or not'
     href,
     properties: { encrypted: { originalLength } },
   })
-  expect(getManifestDeclaredSizeBytes([file('a', 10), file('b', 5)], [file('a', 10), { href: 'c' }])).toBe(15)
-  expect(getManifestDeclaredSizeBytes([{ href: 'a' }], undefined)).toBeUndefined()
+  expect(getAudioSizeBytes([file('a', 10), file('b', 5), file('a', 10), { href: 'c' }], 5)).toBe(15)
   for (const [bitrate, bytes] of [
     [undefined, 8000],
     [128, 16_000],

@@ -60,14 +60,11 @@ export function formatDurationParts(seconds: number): LabelParts {
   return hours > 0 ? { primary: `${hours} hr`, secondary: minutes } : { primary: minutes }
 }
 
-/** The size that a publication's manifest states, in bytes. */
-export function getManifestDeclaredSizeBytes(
-  readingOrder: readonly ManifestLink[] | null | undefined,
-  resources: readonly ManifestLink[] | null | undefined,
-) {
+/** The size that an audiobook's manifest states, in bytes. */
+function getDeclaredSizeBytes(tracks: readonly ManifestLink[] | null | undefined) {
   const seen = new Set<string>()
   let total = 0
-  for (const { href, properties } of [...(readingOrder ?? []), ...(resources ?? [])]) {
+  for (const { href, properties } of tracks ?? []) {
     if (seen.has(href)) continue
     seen.add(href)
     total += Math.max(0, properties?.encrypted?.originalLength ?? 0)
@@ -93,8 +90,7 @@ function getEstimatedAudioSizeBytes(tracks: readonly ManifestLink[] | null | und
 export const getAudioSizeBytes = (
   tracks: readonly ManifestLink[] | null | undefined,
   storedBytes: number | null | undefined,
-): number | undefined =>
-  getManifestDeclaredSizeBytes(tracks, null) ?? storedBytes ?? getEstimatedAudioSizeBytes(tracks)
+): number | undefined => getDeclaredSizeBytes(tracks) ?? storedBytes ?? getEstimatedAudioSizeBytes(tracks)
 
 export function formatByteSizeParts(bytes: number | null | undefined): Required<LabelParts> | undefined {
   if (!bytes || !Number.isFinite(bytes) || bytes < 0) return undefined

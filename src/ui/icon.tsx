@@ -11,10 +11,6 @@ type IconProps = {
   filled?: boolean
   /** For a symbol with a meaning of its own, such as that a book is finished. */
   accessibilityLabel?: string
-  /** These three are for the platform's own symbol view and have no effect with a font. */
-  symbolType?: string
-  weight?: string
-  animationSpec?: object
 }
 
 const unread = {

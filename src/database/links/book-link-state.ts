@@ -14,8 +14,6 @@ export type BookLinkMember = {
   provider: ServerProvider | null
   serverColor: string | null
   origin: string
-  reason: string | null
-  confidence: number | null
   isPrimary: boolean
   hasEbook: boolean
   hasAudiobook: boolean
@@ -57,8 +55,6 @@ const copiesOf = (bookUuid: string) =>
       'server.provider',
       'server.color as serverColor',
       'bookLink.origin',
-      'bookLink.reason',
-      'bookLink.confidence',
       'ebook.downloadStatus as ebookDownloadStatus',
       'audiobook.downloadStatus as audiobookDownloadStatus',
       'readaloud.downloadStatus as readaloudDownloadStatus',

@@ -81,7 +81,7 @@ export function Menus() {
         </DropdownMenu.Root>
       </Specimen>
       <ListSection header="A row's menu">
-        <DropdownMenu.Root __unsafeIosProps={{ accessible: true, accessibilityLabel: `Theme, ${theme}` }}>
+        <DropdownMenu.Root __unsafeIosProps={{ accessibilityLabel: `Theme, ${theme}` }}>
           <DropdownMenu.Trigger>
             <ListRow
               title="Theme"

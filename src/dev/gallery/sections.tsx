@@ -7,7 +7,7 @@ const sections = { Literata: 'A quick brown fox.', 'Young Serif': LONG_TITLE, 'N
 export const Sections = () => (
   <SpecimenPage>
     <Specimen name="one open at a time" wide>
-      <Accordion type="single" collapsible>
+      <Accordion>
         {Object.entries(sections).map(([name, text]) => (
           <AccordionItem key={name} value={name}>
             <AccordionTrigger>

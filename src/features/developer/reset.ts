@@ -25,13 +25,6 @@ import {
   tablesToWipe,
 } from './reset-plan.ts'
 
-type DevResetResult = {
-  kind: DevResetKind
-  serversRemoved: number
-  tablesWiped: number
-  keychainItemsCleared: number
-}
-
 async function listServerBookUuids(): Promise<string[]> {
   const books = await db.selectFrom('book').select('uuid').where('serverUuid', 'is not', null).execute()
   return books.map(({ uuid }) => uuid)
@@ -69,7 +62,7 @@ export async function runDevReset(
   dispatch: AppDispatch,
   kind: DevResetKind,
   { reload = true } = {},
-): Promise<DevResetResult> {
+): Promise<{ serversRemoved: number }> {
   const plan = planDevReset(kind)
   logger.info(`[dev-reset] ${kind} starting`)
   // First, so that no removal is synced to the user's other devices
@@ -102,5 +95,5 @@ export async function runDevReset(
 
   logger.info(`[dev-reset] ${kind} done: servers=${serversRemoved} tables=${tablesWiped} keys=${keys.length}`)
   if (plan.reload && reload) reloadApp()
-  return { kind, serversRemoved, tablesWiped, keychainItemsCleared: keys.length }
+  return { serversRemoved }
 }

@@ -89,7 +89,6 @@ test('a seed connects every kind of server, and the probe describes them without
     }),
   )
   expect(await runDevSeed(dispatch, 'all')).toEqual({
-    preset: 'all',
     added: ['Storyteller', 'Audiobookshelf', 'Calibre-Web OPDS', 'Plex', 'Kavita OPDS'],
     missing: ['Jellyfin (not in the seed file)'],
     failed: [],
@@ -164,7 +163,7 @@ test('each reset removes more than the one before, and a wiped library is as usa
     settings: [(await getPreferences()).showPatreonMockup, await keyValues.get('note')],
   })
 
-  expect(await runDevReset(dispatch, 'servers')).toMatchObject({ serversRemoved: 1, tablesWiped: 0 })
+  expect(await runDevReset(dispatch, 'servers')).toEqual({ serversRemoved: 1 })
   expect(await left()).toEqual({
     books: ['local'],
     folders: [false, true, true, true],

@@ -49,7 +49,7 @@ type DevSeedStep = {
   connect: Connect | undefined
   missing: string
 }
-export type DevSeedResult = { preset: DevSeedPreset; added: string[]; missing: string[]; failed: string[] }
+export type DevSeedResult = { added: string[]; missing: string[]; failed: string[] }
 
 const connectPlex = (plex: DevSeedFile['plex']): Connect | undefined =>
   plex &&
@@ -106,7 +106,7 @@ export async function runDevSeed(dispatch: AppDispatch, preset: DevSeedPreset): 
   const file = await takeSeedFile()
   await runDevReset(dispatch, 'servers', { reload: false })
 
-  const result: DevSeedResult = { preset, added: [], missing: [], failed: [] }
+  const result: DevSeedResult = { added: [], missing: [], failed: [] }
   for (const { label, connect, missing } of planDevSeed(preset, file)) {
     if (!connect) {
       result.missing.push(missing)

@@ -91,7 +91,7 @@ test('a series counts every copy of its books, in its own order', () => {
   expect(deriveSeriesHistory(sessions, entries, ['one', 'two'], now)).toMatchObject({
     summary: { totalSeconds: 100 },
     books: [
-      { entryUuid: 'one', seconds: 50, sessionCount: 2, lastEndedAt: 33_000 },
+      { entryUuid: 'one', seconds: 50, sessionCount: 2 },
       { entryUuid: 'two', seconds: 10 },
       { entryUuid: 'extra', seconds: 40 },
     ],

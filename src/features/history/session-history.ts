@@ -94,7 +94,7 @@ export function deriveBookSessionHistory(
 
 export type SeriesHistory = Pick<BookSessionHistory, 'summary' | 'secondsByFormat' | 'last30Days'> & {
   /** The books with sessions, in the order of the series. */
-  books: { entryUuid: string; seconds: number; sessionCount: number; lastEndedAt: number }[]
+  books: { entryUuid: string; seconds: number; sessionCount: number }[]
 }
 
 /** `entryOfBook` maps each copy of the series' books to its entry. */
@@ -113,7 +113,6 @@ export function deriveSeriesHistory(
     entryUuid,
     seconds: secondsOf(ofBook),
     sessionCount: ofBook.length,
-    lastEndedAt: Math.max(...ofBook.map(({ endedAt }) => endedAt)),
   }))
   return {
     summary,

@@ -73,7 +73,7 @@ export function AuthorsScreen() {
         summaries.data && <CatalogHeaderLabel>{countOf(authors.length, 'author')}</CatalogHeaderLabel>
       }
       listEmpty={emptyCards(search)[emptyState]}
-      renderSkeletonRow={() => <CatalogGlassRowSkeleton withCovers />}
+      renderSkeletonRow={() => <CatalogGlassRowSkeleton />}
       renderItem={({ item }) => (
         <CatalogGlassListItem
           title={item.name}

@@ -22,18 +22,18 @@ import { noMatchText } from '#app/features/shelves/grids/filter-choices.ts'
 import { ScrubbingSkeletonOverlay, useAlphabetScrubber } from '#app/features/shelves/grids/scrubbing.tsx'
 import { useScrollToTopOnSearch, useVisibleRangeReport } from '#app/features/shelves/grids/visible-range.ts'
 import { useListAllServerBooks, useScopedRefresh } from '#app/features/sources/use-refresh.ts'
-import { PULL_DOWN } from '#app/platform/system.ts'
+import { IS_ANDROID, PULL_DOWN } from '#app/platform/system.ts'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
-import { ListSeparator } from '#app/ui/lists/list-separator.tsx'
 import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
+import { cn } from '#app/ui/variants.ts'
 import { LIBRARY_ROW_HEIGHT, LibraryListRow, LibraryRowSkeleton } from './library-row.tsx'
 
 const SKELETON_ROWS = 14
 const NO_BOOKS_YET = "You don't have any books available, yet."
 
-const Separator = () => <ListSeparator className="ms-22" />
+const Separator = () => <View className={cn('ms-22 h-px', !IS_ANDROID && 'bg-border/40')} />
 
 const LoadingRows = () => (
   <View role="progressbar" accessibilityLabel="Loading your library">

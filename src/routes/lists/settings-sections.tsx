@@ -41,7 +41,7 @@ export function ListLookSections({
         />
       </ListSection>
       <ListSection header="Icon">
-        <Accordion type="single" collapsible>
+        <Accordion>
           <AccordionItem value="icon" className="border-b-0">
             <AccordionTrigger className="min-h-14 px-5">
               <View className="flex-row items-center gap-3">

@@ -6,9 +6,7 @@ import { hasPassed } from '#app/lib/has-passed.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 
-export const bookOrbitSyncCompleted = createAction<{ serverUuid: string; changed: boolean }>(
-  'bookorbit/syncCompleted',
-)
+export const bookOrbitSyncCompleted = createAction<{ serverUuid: string }>('bookorbit/syncCompleted')
 
 const LAUNCH_SYNC_INTERVAL_MS = 900_000
 const SYNC_INTERVAL_MS = 120_000

@@ -57,8 +57,7 @@ const isStorytellerStreamManifest = (manifest: AudiobookManifest | null | undefi
 
 export type StreamManifestResult =
   | { status: 'ready'; manifest: AudiobookManifest; updated: boolean }
-  /** Without an HTTP status, the audiobook is already downloaded. */
-  | { status: 'unavailable'; httpStatus: number | null }
+  | { status: 'unavailable' }
   | { status: 'error'; message: string }
 
 type StreamedBook = {
@@ -80,9 +79,9 @@ export async function ensureStorytellerStreamManifest({
   const row = await readRow('audiobook', { bookUuid }, 'manifest', 'downloadStatus')
   if (!force && row?.manifest && isStorytellerStreamManifest(row.manifest))
     return { status: 'ready', manifest: row.manifest, updated: false }
-  if (row?.downloadStatus === 'DOWNLOADED') return { status: 'unavailable', httpStatus: null }
+  if (row?.downloadStatus === 'DOWNLOADED') return { status: 'unavailable' }
   const token = await readServerToken(serverUuid)
-  if (!token) return { status: 'unavailable', httpStatus: 401 }
+  if (!token) return { status: 'unavailable' }
 
   let response: Response
   try {
@@ -99,13 +98,13 @@ export async function ensureStorytellerStreamManifest({
   if (!response.ok) {
     logger.warn(`[StorytellerStream] manifest ${httpStatus} for ${serverBookUuid}`)
     return [401, 403, 404].includes(httpStatus)
-      ? { status: 'unavailable', httpStatus }
+      ? { status: 'unavailable' }
       : { status: 'error', message: `HTTP ${httpStatus}` }
   }
   const manifest = normalizeStorytellerStreamManifest(await response.json().catch(() => null))
   if (!manifest) {
     logger.warn(`[StorytellerStream] manifest for ${serverBookUuid} unusable`)
-    return { status: 'unavailable', httpStatus }
+    return { status: 'unavailable' }
   }
   await storeStreamManifest(bookUuid, manifest)
   return { status: 'ready', manifest, updated: true }

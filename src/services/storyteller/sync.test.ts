@@ -562,10 +562,7 @@ test('a stream manifest is stored once, and never names another host', async () 
     reply: json({ readingOrder: [{ href: 'https://other.example/1.mp3' }] }),
   })
   expect(await ensureStorytellerStreamManifest(book)).toMatchObject({ status: 'ready', updated: false })
-  expect(await ensureStorytellerStreamManifest({ ...book, force: true })).toEqual({
-    status: 'unavailable',
-    httpStatus: 200,
-  })
+  expect(await ensureStorytellerStreamManifest({ ...book, force: true })).toEqual({ status: 'unavailable' })
 })
 
 test('a caller with little time stops waiting, and the books arrive all the same', async () => {

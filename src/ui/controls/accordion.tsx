@@ -13,7 +13,7 @@ const Item = createContext({ value: '', open: false })
 type PartProps = { className?: string; children?: ReactNode }
 
 /** Sections that can be opened, one at a time. */
-export function Accordion({ children }: { type?: 'single'; collapsible?: boolean; children?: ReactNode }) {
+export function Accordion({ children }: { children?: ReactNode }) {
   const [value, setValue] = useState<string>()
   const toggle = (asked: string) => setValue((open) => (open === asked ? undefined : asked))
   return (

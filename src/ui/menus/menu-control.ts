@@ -2,8 +2,6 @@ import { useEffect, useRef, type RefObject } from 'react'
 
 /** The accessibility properties of the control that opens a menu. */
 export type MenuControlProps = {
-  accessible?: boolean
-  accessibilityRole?: string
   accessibilityLabel?: string
   accessibilityHint?: string
   testID?: string

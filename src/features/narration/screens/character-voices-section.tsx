@@ -52,9 +52,7 @@ export function CharacterVoiceMenuRow({
     ...options.map((voice) => ({ value: voice.id, label: voiceLabel(voice) })),
   ]
   return (
-    <DropdownMenu.Root
-      __unsafeIosProps={{ accessibilityRole: 'button', accessibilityLabel: `${row.title}, ${row.subtitle}` }}
-    >
+    <DropdownMenu.Root __unsafeIosProps={{ accessibilityLabel: `${row.title}, ${row.subtitle}` }}>
       <DropdownMenu.Trigger>
         <ListRow {...row} allowMultilineSubtitle chevron />
       </DropdownMenu.Trigger>

@@ -60,9 +60,9 @@ export const CatalogGlassListItem = ({
   </GlassCard>
 )
 
-export const CatalogGlassRowSkeleton = ({ withCovers = false }: { withCovers?: boolean }) => (
+export const CatalogGlassRowSkeleton = () => (
   <GlassCard className="min-h-14 flex-row items-center gap-3 px-4 py-2.5">
-    {withCovers && <View className="bg-muted-foreground/20 rounded-lg" style={slotSize} />}
+    <View className="bg-muted-foreground/20 rounded-lg" style={slotSize} />
     <View className="flex-1 gap-2">
       <View className="bg-muted-foreground/20 h-4 w-1/2 rounded" />
       <View className="bg-muted-foreground/10 h-3 w-1/4 rounded" />

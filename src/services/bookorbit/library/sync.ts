@@ -48,9 +48,6 @@ const BOOKS_PER_WRITE = 500
 
 export type BookOrbitSyncResult = { report: ImportReport; removed: number }
 
-const bookOrbitSyncChanged = ({ report, removed }: BookOrbitSyncResult) =>
-  report.created.length + report.updated.length + removed > 0
-
 async function pushPendingAnnotations(serverUuid: string): Promise<void> {
   for (const bookUuid of await booksWithPendingAnnotations(serverUuid))
     await syncOrbitAnnotations(bookUuid).catch((error: unknown) => {
@@ -181,7 +178,7 @@ export async function runBookOrbitSync(
     const result = await syncBookOrbit(serverUuid, force)
     dispatch(clearServerSyncError(serverUuid))
     dispatch(clearServerReauth(serverUuid))
-    dispatch(bookOrbitSyncCompleted({ serverUuid, changed: bookOrbitSyncChanged(result) }))
+    dispatch(bookOrbitSyncCompleted({ serverUuid }))
     dispatch(sourceSynced({ serverUuid, provider: 'bookorbit_manual' }))
     void warmBookOrbitCovers(serverUuid, [...result.report.created, ...result.report.updated])
     return true
