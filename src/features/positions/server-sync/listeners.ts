@@ -154,6 +154,7 @@ export function startServerProgressListeners(): void {
     onAction(isAnyOf(appForegrounded, sourceSynced), sendSoon)
     later.options = {
       dispatch: listener.dispatch,
+      getOpenText: () => getOpenText(listener.getState()),
       async askOtherDevices(bookUuid) {
         await flushRecordedPositions('pause')
         await pullFromFolder(listener, bookUuid).catch(noop)

@@ -390,9 +390,12 @@ export async function syncServerProgress(
  */
 export async function sendUnsentPlaces({
   askOtherDevices,
+  getOpenText,
   dispatch,
 }: Pick<PassOptions, 'dispatch'> & {
   askOtherDevices?: (bookUuid: string) => Promise<unknown>
+  /** Returns the book in the reader. Its place is sent once it is left: the user may only be looking something up. */
+  getOpenText?: () => string | null
 } = {}): Promise<boolean> {
   const away = new Set<string>()
   const signedOut = new Set<string>()
@@ -405,6 +408,7 @@ export async function sendUnsentPlaces({
       if (passed.has(bookUuid) || serverUuids.every(isSilent)) continue
       const uuids = await entryMemberUuidsOf(bookUuid)
       for (const uuid of uuids) passed.add(uuid)
+      if (uuids.includes(getOpenText?.() ?? '')) continue
       const stored = await readDevicePlace(uuids)
       // Not each minute for a book that is being read or heard here
       const isLate = stored && Date.now() - stored.at >= MIN_LEAD_MS
