@@ -47,6 +47,8 @@ export type OutboxDrainResult =
 type RowResult = { outcome: keyof Counts; stop?: boolean }
 
 const running = createSingleFlight<OutboxDrainResult>()
+/** Books whose changes wait until they have left the reader. */
+const held = new Set<string>()
 const scheduled: { cancel?: () => void; retryMs: number } = { retryMs: FIRST_RETRY_MS }
 
 /** A failure counts as an attempt only if Hardcover has refused this change. */
@@ -93,7 +95,7 @@ async function sendDueRows(accountUuid: string): Promise<Counts> {
   let mayHaveMore = rows.length === OUTBOX_BATCH_SIZE
   for (const row of rows) {
     // The user may have changed or withdrawn the row while earlier ones were sent
-    if (!(await isOutboxRowCurrent(row))) continue
+    if (held.has(row.bookUuid) || !(await isOutboxRowCurrent(row))) continue
     const { outcome, stop } = await sendRow(accountUuid, row)
     counts[outcome]++
     if (stop) {
@@ -170,6 +172,13 @@ function drainAfter(waitMs: number): void {
 export function scheduleOutboxDrain(): void {
   scheduled.retryMs = FIRST_RETRY_MS
   drainAfter(DEBOUNCE_MS)
+}
+
+export async function holdChanges(bookUuid: string, until: Promise<void>): Promise<void> {
+  held.add(bookUuid)
+  await until
+  held.delete(bookUuid)
+  scheduleOutboxDrain()
 }
 
 /** Sends all changes at once, including those that wait for their next attempt. `retry` counts all that still wait. */

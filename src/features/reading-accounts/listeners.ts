@@ -41,10 +41,10 @@ function startOutboxListeners() {
     const { bookUuid, statusUuid, place } = meta.arg.originalArgs
     const module = await pushes()
     if (!module) return
+    await module.enqueueStatusPush(bookUuid)
     // Without a place, the status only follows the page that is shown. Hardcover would end the reading for good
     if (!place && (await getStatus(statusUuid)).name === 'Completed')
-      await textLeft(bookUuid, listener, voduroEndOfBookReached.match)
-    await module.enqueueStatusPush(bookUuid)
+      await (await drain())?.holdChanges(bookUuid, textLeft(bookUuid, listener, voduroEndOfBookReached.match))
     if (READING_ACCOUNTS_ENABLED) await (await prompts())?.offerFinishIfCompleted(bookUuid)
   })
   onAction(listEndpoints.endpoints.addBookToList.matchFulfilled, async ({ meta }) => {

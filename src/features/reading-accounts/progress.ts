@@ -5,7 +5,6 @@ import { getBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getLastReadingSession } from '#app/database/shelves/reading-sessions.ts'
-import { getBookStatus } from '#app/database/shelves/statuses.ts'
 import { movePlace, placesSettled, settlePlace } from '#app/features/positions/places.ts'
 import { onTargetScale } from '#app/features/positions/project-spot.ts'
 import { readLastPlace, siblingsOf } from '#app/features/positions/sibling-seeds.ts'
@@ -34,14 +33,7 @@ import {
 import { progressSyncedFromICloud } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
-import {
-  enqueueChanges,
-  enqueueProgressPush,
-  enqueueStatusPush,
-  logFailure,
-  progressChanges,
-  trackable,
-} from './pushes.ts'
+import { enqueueChanges, enqueueProgressPush, logFailure, progressChanges, trackable } from './pushes.ts'
 
 type RemotePlace = { progression: number; read: HardcoverUserBookRead }
 
@@ -75,10 +67,8 @@ export async function sendInterruptedSession(): Promise<void> {
   // On a new computer, the last session can be an old one from a backup
   if (!lastEnd) return keyValues.set(LAST_END_KEY, String(Date.now()))
   const last = await getLastReadingSession()
-  if (!last || last.endedAt <= Number(lastEnd)) return
-  // On the last pages, the status waits until the text is left
-  if ((await getBookStatus(last.bookUuid))?.name === 'Completed') await enqueueStatusPush(last.bookUuid)
-  await sendSessionEnd(last.bookUuid, last.format === 'ebook' ? 'text' : 'audio')
+  if (last && last.endedAt > Number(lastEnd))
+    await sendSessionEnd(last.bookUuid, last.format === 'ebook' ? 'text' : 'audio')
 }
 
 /** Sends the place of a text that was in the reader, unless the book was heard since it was read there. */
