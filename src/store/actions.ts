@@ -146,9 +146,9 @@ export const ttsGenerationRequested = createAction<OfBook & Voice>('ttsGeneratio
 /** Without `startHref`, an unfinished recording is continued. */
 export const ttsStreamRequested = createAction<OfBook & Voice & { startHref?: string }>('ttsStreamRequested')
 export const ttsGenerationStarted = createAction<OfBook>('ttsGenerationStarted')
-export const ttsGenerationProgress = createAction<
-  OfBook & { chaptersDone: number; chaptersTotal: number; sentencesDone: number; sentencesTotal: number }
->('ttsGenerationProgress')
+export const ttsGenerationProgress = createAction<OfBook & { chaptersDone: number; chaptersTotal: number }>(
+  'ttsGenerationProgress',
+)
 /** Also when it was cancelled. */
 export const ttsGenerationFinished = createAction<OfBook>('ttsGenerationFinished')
 export const ttsGenerationFailed = createAction<OfBook & { error: string }>('ttsGenerationFailed')

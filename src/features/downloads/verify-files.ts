@@ -55,6 +55,10 @@ export async function hasItsFiles(target: DownloadTarget): Promise<boolean> {
   return (await isPresent(isUnpacked)) && !(await findMissingFile(target, await getTracks(target)))
 }
 
+/** First unpacks the book's archive again where some are missing. Throws when the disk has no room. */
+export const recoverFiles = async (target: DownloadTarget): Promise<boolean> =>
+  (await hasItsFiles(target)) || (await import('./runners/archive.ts')).unpackAgain(target)
+
 /** Returns whether a part of a recording can still be heard. */
 export async function hasSomeTracks(target: DownloadTarget): Promise<boolean> {
   for (const track of await getTracks(target)) if (!(await findMissingFile(target, [track]))) return true

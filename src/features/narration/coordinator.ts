@@ -97,8 +97,7 @@ export class NarrationCoordinator {
     if (this.savedDone.get(bookUuid) === chaptersDone) return
     this.savedDone.set(bookUuid, chaptersDone)
     await updateNarrationJobProgress(bookUuid, chaptersDone, chaptersTotal)
-    const sentences = { sentencesDone: 0, sentencesTotal: 0 }
-    this.dispatch(ttsGenerationProgress({ bookUuid, chaptersDone, chaptersTotal, ...sentences }))
+    this.dispatch(ttsGenerationProgress({ bookUuid, chaptersDone, chaptersTotal }))
   }
 
   private isRunning(bookUuid: string): boolean {

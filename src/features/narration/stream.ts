@@ -188,14 +188,9 @@ async function narrateChapters(
   }
 
   const reportProgress = async () => {
-    await updateNarrationJobProgress(bookUuid, done.length, chapters.length)
-    const counts = {
-      chaptersDone: done.length,
-      chaptersTotal: chapters.length,
-      sentencesDone: 0,
-      sentencesTotal: 0,
-    }
-    dispatch(ttsGenerationProgress({ bookUuid, ...counts }))
+    const [chaptersDone, chaptersTotal] = [done.length, chapters.length]
+    await updateNarrationJobProgress(bookUuid, chaptersDone, chaptersTotal)
+    dispatch(ttsGenerationProgress({ bookUuid, chaptersDone, chaptersTotal }))
   }
 
   if (done.length) {

@@ -8,6 +8,7 @@ import {
 } from '#app/core/native/native-player.ts'
 import { getTextManifest } from '#app/features/deep-view/queries.ts'
 import { isRunning, runDeepViewIndex } from '#app/features/deep-view/runner.ts'
+import { recoverFiles } from '#app/features/downloads/verify-files.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { JobContext, JobOutcome, QueuedJob } from './job-context.ts'
 
@@ -30,6 +31,7 @@ export async function workTextJob(
     return 'done'
   }
   if (owned && !hooks.mayOpenPublication()) return 'wait'
+  if (owned) await recoverFiles({ bookUuid, format })
   const manifest = await (owned ? openPublication(bookUuid, folder) : getTextManifest(bookUuid, format))
 
   let stopReason: 'stopped' | 'interrupted' | null = null

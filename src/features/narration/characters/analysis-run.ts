@@ -2,6 +2,7 @@ import { isEqual } from 'es-toolkit/predicate'
 import { hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
+import { recoverFiles } from '#app/features/downloads/verify-files.ts'
 import { generateWithLocalModel, localModelAvailability } from '#app/features/language-models/local-model.ts'
 import {
   findStartChapter,
@@ -128,6 +129,7 @@ async function analyzeBook(bookUuid: string): Promise<void> {
   if (!source?.manifest || source.ebookDownloadStatus !== 'DOWNLOADED')
     throw new Error('Download the ebook first to check who is speaking.')
 
+  await recoverFiles({ bookUuid, format: 'ebook' })
   const chapters = narrationChapters(source.manifest)
   const chaptersTotal = chapters.length
   const saved = (await loadAnalysis(bookUuid)) ?? emptyAnalysis(bookUuid, chaptersTotal)
