@@ -54,6 +54,13 @@ const appToken = (sub: string) =>
     .map((part) => Buffer.from(JSON.stringify(part)).toString('base64url'))
     .join('.')
 
+const signInPage = {
+  headers: { 'content-type': 'text/html' },
+  body: `<!doctype html><title>Sign in</title><form method="post" action="/login">
+    <label>Username <input name="username"></label> <label>Password <input name="password" type="password"></label>
+    <button>Sign in</button></form>`,
+}
+
 /** Starts a Storyteller test server with one account. Tests read and change its state directly. */
 export async function startStoryteller({ username = 'reader', password = 'right-password' } = {}) {
   const tokens = createTokens()
@@ -170,22 +177,18 @@ export async function startStoryteller({ username = 'reader', password = 'right-
     )
   }
 
+  const addressWithToken = () => `storyteller://settings?token=${appTokens.issue(appToken(username))}`
   const server = await startTestServer({
     'GET /api/health': () => json({ status: 'ok' }),
     'POST /api/v2/token': (request) =>
       isPassword(request) ? session() : json({ message: 'Incorrect username or password' }, 401),
-    'GET /api/v2/token/app': () => ({
-      headers: { 'content-type': 'text/html' },
-      body: `<!doctype html><title>Sign in</title><form method="post" action="/login">
-        <label>Username <input name="username"></label> <label>Password <input name="password" type="password"></label>
-        <button>Sign in</button></form>`,
-    }),
+    'GET /api/v2/token/app': ({ headers }) =>
+      // Whoever has signed in with this browser isn't asked again
+      headers.cookie?.includes('session=') ? redirect(addressWithToken()) : signInPage,
     'POST /login': (request) =>
-      redirect(
-        isPassword(request)
-          ? `storyteller://settings?token=${appTokens.issue(appToken(username))}`
-          : '/api/v2/token/app',
-      ),
+      isPassword(request)
+        ? { status: 302, headers: { location: addressWithToken(), 'set-cookie': 'session=1; Max-Age=9999' } }
+        : redirect('/api/v2/token/app'),
     'POST /api/v2/token/app': (request) =>
       appTokens.accepts(request.json<{ token: string }>().token) ? session() : refused,
     'GET /api/v2/validate': signedIn(() => json('ok')),
