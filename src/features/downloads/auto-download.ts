@@ -9,7 +9,6 @@ import { type DownloadTarget, targetKey } from '#app/database/storage/download-b
 import { canProvide } from '#app/features/library/downloaded-formats.ts'
 import { buildEntryFormatRows } from '#app/features/library/format-rows.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { bookDownloadEndpoints } from './endpoints.ts'
 import { queueMissingDownloads } from './queries.ts'
 import { advanceDownloadQueue } from './queue.ts'
 import { removedByUser } from './storage/removed-by-user.ts'
@@ -64,18 +63,6 @@ export async function getAutoDownloadBooks(): Promise<ListedBook[]> {
 export async function booksWorthFetching<Book extends ListedBook>(books: readonly Book[]): Promise<Book[]> {
   const { autoDelete } = await getPreferences()
   return books.filter((book) => !autoDelete.completedBooks || !isBookCompleted(book))
-}
-
-/** Requests a download without showing alerts: a refusal is only logged, under `name` and with its code. */
-export async function requestAutoDownload(
-  dispatch: AppDispatch,
-  { bookUuid, format }: DownloadTarget,
-  name: string,
-): Promise<void> {
-  const { error } = await dispatch(
-    bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format, origin: 'auto' }),
-  )
-  if (error) logger.warn(`${name} refused${error.code ? ` (${error.code})` : ''}`)
 }
 
 async function downloadAvailableFormats(dispatch: AppDispatch, books: readonly ListedBook[]): Promise<void> {

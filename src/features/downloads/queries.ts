@@ -118,31 +118,23 @@ export async function queueForgottenEpisodes(): Promise<number> {
   return Number(numAffectedRows ?? 0)
 }
 
-/** Queues a format in place of another copy's, which was wanted by the user or by a rule. */
-export const queueInPlaceOfCopy = (
-  target: DownloadTarget,
-  downloadOrigin: DownloadOrigin | null,
-): Promise<boolean> =>
-  transition(
-    target,
-    ['NONE'],
-    'QUEUED',
-    sql`, download_failed_attempts = 0, download_origin = ${downloadOrigin}`,
-  )
 const lastPosition = sql`(select max(download_queue_position) from (${fromEveryFormat(
   (format) => sql`select download_queue_position from ${sql.table(format)}`,
 )}))`
 /**
- * Queues formats for lists that are kept on the device, in this order and all at once: the app may be closed seconds after
- * a long list was set to download its books. Leaves out those without a server. Returns how many there were.
+ * Queues what isn't here and can come from a server, in this order and all at once: the app may be closed seconds after a
+ * long list was set to download its books. Returns how many there were.
  */
-export const queueMissingDownloads = (targets: readonly DownloadTarget[]): Promise<number> =>
+export const queueMissingDownloads = (
+  targets: readonly DownloadTarget[],
+  downloadOrigin: DownloadOrigin | null = 'auto',
+): Promise<number> =>
   db.transaction().execute(async (transaction) => {
     const { rows } = await sql<{ last: number }>`select ${lastPosition} as last`.execute(transaction)
     let count = 0
     for (const format of BOOK_FORMATS) {
       const { numAffectedRows } = await sql`update ${sql.table(format)} set download_status = 'QUEUED',
-          download_origin = 'auto', download_failed_attempts = 0, download_queue_position = ${rows[0]!.last} + 1 + target.key
+          download_origin = ${downloadOrigin}, download_failed_attempts = 0, download_queue_position = ${rows[0]!.last} + 1 + target.key
         from json_each(${JSON.stringify(targets)}) target
         where book_uuid = value ->> 'bookUuid' and value ->> 'format' = ${format} and download_status in ('NONE', 'ERROR')
           and book_uuid in (select uuid from book where server_uuid is not null)`.execute(transaction)

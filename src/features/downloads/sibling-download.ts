@@ -4,7 +4,7 @@ import { type BookLinkMember, getBookLinkState } from '#app/database/links/book-
 import type { DownloadOrigin } from '#app/database/schema.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { getDownloadSources, serverIsOn } from '#app/database/storage/download-sources.ts'
-import { queueInPlaceOfCopy } from './queries.ts'
+import { queueMissingDownloads } from './queries.ts'
 
 /* Downloads a linked copy of a book from another server when its own server no longer has the file. */
 
@@ -44,7 +44,7 @@ async function siblingToDownload({ members, bookUuid, format }: LostDownload): P
 export async function queueSiblingDownload(lost: LostDownload): Promise<string | null> {
   const { bookUuid, format, downloadOrigin } = lost
   const sibling = await siblingToDownload(lost)
-  if (!sibling || !(await queueInPlaceOfCopy({ bookUuid: sibling, format }, downloadOrigin))) return null
+  if (!sibling || !(await queueMissingDownloads([{ bookUuid: sibling, format }], downloadOrigin))) return null
   logger.info(
     `[linked-download] ${format} of ${bookUuid} is gone from its server; queued it from ${sibling}, another copy of the same book`,
   )

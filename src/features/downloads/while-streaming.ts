@@ -8,7 +8,7 @@ import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { bookOpened, playerQueued, publicationReady } from '#app/features/playback/playback-slice.ts'
 import { onAction } from '#app/store/listening.ts'
-import { requestAutoDownload } from './auto-download.ts'
+import { bookDownloadEndpoints } from './endpoints.ts'
 
 const ON_ITS_WAY: readonly unknown[] = ['DOWNLOADED', 'DOWNLOADING', 'QUEUED', 'WANTED']
 
@@ -43,8 +43,9 @@ export function startDownloadWhileStreamingListener(): void {
     ])
     for (const target of formats) {
       logger.info(`[downloadWhileStreaming] downloading the ${target.format} while it streams`, target)
-      const name = `[downloadWhileStreaming] ${target.format} not downloaded for ${target.bookUuid}:`
-      await requestAutoDownload(listener.dispatch, target, name)
+      const { downloadBook } = bookDownloadEndpoints.endpoints
+      const { error } = await listener.dispatch(downloadBook.initiate({ ...target, origin: 'auto' }))
+      if (error) logger.info(`[downloadWhileStreaming] ${target.format} not downloaded`, target, error)
     }
   })
 }
