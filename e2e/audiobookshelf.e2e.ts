@@ -282,7 +282,8 @@ test('a podcast: its page, an episode played, one marked played, and new ones th
   await page.keyboard.press('Escape')
   await page.getByRole('region', { name: 'Mini player' }).waitFor()
   // Its row leads back to what is heard, and not to the place that was stored before the skip
-  await press(/^Episode 3, /)
+  await press(/^Episode 3, May 3/)
+  await seen(page, '2/4').waitFor()
   await press('Pause')
   expect(await position()).toBeGreaterThan(9)
   await page.keyboard.press('Escape')
