@@ -39,7 +39,7 @@ export function useListenSections({
   const { selectionAsync } = useHapticsSetting()
   const { preferences, update } = useSettings()
   const { duoChaptersBeside, duoChaptersShown } = preferences
-  const { primary: tintColor } = useColorTheme()
+  const { primary: selectedColor } = useColorTheme()
   const [chosen, setChosen] = useState(initialTab)
 
   const headerMode = useDisplayFeatures().verticalBarEdge !== 'none'
@@ -68,19 +68,11 @@ export function useListenSections({
 
   const items = useMemo(() => {
     if (!headerMode || !isInFront) return null
-    const button = (
-      label: string,
-      icon: string,
-      accessibilityLabel: string,
-      onPress: () => void,
-      selected = false,
-    ): MediaHeaderItem => ({
-      type: 'button',
+    const button = (icon: string, label: string, onPress: () => void, selected = false): MediaHeaderItem => ({
       label,
-      icon: { type: 'sfSymbol', name: icon },
-      accessibilityLabel,
+      icon,
       onPress,
-      ...(selected && { selected, tintColor }),
+      ...(selected && { selectedColor }),
     })
     const toggleBeside = () => {
       void selectionAsync()
@@ -88,27 +80,24 @@ export function useListenSections({
     }
     const chapters = besideAllowed
       ? button(
-          'Chapters',
           'list.bullet',
           duoChaptersShown ? 'Hide chapters' : 'Show chapters',
           toggleBeside,
           duoChaptersShown,
         )
-      : button('Chapters', 'list.bullet', 'Chapters', () => select('chapters'), section === 'chapters')
+      : button('list.bullet', 'Chapters', () => select('chapters'), section === 'chapters')
     const toggleTranscript = () => select(section === 'transcription' ? 'nowPlaying' : 'transcription')
     const ask = transcription?.ask
     const transcribe = ask
-      ? button('Transcribe', 'quote.bubble', 'Transcribe or download the ebook', () =>
-          ask(() => select('transcription')),
-        )
-      : button('Transcribe', 'quote.bubble', 'Transcription', toggleTranscript, section === 'transcription')
+      ? button('quote.bubble', 'Transcribe or download the ebook', () => ask(() => select('transcription')))
+      : button('quote.bubble', 'Transcription', toggleTranscript, section === 'transcription')
     return {
-      left: [button('Back', 'chevron.left', 'Back', onClose)],
+      left: [button('chevron.left', 'Back', onClose)],
       right: [
-        button('Playing', 'play.fill', 'Playing', () => select('nowPlaying'), section === 'nowPlaying'),
+        button('play.fill', 'Playing', () => select('nowPlaying'), section === 'nowPlaying'),
         ...(hasChapters ? [chapters] : []),
         ...(transcription ? [transcribe] : []),
-        ...(onReadTap ? [button('Read', 'book', 'Switch to reading', onReadTap)] : []),
+        ...(onReadTap ? [button('book', 'Switch to reading', onReadTap)] : []),
       ],
     }
   }, [
@@ -121,7 +110,7 @@ export function useListenSections({
     besideAllowed,
     duoChaptersShown,
     section,
-    tintColor,
+    selectedColor,
     select,
     selectionAsync,
     update,

@@ -5,7 +5,7 @@ import { type TextFormat, VoduroBookContext } from '#app/features/reader/book-co
 import { NavigationItem } from '#app/features/reader/contents/navigation-sheet.tsx'
 import { SettingsItem } from '#app/features/reader/settings/settings-sheet.tsx'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { DuoVoduroSideRail, headerButton } from '#app/ui/layout/media-bars.tsx'
+import { DuoVoduroSideRail } from '#app/ui/layout/media-bars.tsx'
 import { BACK_ICON } from '#app/ui/platform-icons.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { useMediaHeaderItems } from './media-header.tsx'
@@ -36,17 +36,16 @@ export const ReaderHeader = memo(function ReaderHeader({
   const [navigation, setNavigation] = useState<Pick<SheetHandle, 'present'> | null>(null)
   const items = useMemo(
     () => ({
-      left: [headerButton('Back', BACK_ICON, 'Back', closeMediaScreen)],
+      left: [{ label: 'Back', icon: BACK_ICON, onPress: closeMediaScreen }],
       right: [
-        headerButton('Font', 'textformat', 'Reading settings', () => settings?.present()),
-        headerButton('Search', 'magnifyingglass', 'Search in book', () => onSearch()),
-        headerButton('Chapters', 'list.bullet', 'Table of contents', () => navigation?.present()),
-        headerButton(
-          'Bookmark',
-          isBookmarked ? 'bookmark.fill' : 'bookmark',
-          isBookmarked ? 'Remove bookmark' : 'Add bookmark',
-          onToggleBookmark,
-        ),
+        { label: 'Reading settings', icon: 'textformat', onPress: () => settings?.present() },
+        { label: 'Search in book', icon: 'magnifyingglass', onPress: () => onSearch() },
+        { label: 'Table of contents', icon: 'list.bullet', onPress: () => navigation?.present() },
+        {
+          label: isBookmarked ? 'Remove bookmark' : 'Add bookmark',
+          icon: isBookmarked ? 'bookmark.fill' : 'bookmark',
+          onPress: onToggleBookmark,
+        },
       ],
     }),
     [settings, navigation, onSearch, isBookmarked, onToggleBookmark],
