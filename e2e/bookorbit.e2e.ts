@@ -86,8 +86,13 @@ test('after a single sign-on, an audiobook and a readaloud stream', { timeout: 1
     dark: true,
   })
   addSingleSignOn(peer)
-  await button(page, 'Sign in with Family ID').click()
-  await (await webViewWindow(host.data, '/interaction')).submit({ login: 'reader' })
+  const signInAs = async (login: string) => {
+    await button(page, 'Sign in with Family ID').click()
+    await (await webViewWindow(host.data, '/interaction')).submit({ login })
+  }
+  await signInAs('somebody else')
+  await button(page, 'OK').click()
+  await signInAs('reader')
   await synced()
   await seen(page, 'Logged in as reader').waitFor()
   expect(peer.received('/oauth2-callback')).toEqual([])
