@@ -1,5 +1,4 @@
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
-import { logger } from '#app/core/logging/logger.ts'
 import {
   closePublication,
   isPublicationOpen,
@@ -9,7 +8,6 @@ import {
 import { getTextManifest } from '#app/features/deep-view/queries.ts'
 import { isRunning, runDeepViewIndex } from '#app/features/deep-view/runner.ts'
 import { recoverFiles } from '#app/features/downloads/verify-files.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { JobContext, JobOutcome, QueuedJob } from './job-context.ts'
 
 /** How often an interrupted job is queued again. */
@@ -60,9 +58,6 @@ export async function workTextJob(
     context.fail('Indexing was interrupted several times.')
     return 'done'
   } finally {
-    if (owned && isOpen() && !isNeeded())
-      await closePublication(bookUuid).catch((error: unknown) =>
-        logger.warn('[DeepView] queue: closePublication failed', syncErrorMessage(error)),
-      )
+    if (owned && isOpen() && !isNeeded()) await closePublication(bookUuid)
   }
 }
