@@ -13,15 +13,9 @@ import {
 } from '#app/features/backup/archive-format.ts'
 import type { BackupEntry } from '#app/features/backup/backup-folder.ts'
 import { importBackupFile } from '#app/features/backup/import-backup.ts'
-import {
-  deleteDriveBackup,
-  downloadDriveBackup,
-  isICloudDriveAvailable,
-  listDriveBackups,
-  uploadDriveBackup,
-} from '#app/features/icloud-sync/cloud-drive.ts'
 import { logICloudFailure } from '#app/features/icloud-sync/cloud-records.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { ICloudSync, isICloudSyncAvailable } from '#app/platform/cloud.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
@@ -35,6 +29,10 @@ import { CLOUD_DRIVE, IN_BROWSER } from '#app/platform/system.ts'
 export type ICloudBackupEntry = Omit<BackupEntry, 'uri' | 'automatic'> & { isDownloaded: boolean }
 
 const SIDECAR_TIMEOUT_MS = 20_000
+
+/** Everything else here needs the drive. */
+export const isICloudDriveAvailable = async (): Promise<boolean> =>
+  isICloudSyncAvailable() && ICloudSync.driveAvailable().catch(() => false)
 
 const logFailure = (message: string, error: unknown) =>
   logICloudFailure('backup', `[icloud-backup] ${message}`, error)
@@ -53,7 +51,7 @@ async function withStagedFile<Result>(name: string, work: (uri: string) => Promi
 async function readSidecar(name: string) {
   try {
     return await withStagedFile(name, async (uri) => {
-      await withTimeout(() => downloadDriveBackup(name, uri), SIDECAR_TIMEOUT_MS)
+      await withTimeout(() => ICloudSync.downloadDriveBackup(name, uri), SIDECAR_TIMEOUT_MS)
       const sidecar = decodeJsonObject(await files.readText(uri))
       const manifest = readManifest(sidecar?.manifest)
       return (
@@ -69,7 +67,7 @@ async function readSidecar(name: string) {
 /** Returns the newest first. Never throws: without a drive there are none. */
 export async function listICloudBackups(): Promise<ICloudBackupEntry[]> {
   if (!(await isICloudDriveAvailable())) return []
-  const listing = await listDriveBackups().catch((error: unknown) => {
+  const listing = await ICloudSync.listDriveBackups().catch((error: unknown) => {
     logFailure('list failed', error)
     return []
   })
@@ -98,7 +96,7 @@ export async function fetchICloudBackup(name: string) {
         : "iCloud Drive isn't available. Check that you're signed in to iCloud.",
     )
   return withStagedFile(name, async (uri) => {
-    await downloadDriveBackup(name, uri).catch((error: unknown) => {
+    await ICloudSync.downloadDriveBackup(name, uri).catch((error: unknown) => {
       logFailure(`fetch of ${name} failed`, error)
       throw new BundleDownloadError(String(error))
     })
@@ -108,8 +106,8 @@ export async function fetchICloudBackup(name: string) {
 }
 
 export async function deleteICloudBackup(name: string): Promise<void> {
-  await deleteDriveBackup(name)
-  await deleteDriveBackup(sidecarNameFor(name))
+  await ICloudSync.deleteDriveBackup(name)
+  await ICloudSync.deleteDriveBackup(sidecarNameFor(name))
 }
 
 /**
@@ -150,9 +148,9 @@ export async function mirrorBackupToICloud(
   try {
     await withStagedFile(sidecarNameFor(name), async (sidecar) => {
       await files.writeText(sidecar, JSON.stringify({ manifest, sizeBytes }))
-      await uploadDriveBackup(sidecar, sidecarNameFor(name))
+      await ICloudSync.uploadDriveBackup(sidecar, sidecarNameFor(name))
     })
-    await uploadDriveBackup(uri, name)
+    await ICloudSync.uploadDriveBackup(uri, name)
   } catch (error) {
     logFailure(`upload of ${name} failed`, error)
     return syncErrorMessage(error)
