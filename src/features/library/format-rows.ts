@@ -146,60 +146,40 @@ function describeCopy(copy: EntrySource, format: BookFormat): EntryFormatCopy {
   }
 }
 
-type RowState = Pick<EntryFormatRow, 'state' | 'action' | 'progress' | 'subtitle'>
+type RowState = Pick<EntryFormatRow, 'state' | 'action' | 'subtitle'> & { progress?: number }
 function rowState(holder: EntrySource, format: BookFormat, generated: boolean): RowState {
   const details = detailsOf(holder, format, format === 'audiobook')
-  const lastError = holder[`${format}LastError`]
-  const failure =
-    statusOf(holder, format) === 'ERROR' && downloadFailureReason(lastError)
-      ? downloadStatusLabel('ERROR', { lastError })
-      : null
   switch (statusOf(holder, format)) {
     case 'DOWNLOADED':
-      return generated
+      if (!generated)
+        return { state: 'on-device', action: 'remove', subtitle: joinDetails('On this device', details) }
+      return offersServerReadaloud(holder)
         ? {
             state: 'on-device',
-            progress: null,
-            ...(offersServerReadaloud(holder)
-              ? {
-                  action: 'download',
-                  subtitle: `Made on this device. ${sourceDisplayName(holder)} has one, too`,
-                }
-              : { action: null, subtitle: 'Made on this device' }),
+            action: 'download',
+            subtitle: `Made on this device. ${sourceDisplayName(holder)} has one, too`,
           }
-        : {
-            state: 'on-device',
-            action: 'remove',
-            progress: null,
-            subtitle: joinDetails('On this device', details),
-          }
+        : { state: 'on-device', action: null, subtitle: 'Made on this device' }
     case 'DOWNLOADING': {
       const progress = holder[`${format}DownloadProgress`] ?? 0
-      return {
-        state: 'downloading',
-        action: 'cancel',
-        progress,
-        subtitle: `Downloading, ${Math.round(progress)}%`,
-      }
+      const subtitle = `Downloading, ${Math.round(progress)}%`
+      return { state: 'downloading', action: 'cancel', progress, subtitle }
     }
     case 'QUEUED':
-      return { state: 'queued', action: 'cancel', progress: null, subtitle: DOWNLOAD_STATUS_WORDS.queued }
-    default:
-      return providerStreams(holder.provider, format)
-        ? {
-            state: 'streamable',
-            action: 'download',
-            progress: null,
-            subtitle: failure ?? joinDetails('Streams', details),
-          }
-        : {
-            state: 'downloadable',
-            action: 'download',
-            progress: null,
-            subtitle:
-              failure ??
-              joinDetails(isDeviceOnlyBook(holder) ? 'File not on this device' : 'Not downloaded', details),
-          }
+      return { state: 'queued', action: 'cancel', subtitle: DOWNLOAD_STATUS_WORDS.queued }
+    default: {
+      const streams = providerStreams(holder.provider, format)
+      const lastError = holder[`${format}LastError`]
+      const hasFailed = statusOf(holder, format) === 'ERROR' && downloadFailureReason(lastError)
+      const missing = isDeviceOnlyBook(holder) ? 'File not on this device' : 'Not downloaded'
+      return {
+        state: streams ? 'streamable' : 'downloadable',
+        action: 'download',
+        subtitle: hasFailed
+          ? downloadStatusLabel('ERROR', { lastError })
+          : joinDetails(streams ? 'Streams' : missing, details),
+      }
+    }
   }
 }
 
@@ -219,6 +199,7 @@ function heldRow(
     sourceName,
     provider: holder.provider,
     sourceColor: holder.serverColor,
+    progress: null,
     ...rowState(holder, format, generated),
     sizeBytes: holder[`${format}SizeBytes`],
     lengthSeconds: lengthOf(holder, format),
