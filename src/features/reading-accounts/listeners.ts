@@ -9,7 +9,6 @@ import { hasVoicePaused } from '#app/features/narration/speak/slice.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getAudioBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { textLeft } from '#app/features/playback/text-left.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
 import {
   appForegrounded,
   migrationsComplete,
@@ -24,7 +23,6 @@ import { hardcoverAccount } from './queries.ts'
 
 /** The delay after which the position of a stopped player, or an opened book, has reached the database. */
 const SETTLE_MS = 1500
-const END_OF_BOOK_GAP_MS = 1000
 
 /** Loads a module only for users with an account. */
 const ifTracking =
@@ -45,7 +43,7 @@ function startOutboxListeners() {
     // Without a place, the status only follows the page that is shown. Hardcover would end the reading for good
     if (!place && (await getStatus(statusUuid)).name === 'Completed')
       await (await drain())?.holdChanges(bookUuid, textLeft(bookUuid, listener, voduroEndOfBookReached.match))
-    if (READING_ACCOUNTS_ENABLED) await (await prompts())?.offerFinishIfCompleted(bookUuid)
+    if (READING_ACCOUNTS_ENABLED) await (await prompts())?.offerFinish(bookUuid)
   })
   onAction(listEndpoints.endpoints.addBookToList.matchFulfilled, async ({ meta }) => {
     const { bookUuid, listUuid } = meta.arg.originalArgs
@@ -73,14 +71,11 @@ function startOutboxListeners() {
 function startFinishListeners() {
   onAction(bookProviderLinksEndpoints.endpoints.confirmBookMatch.matchFulfilled, async ({ meta }) => {
     const { bookUuid, purpose } = meta.arg.originalArgs
-    if (purpose !== 'fill') await (await prompts())?.offerFinishIfCompleted(bookUuid)
+    if (purpose !== 'fill') await (await prompts())?.offerFinish(bookUuid)
   })
-  let lastEndAt = 0
-  onAction(voduroEndOfBookReached, async ({ payload }) => {
-    if (!hasPassed(END_OF_BOOK_GAP_MS, lastEndAt)) return
-    lastEndAt = Date.now()
-    await (await prompts())?.offerFinishAtEnd(payload.bookUuid)
-  })
+  onAction(voduroEndOfBookReached, async ({ payload }) =>
+    (await prompts())?.offerFinish(payload.bookUuid, { isAtEnd: true }),
+  )
 }
 
 function startProgressListeners() {

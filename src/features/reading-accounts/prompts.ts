@@ -17,25 +17,21 @@ import { updateTracking } from './tracking-preference.ts'
  */
 export const finishSheets = new Set<string>()
 
-async function openFinishSheetIfDue(bookUuid: string, { onlyIfCompleted = false } = {}) {
-  const book = await trackable(bookUuid)
-  if (!book?.account.options.askReviewOnFinish || !isLinkedHardcover(book.account)) return
-  if (onlyIfCompleted && (await getBook(bookUuid))?.status?.name !== 'Completed') return
-  if (!(await existingLink(book.keys))) return
-  // The audiobook and the ebook beside it end at the same time
-  const copies = await entryMemberUuidsOf(bookUuid)
-  if (copies.some((uuid) => finishSheets.has(uuid))) return
-  finishSheets.add(bookUuid)
-  deferUntilSettled(() => router.push({ pathname: '/finish-book/[uuid]', params: { uuid: bookUuid } }), {
-    minDelayMs: 800,
+/** `isAtEnd`: the book is about to be completed. */
+export const offerFinish = (bookUuid: string, { isAtEnd = false } = {}): Promise<void> =>
+  logFailure('finish sheet check', async () => {
+    const book = await trackable(bookUuid)
+    if (!book?.account.options.askReviewOnFinish || !isLinkedHardcover(book.account)) return
+    if (!isAtEnd && (await getBook(bookUuid))?.status?.name !== 'Completed') return
+    if (!(await existingLink(book.keys))) return
+    // The audiobook and the ebook beside it end at the same time
+    const copies = await entryMemberUuidsOf(bookUuid)
+    if (copies.some((uuid) => finishSheets.has(uuid))) return
+    finishSheets.add(bookUuid)
+    deferUntilSettled(() => router.push({ pathname: '/finish-book/[uuid]', params: { uuid: bookUuid } }), {
+      minDelayMs: 800,
+    })
   })
-}
-
-export const offerFinishIfCompleted = (bookUuid: string): Promise<void> =>
-  logFailure('finish sheet check', () => openFinishSheetIfDue(bookUuid, { onlyIfCompleted: true }))
-
-export const offerFinishAtEnd = (bookUuid: string): Promise<void> =>
-  logFailure('finish sheet at end of book', () => openFinishSheetIfDue(bookUuid))
 
 /** Matches an opened book once, without telling the user. A failed attempt doesn't count. */
 export const matchQuietlyOnOpen = (bookUuid: string, dispatch: AppDispatch): Promise<void> =>
