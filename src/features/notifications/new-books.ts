@@ -12,6 +12,7 @@ import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { requestedBooks } from '#app/features/downloads/queries.ts'
+import { creatorNames } from '#app/features/linking/matching/candidates.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { addToNotificationBatch, isNotificationBatchActive } from './batch.ts'
@@ -38,6 +39,7 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
       'uuid',
       entryDisplayTitle().as('title'),
       ownKeySql.as('bookKey'),
+      creatorNames('aut').as('authorNames'),
       hasFormatRow('ebook').as('hasEbook'),
       hasFormatRow('audiobook').as('hasAudiobook'),
       hasFormatRow('readaloud').as('hasReadaloud'),
@@ -45,18 +47,8 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
     .where('serverUuid', '=', serverUuid)
     .where(isUnseen)
     .execute()
-  if (!books.length) return []
-  const authors = await db
-    .selectFrom('bookToCreator')
-    .innerJoin('creator', 'creator.uuid', 'bookToCreator.creatorUuid')
-    .select(['bookToCreator.bookUuid', 'creator.name'])
-    .where('bookToCreator.role', '=', 'aut')
-    .where('bookToCreator.bookUuid', 'in', valueList(books.map(({ uuid }) => uuid)))
-    .execute()
-  const authorsByBook = Map.groupBy(authors, ({ bookUuid }) => bookUuid)
-  return books.flatMap(({ uuid, title, bookKey, hasEbook, hasAudiobook, hasReadaloud }) => {
+  return books.flatMap(({ uuid, title, bookKey, authorNames, hasEbook, hasAudiobook, hasReadaloud }) => {
     if (!bookKey) return []
-    const authorNames = authorsByBook.get(uuid)?.map(({ name }) => name) ?? []
     const formats = { ebook: !!hasEbook, audiobook: !!hasAudiobook, readaloud: !!hasReadaloud }
     return { bookKey, bookUuid: uuid, title: decodeHtmlEntities(title), authorNames, formats }
   })

@@ -53,7 +53,8 @@ export async function listWronglyLinked(): Promise<string[]> {
   return books.map(({ uuid }) => uuid)
 }
 
-const creatorNames = (role: 'aut' | 'nrt') =>
+/** Of the query's `book`, in the source's order. */
+export const creatorNames = (role: 'aut' | 'nrt') =>
   sql<string[]>`(select json_group_array(name order by link.rowid) from book_to_creator link
     join creator on creator.uuid = link.creator_uuid where link.book_uuid = book.uuid and link.role = ${role})`
 const fileFields = {
