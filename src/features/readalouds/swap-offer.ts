@@ -1,6 +1,6 @@
 import { uniq } from 'es-toolkit/array'
 import { useMemo } from 'react'
-import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { DownloadStatus } from '#app/database/schema.ts'
 import { isDownloadActive } from '#app/features/library/download-status.ts'
 import { canProvide } from '#app/features/library/downloaded-formats.ts'
@@ -30,41 +30,33 @@ const NO_OFFER: ReadaloudSwapOffer = {
   readaloudDownloadProgress: 0,
 }
 
-function findHolder({ uuid, sources }: EntryBook) {
+function findHolder({ uuid, sources }: EntryBook): EntrySource | undefined {
   const copy = pickHolder(
     sources.filter(({ readaloudGenerated }) => readaloudGenerated !== 'true'),
     'readaloud',
     uuid,
   )
-  if (copy?.readaloudDownloadStatus && canProvide(copy, 'readaloud'))
-    return {
-      holderUuid: copy.bookUuid,
-      readaloudDownloadStatus: copy.readaloudDownloadStatus,
-      readaloudDownloadProgress: copy.readaloudDownloadProgress ?? 0,
-    }
+  if (copy && canProvide(copy, 'readaloud')) return copy
   const recorded = sources.find(offersServerReadaloud)
-  if (!recorded) return null
-  const {
-    bookUuid: holderUuid,
-    readaloudDownloadStatus: status,
-    readaloudDownloadProgress: progress,
-  } = recorded
   // Until it replaces the recording, both have one row
-  return status && isDownloadActive(status)
-    ? { holderUuid, readaloudDownloadStatus: status, readaloudDownloadProgress: progress ?? 0 }
-    : { holderUuid, readaloudDownloadStatus: 'NONE' as const, readaloudDownloadProgress: 0 }
+  return recorded && !isDownloadActive(recorded.readaloudDownloadStatus)
+    ? { ...recorded, readaloudDownloadStatus: 'NONE', readaloudDownloadProgress: 0 }
+    : recorded
 }
 
 export function deriveReadaloudSwapOffer(book: EntryBook): ReadaloudSwapOffer {
   const holder = findHolder(book)
   if (!holder) return NO_OFFER
+  const readaloudDownloadStatus = holder.readaloudDownloadStatus ?? 'NONE'
   const replaces = REPLACED_FORMATS.flatMap((format) => {
     const copies = book.sources.filter((copy) => copy[`${format}DownloadStatus`] === 'DOWNLOADED')
     return copies.map(({ bookUuid }) => ({ bookUuid, format }))
   })
   return {
-    ...holder,
-    eligible: holder.readaloudDownloadStatus !== 'DOWNLOADED' && replaces.length > 0,
+    holderUuid: holder.bookUuid,
+    readaloudDownloadStatus,
+    readaloudDownloadProgress: holder.readaloudDownloadProgress ?? 0,
+    eligible: readaloudDownloadStatus !== 'DOWNLOADED' && replaces.length > 0,
     replaces,
     replacesFormats: uniq(
       replaces.flatMap(({ bookUuid, format }) =>
