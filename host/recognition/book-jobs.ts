@@ -9,6 +9,7 @@ import { allMinutes, openTranscript, progressOf, type Track, type Transcript } f
 
 /* Recognises whole audiobooks. A job is stored until it has ended, so that it goes on after the next start. */
 
+/** So many failures in a row end a track, which can be lost or damaged. So many such tracks in a row end the job. */
 const MAX_FAILURES = 3
 /** Jobs of the last run wait so long, as the start of the app needs the computer. */
 const START_DELAY_MS = 10_000
@@ -46,15 +47,17 @@ async function recognizeMissing(
   let firstError: Error | undefined
   for (let attempt = 0; attempt < 2; attempt++) {
     firstError = undefined
-    let failures = 0
+    const failures = new Map<Track, number>()
     for (const { track, minute } of allMinutes(tracks)) {
-      if (signal.aborted || failures === MAX_FAILURES) break
+      if (signal.aborted || failures.size === MAX_FAILURES) break
+      const count = failures.get(track) ?? 0
+      if (count === MAX_FAILURES) continue
       try {
         await transcript.recognizeMinute(track, minute, priority, language)
-        failures = 0
+        failures.clear()
       } catch (error) {
         firstError ??= error as Error
-        failures++
+        failures.set(track, count + 1)
       }
     }
     if (!firstError) break
@@ -71,11 +74,8 @@ async function run(job: BookTranscriptJob, priority: number) {
     const tracks = job.tracks.map(trackOf)
     const transcript = await openTranscript(pathOf(job.mapPath), tracks)
     const error = await recognizeMissing(transcript, tracks, job, priority, stop.signal)
-    const progress = progressOf(transcript, tracks)
-    if (stop.signal.aborted) return { outcome: 'stopped', ...progress }
-    return error
-      ? { outcome: 'failed', error: error.message, ...progress }
-      : { outcome: 'finished', ...progress }
+    const outcome = stop.signal.aborted ? 'stopped' : error ? 'failed' : 'finished'
+    return { outcome, error: error?.message, ...progressOf(transcript, tracks) }
   } finally {
     if (!stop.signal.aborted) {
       running.delete(audioBookUuid)
@@ -95,9 +95,8 @@ export async function continueBookJobs(): Promise<void> {
   isWorking = true
   try {
     for (;;) {
-      const now = Date.now() / 1000
       const job = savedJobs().find(
-        ({ audioBookUuid, expiresAt }) => expiresAt > now && !running.has(audioBookUuid),
+        ({ audioBookUuid, expiresAt }) => expiresAt > Date.now() / 1000 && !running.has(audioBookUuid),
       )
       if (!job || isPageGone) return
       await run(job, PRIORITY.automatic).catch(console.error)

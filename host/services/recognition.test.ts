@@ -259,6 +259,19 @@ test('a book is transcribed whole though the engine is killed in the middle', as
   expect(await transcribed).toEqual({ outcome: 'finished', stored: 2, total: 2 })
 })
 
+test('a lost track doesn’t keep those after it from being transcribed', async () => {
+  mkdirSync(join(folder, 'partly'), { recursive: true })
+  const lost = { ...trackOf('lost.wav'), duration: 600 }
+  const job = {
+    ...book,
+    mapPath: uriOf('partly/audiobook-transcript.jsonl'),
+    tracks: [lost, track],
+    origin: 'user' as const,
+    expiresAt: Infinity,
+  }
+  expect(await transcribeBook(job)).toMatchObject({ outcome: 'failed', stored: 2, total: 12 })
+})
+
 test('a queued book waits while the app is closed', async () => {
   mkdirSync(join(folder, 'queued'), { recursive: true })
   const job = {
