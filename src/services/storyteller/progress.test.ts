@@ -116,6 +116,22 @@ test('what was read while the server was away is sent once it is back, and only 
   expect(peer.requests).toHaveLength(length)
 })
 
+test('a page to which the user has only jumped is sent once they read on there, or leave the text', async () => {
+  await addBook('looked up')
+  await setEntryProgression('looked up', text(0.4), 1000)
+  await sendUnsentPlaces()
+  await upsertBookPosition('looked up', JSON.stringify(text(0.99)), 2000)
+  const placeThere = async (openText: string | null) => {
+    await sendUnsentPlaces({ getOpenText: () => openText })
+    return peer.positions.get('looked up')?.locator
+  }
+  expect(await placeThere('looked up')).toEqual(text(0.4))
+  await markBookPositionSettled('looked up', 2001)
+  expect(await placeThere('looked up')).toEqual(text(0.99))
+  await upsertBookPosition('looked up', JSON.stringify(text(0.995)), 3000)
+  expect(await placeThere(null)).toEqual(text(0.995))
+})
+
 test('a place is taken though the server answers only at its other address now', async () => {
   await addBook('Rowan')
   const home = await startRelay(peer.url)
