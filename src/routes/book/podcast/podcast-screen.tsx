@@ -86,8 +86,8 @@ export function PodcastDetailScreen({ book }: { book: EntryBook }) {
   const { currentData: episodes = NO_EPISODES, isLoading } = useGetPodcastEpisodesQuery({ bookUuid })
   const autoDownload = useAutoDownloadCount(bookUuid)
   const track = useAppSelector(getCurrentTrack)
-  const isCurrent = track?.bookUuid === bookUuid
-  const playing = useAppSelector(getIsPlaying) && isCurrent
+  const heard = track?.bookUuid === bookUuid ? track : null
+  const playing = useAppSelector(getIsPlaying) && !!heard
   const [rowCount, setRowCount] = useState(FIRST_ROWS)
 
   const downloading = ['DOWNLOADING', 'QUEUED'].includes(book.audiobook?.downloadStatus ?? '')
@@ -97,10 +97,10 @@ export function PodcastDetailScreen({ book }: { book: EntryBook }) {
     () => buildRows(episodes.slice(0, drawnCount), downloading),
     [episodes, drawnCount, downloading],
   )
-  const currentEpisode = isCurrent ? episodeForHref(episodes, track.relativeUri) : null
+  const currentEpisode = episodeForHref(episodes, heard?.relativeUri)
   const actions = useMemo(
-    () => createShowActions({ book, episodes, isCurrent, current: currentEpisode }, dispatch),
-    [book, episodes, isCurrent, currentEpisode, dispatch],
+    () => createShowActions({ book, episodes, heard }, dispatch),
+    [book, episodes, heard, dispatch],
   )
   const menuConfig = useMemo(
     () =>

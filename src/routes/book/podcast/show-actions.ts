@@ -15,6 +15,7 @@ import { sourcesEndpoints } from '#app/features/sources/source-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { countOf } from '#app/lib/format.ts'
 import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { playerTrackChanged } from '#app/store/actions.ts'
@@ -22,13 +23,8 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { type EpisodeRowModel, episodeTrackHref } from './episode-format.ts'
 import { AUTO_DOWNLOAD_KEY_PREFIX } from './menus.ts'
 
-type Show = {
-  book: EntryBook
-  episodes: readonly ShownEpisode[]
-  /** Whether the player has the show, and which of its episodes. */
-  isCurrent: boolean
-  current: ShownEpisode | null
-}
+/** `heard` is the show's track that the player has. */
+type Show = { book: EntryBook; episodes: readonly ShownEpisode[]; heard: PlayerTrack | null }
 type Handlers = Record<string, (() => unknown) | undefined>
 
 const untracked = { track: false }
@@ -42,7 +38,7 @@ export const canResume = ({ position, audiobook }: Show['book']): boolean =>
   Boolean(position?.locator) && !isShowOver(position?.locator, audiobook?.manifest?.readingOrder)
 
 /** Returns the actions of the buttons and menus on a show's page. */
-export function createShowActions({ book, episodes, isCurrent, current }: Show, dispatch: AppDispatch) {
+export function createShowActions({ book, episodes, heard }: Show, dispatch: AppDispatch) {
   const { uuid: bookUuid } = book
   const {
     downloadPodcastEpisodes,
@@ -61,7 +57,7 @@ export function createShowActions({ book, episodes, isCurrent, current }: Show, 
       episodeId: episode.episodeId,
       hasTrack: href !== null,
     })
-    if (href && isCurrent) dispatch(playerTrackChanged({ relativeUri: href, position }))
+    if (href && heard) dispatch(playerTrackChanged({ relativeUri: href, position }))
     // The tracks of a show that was never opened are made then, with these addresses
     listen(withRoundedTimeFragment(href ?? episode.audioUrl, position))
   }
@@ -123,7 +119,7 @@ export function createShowActions({ book, episodes, isCurrent, current }: Show, 
       const episode = episodes.find(({ episodeId }) => episodeId === row.episodeId)
       if (!episode) return
       // Of the episode in the player, the stored place is seconds old, or none while it is heard again
-      const heardTo = episode === current ? getPosition() : Infinity
+      const heardTo = episodeForHref([episode], heard?.relativeUri) ? getPosition() : Infinity
       openEpisode(episode, heardTo < episode.durationSeconds - END_SECONDS ? heardTo : row.resumeSeconds)
     },
     runEpisodeAction: ({ episodeId, title }: EpisodeRowModel, actionKey: string) => {
