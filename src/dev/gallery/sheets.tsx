@@ -19,10 +19,9 @@ import { Text } from '#app/ui/text.tsx'
 import { Specimen, SpecimenPage } from './specimen.tsx'
 
 const more: MenuConfig = {
-  menuTitle: '',
-  menuItems: [
-    { actionKey: 'ask', actionTitle: 'Ask over the sheet' },
-    { actionKey: 'leave', actionTitle: 'Ask while the sheet closes' },
+  items: [
+    { actionKey: 'ask', title: 'Ask over the sheet' },
+    { actionKey: 'leave', title: 'Ask while the sheet closes' },
   ],
 }
 

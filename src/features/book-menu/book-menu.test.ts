@@ -6,17 +6,18 @@ import { getAvailableFormats } from '#app/features/library/action-model.ts'
 import { getDownloadedFormats, removalOf } from '#app/features/library/downloaded-formats.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
+import type { MenuItem, NestedMenu } from '#app/ui/menus/menu-config.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
 import type { SmallBook } from '../../../test/small-library.ts'
 import { type BookActionRunnerInputs, createBookActionRunner } from './action-runner.ts'
-import { buildBookMenuModel, listMenuItems } from './menu-model.ts'
+import { buildBookMenu } from './menu-model.ts'
 import type { BookMenuInput } from './menu-types.ts'
 import { createNarrationState } from './narration-action.ts'
 
 beforeAll(openLibraryWithServers)
 
 const menuOf = (book: EntryBook, input: Partial<BookMenuInput> = {}) =>
-  buildBookMenuModel({
+  buildBookMenu({
     surface: 'details',
     book,
     availableFormats: getAvailableFormats(book),
@@ -25,6 +26,10 @@ const menuOf = (book: EntryBook, input: Partial<BookMenuInput> = {}) =>
     lists: [],
     ...input,
   })
+const listMenuItems = (sections: readonly NestedMenu[]) =>
+  sections.flatMap(({ items }) =>
+    items.flatMap((item) => ('items' in item ? (item.items as MenuItem[]) : item)),
+  )
 const titlesOf = (...given: Parameters<typeof menuOf>) =>
   listMenuItems(menuOf(...given)).map(({ title }) => title)
 
@@ -40,10 +45,13 @@ test('each surface offers its own actions', async () => {
     ...shared,
     'Edit Metadata…',
   ])
-  expect(menuOf(book).sections.find(({ key }) => key === 'downloads')).toEqual({
-    key: 'downloads',
-    nodes: [expect.objectContaining({ kind: 'submenu' })],
-  })
+  expect(menuOf(book).map(({ title, items }) => title ?? items[0]?.title)).toEqual([
+    'Share book',
+    'Library',
+    'Downloads',
+    'Progress',
+    'Edit Metadata…',
+  ])
 })
 
 test.each([
@@ -60,7 +68,7 @@ test('a finished book is told that a list would not keep it', async () => {
   const items = listMenuItems(menuOf(await addEntry({ status: 'Completed' }), { surface: 'listen', lists }))
   expect(items).toMatchObject([
     { title: 'Share book' },
-    { actionKey: 'list:next', icon: { tint: 'muted' }, subtitle: 'Removes finished books' },
+    { actionKey: 'list:next', muted: true, subtitle: 'Removes finished books' },
     { title: 'Mark as unread' },
   ])
 })

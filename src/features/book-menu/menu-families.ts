@@ -4,31 +4,23 @@ import { buildBookDownloadActionItems, getDownloadItemIcon } from '#app/features
 import type { EntryFormatRow } from '#app/features/library/format-rows.ts'
 import { FORMAT_WORD } from '#app/features/library/format-texts.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
-import type { BookMenuInput, BookMenuItem } from './menu-types.ts'
+import type { MenuItem } from '#app/ui/menus/menu-config.ts'
+import type { BookMenuInput } from './menu-types.ts'
 
-const item = (
-  actionKey: string,
-  title: string,
-  sfSymbol: string,
-  rest: Partial<BookMenuItem> = {},
-): BookMenuItem => ({
+const item = (actionKey: string, title: string, icon: string, rest: Partial<MenuItem> = {}): MenuItem => ({
   actionKey,
   title,
-  icon: { sfSymbol },
+  icon,
   ...rest,
 })
 
-export function buildListItems({ book, lists, tracker, surface }: BookMenuInput): BookMenuItem[] {
+export function buildListItems({ book, lists, tracker, surface }: BookMenuInput): MenuItem[] {
   const isFinished = book?.status?.name === 'Completed'
   const items = lists.map((list) => {
     const isMember = !!book?.lists.some(({ uuid }) => uuid === list.uuid)
-    const base = item(`list:${list.uuid}`, listMenuName(list), 'bookmark', { isChecked: isMember })
+    const base = item(`list:${list.uuid}`, listMenuName(list), 'bookmark', { checked: isMember })
     if (!isMember && isFinished && list.autoRemoveCompleted)
-      return {
-        ...base,
-        icon: { sfSymbol: 'bookmark.slash', tint: 'muted' as const },
-        subtitle: 'Removes finished books',
-      }
+      return { ...base, icon: 'bookmark.slash', muted: true, subtitle: 'Removes finished books' }
     const shelf = tracker?.syncedLists[list.uuid]
     return shelf ? { ...base, subtitle: `${tracker.providerName}: ${shelf}` } : base
   })
@@ -46,7 +38,7 @@ function copyKind(copy: EntrySource): string {
   return held.map((format) => FORMAT_WORD[format]).join(' and ') || 'Book'
 }
 
-export function buildVersionItems({ book }: BookMenuInput): BookMenuItem[] {
+export function buildVersionItems({ book }: BookMenuInput): MenuItem[] {
   if (!book) return []
   const others = book.sources.filter((copy) => copy.bookUuid !== book.uuid)
   return [
@@ -57,7 +49,7 @@ export function buildVersionItems({ book }: BookMenuInput): BookMenuItem[] {
     ),
     item('version:link', 'Link Another Version…', 'link.badge.plus'),
     ...(others.length
-      ? [item('version:unlink', 'Unlink from Group…', 'link.badge.minus', { isDestructive: true })]
+      ? [item('version:unlink', 'Unlink from Group…', 'link.badge.minus', { destructive: true })]
       : []),
   ]
 }
@@ -67,18 +59,18 @@ const entryDownloadActionKey = ({ format, holderUuid, action }: EntryFormatRow):
     ? `download:${format}@${holderUuid}:${action}`
     : null
 
-function entryRowItems(row: EntryFormatRow): BookMenuItem[] {
+function entryRowItems(row: EntryFormatRow): MenuItem[] {
   const key = entryDownloadActionKey(row)
   if (!key) return []
   const word = FORMAT_WORD[row.format]
   if (row.action === 'download')
     return [item(key, `Download ${word}`, 'arrow.down.circle', { subtitle: `From ${row.sourceName}` })]
   return row.action === 'cancel'
-    ? [item(key, `Cancel ${word} download`, 'xmark.circle', { isDestructive: true })]
-    : [item(key, `Remove ${word}`, 'trash', { isDestructive: true })]
+    ? [item(key, `Cancel ${word} download`, 'xmark.circle', { destructive: true })]
+    : [item(key, `Remove ${word}`, 'trash', { destructive: true })]
 }
 
-export function buildDownloadItems(input: BookMenuInput): BookMenuItem[] {
+export function buildDownloadItems(input: BookMenuInput): MenuItem[] {
   const items = input.entryRows?.length
     ? input.entryRows.flatMap(entryRowItems)
     : buildBookDownloadActionItems(input).map((own) =>
@@ -86,9 +78,9 @@ export function buildDownloadItems(input: BookMenuInput): BookMenuItem[] {
           `download:${own.format}`,
           own.label,
           getDownloadItemIcon(own),
-          own.state === 'ready' ? {} : { isDestructive: true },
+          own.state === 'ready' ? {} : { destructive: true },
         ),
       )
   if (items.length || input.surface !== 'details') return items
-  return [{ actionKey: 'downloads-unavailable', title: 'No formats available', isDisabled: true }]
+  return [{ actionKey: 'downloads-unavailable', title: 'No formats available', disabled: true }]
 }

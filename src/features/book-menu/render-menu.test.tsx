@@ -6,8 +6,7 @@ import { addBookToList } from '#app/database/shelves/reading-lists.ts'
 import { Button } from '#app/ui/button.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
-import { buildBookMenuModel } from './menu-model.ts'
-import { bookMenuConfig } from './render-menu.ts'
+import { buildBookMenu } from './menu-model.ts'
 
 beforeAll(openLibraryWithServers)
 
@@ -15,7 +14,7 @@ test('the menu tells screen readers which lists hold the book', async () => {
   const { uuid } = await addEntry({})
   await addBookToList(uuid, TBR_LIST_UUID)
   const list = { shortName: null, autoRemoveCompleted: false }
-  const model = buildBookMenuModel({
+  const items = buildBookMenu({
     surface: 'cover',
     book: await getEntryBook(uuid),
     availableFormats: [],
@@ -27,7 +26,7 @@ test('the menu tells screen readers which lists hold the book', async () => {
   })
   const runAction = vi.fn()
   render(
-    <AndroidMenuButton menuConfig={bookMenuConfig(model)} onPressMenuItem={runAction}>
+    <AndroidMenuButton menuConfig={{ items }} onPressMenuItem={runAction}>
       <Button accessibilityLabel="More" />
     </AndroidMenuButton>,
   )

@@ -15,6 +15,7 @@ import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
+import type { NestedMenu } from '#app/ui/menus/menu-config.ts'
 import {
   type ActionHandlers,
   type BuiltInHandlers,
@@ -27,8 +28,8 @@ import {
   confirmDestructive,
   DELETE_NARRATION_CONFIRMATION,
 } from './confirmations.ts'
-import { buildBookMenuModel } from './menu-model.ts'
-import type { BookMenuModel, BookMenuSurface } from './menu-types.ts'
+import { buildBookMenu } from './menu-model.ts'
+import type { BookMenuSurface } from './menu-types.ts'
 import { recordedCopy } from './narration-action.ts'
 import { useDownloadStarter } from './use-download-starter.ts'
 import { useVersionActions } from './version-actions.ts'
@@ -48,7 +49,7 @@ export type BookMenuOptions = {
   logPrefix?: string
 }
 export type BookMenu = {
-  model: BookMenuModel
+  items: NestedMenu[]
   runAction: (actionKey: string) => void
   hardcoverCard?: HardcoverCardInfo
 }
@@ -124,9 +125,9 @@ export function useBookMenu(
   const tracking = useTrackingMenu(book, { lookup: lookupTracker, card: surface === 'details' })
   const { tracker, hardcoverCard } = tracking
 
-  const model = useMemo(
+  const items = useMemo(
     () =>
-      buildBookMenuModel({
+      buildBookMenu({
         surface,
         book,
         availableFormats,
@@ -200,5 +201,5 @@ export function useBookMenu(
     versions,
   ])
 
-  return useMemo(() => ({ model, runAction, hardcoverCard }), [model, runAction, hardcoverCard])
+  return useMemo(() => ({ items, runAction, hardcoverCard }), [items, runAction, hardcoverCard])
 }

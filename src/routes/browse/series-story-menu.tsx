@@ -6,7 +6,7 @@ import {
 import type { SeriesLectern } from '#app/features/deep-view/series/story.ts'
 import { showTextPrompt } from '#app/platform/display/dialogs.ts'
 import { BookDetailsHeaderMenu } from '#app/routes/book/frame.tsx'
-import { type MenuItem, type NestedMenu, systemIcon } from '#app/ui/menus/menu-config.ts'
+import type { MenuItem, NestedMenu } from '#app/ui/menus/menu-config.ts'
 
 const PICK = 'universe:pick:'
 
@@ -36,33 +36,32 @@ export function SeriesStoryMenu({
     const picked = key.startsWith(PICK) ? key.slice(PICK.length) : null
     void setUniverse({ seriesKey, universeUuid: picked === current?.uuid ? null : picked })
   }
-  const menuItems: MenuItem[] = [
-    ...universes.map(({ uuid, name }): MenuItem => ({
+  const items: MenuItem[] = [
+    ...universes.map(({ uuid, name }) => ({
       actionKey: PICK + uuid,
-      actionTitle: name,
-      menuState: uuid === current?.uuid ? 'on' : 'off',
+      title: name,
+      checked: uuid === current?.uuid,
     })),
-    { actionKey: 'universe:new', actionTitle: 'New Universe…', ...systemIcon('plus') },
+    { actionKey: 'universe:new', title: 'New Universe…', icon: 'plus' },
     ...(current
-      ? [{ actionKey: 'universe:leave', actionTitle: 'Remove from Universe', ...systemIcon('minus.circle') }]
+      ? [{ actionKey: 'universe:leave', title: 'Remove from Universe', icon: 'minus.circle' }]
       : []),
   ]
   const universeMenu: NestedMenu = {
-    type: 'menu',
-    menuTitle: 'Universe',
-    ...systemIcon('square.stack.3d.up'),
-    menuItems,
+    title: 'Universe',
+    icon: 'square.stack.3d.up',
+    items,
   }
   const spoilers: MenuItem = {
     actionKey: 'spoilers',
-    actionTitle: 'Show Every Name',
-    actionSubtitle: 'Characters and places from books you have not read',
-    menuState: showSpoilers ? 'on' : 'off',
-    ...systemIcon('eye.slash'),
+    title: 'Show Every Name',
+    subtitle: 'Characters and places from books you have not read',
+    checked: showSpoilers,
+    icon: 'eye.slash',
   }
   return (
     <BookDetailsHeaderMenu
-      menuConfig={{ menuTitle: '', menuItems: seriesKey ? [spoilers, universeMenu] : [spoilers] }}
+      menuConfig={{ items: seriesKey ? [spoilers, universeMenu] : [spoilers] }}
       onPressMenuItem={run}
     />
   )

@@ -29,15 +29,9 @@ function Sheet() {
   )
 }
 const ask = () => void showAlert('Delete?', '', [{ text: 'No', style: 'cancel' }, { text: 'Yes' }])
-const item = { actionKey: 'share', actionTitle: 'Share' }
+const item = { actionKey: 'share', title: 'Share' }
 const kinds: Record<string, ReactNode> = {
-  menu: (
-    <EllipsisMenu
-      accessibilityLabel="Open"
-      menuConfig={{ menuTitle: '', menuItems: [item] }}
-      onPress={() => {}}
-    />
-  ),
+  menu: <EllipsisMenu accessibilityLabel="Open" menuConfig={{ items: [item] }} onPress={() => {}} />,
   sheet: <Sheet />,
   question: (
     <>
@@ -169,11 +163,7 @@ test('a question that comes while a sheet closes keeps the harmless answer in fo
     <SafeAreaProvider initialMetrics={{ frame: none, insets: none }}>
       <button type="button">Below</button>
       <BottomSheet ref={sheet} detents={['auto']}>
-        <EllipsisMenu
-          accessibilityLabel="More"
-          menuConfig={{ menuTitle: '', menuItems: [item] }}
-          onPress={leave}
-        />
+        <EllipsisMenu accessibilityLabel="More" menuConfig={{ items: [item] }} onPress={leave} />
       </BottomSheet>
       <DialogHost />
     </SafeAreaProvider>,

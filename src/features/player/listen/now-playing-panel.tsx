@@ -2,7 +2,6 @@ import { clamp } from 'es-toolkit/math'
 import { Pressable, View } from 'react-native'
 import { perfMark } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { bookMenuConfig } from '#app/features/book-menu/render-menu.ts'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
 import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
@@ -33,9 +32,9 @@ import { useLeavePlayer } from './leave-player.ts'
 import { chapterWindow, type ListenViewModel } from './listen-view-model.ts'
 
 function ListenContextMenu({ book }: { book: EntryBook }) {
-  const { model, runAction } = useBookMenu(book, { surface: 'listen' })
+  const { items, runAction } = useBookMenu(book, { surface: 'listen' })
   return (
-    <AndroidMenuButton menuConfig={bookMenuConfig(model)} onPressMenuItem={runAction}>
+    <AndroidMenuButton menuConfig={{ items }} onPressMenuItem={runAction}>
       <Pressable role="button" accessibilityLabel="More options" className={cn('rounded-full', glassPress)}>
         <GlassCardBar className="size-11 items-center justify-center">
           <Icon name="ellipsis" size={20} className="text-muted-foreground" />

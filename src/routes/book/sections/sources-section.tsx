@@ -23,7 +23,7 @@ import { Icon } from '#app/ui/icon.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
-import { type MenuConfig, type MenuItem, systemIcon } from '#app/ui/menus/menu-config.ts'
+import type { MenuConfig, MenuItem } from '#app/ui/menus/menu-config.ts'
 import { Text } from '#app/ui/text.tsx'
 import { IconHeading, Separator } from './pieces.tsx'
 import { formatLine, versionLabel, versionPhrase } from './source-texts.ts'
@@ -92,31 +92,26 @@ function ShownInLibraryRow({ links, groupUuid }: { links: BookLinkState; groupUu
   const primary = members.find((member) => member.isPrimary)
   const choices = members.map((member): MenuItem => ({
     actionKey: `show:${member.bookUuid}`,
-    actionTitle: versionLabel(member),
-    actionSubtitle: member.title,
-    menuState: pinned && member.isPrimary ? 'on' : 'off',
+    title: versionLabel(member),
+    subtitle: member.title,
+    checked: !!pinned && member.isPrimary,
   }))
   choices.push({
     actionKey: 'unpin',
-    actionTitle: 'Automatic',
-    actionSubtitle: 'The version with the most formats',
-    menuState: pinned ? 'off' : 'on',
+    title: 'Automatic',
+    subtitle: 'The version with the most formats',
+    checked: !pinned,
   })
   const unlinkItems = members.map((member): MenuItem => ({
     actionKey: `unlink:${member.bookUuid}`,
-    actionTitle: `${versionLabel(member)}…`,
-    menuAttributes: ['destructive'],
+    title: `${versionLabel(member)}…`,
+    destructive: true,
   }))
   const menuConfig: MenuConfig = {
-    menuTitle: 'Shown in Library',
-    menuItems: [
-      { type: 'menu', menuTitle: '', menuOptions: ['displayInline'], menuItems: choices },
-      {
-        type: 'menu',
-        menuTitle: 'Unlink a Version',
-        ...systemIcon('link.badge.minus'),
-        menuItems: unlinkItems,
-      },
+    title: 'Shown in Library',
+    items: [
+      { inline: true, items: choices },
+      { title: 'Unlink a Version', icon: 'link.badge.minus', items: unlinkItems },
     ],
   }
   function choose(actionKey: string) {
