@@ -6,9 +6,9 @@ import { type BookKey, ownKeySql } from './book-keys.ts'
 
 /* The keys that new-book notifications have already looked at, so that no book is announced twice. */
 
-/** With the server's own uuid as a key: another account there can have all of its books, under the same keys. */
+/** With a key for the server itself: another account there can have all of its books, under the same keys. */
 async function seed(ofServer: RawBuilder<unknown>): Promise<void> {
-  for (const key of [sql`server_uuid`, ownKeySql])
+  for (const key of [sql`server_uuid || '/'`, ownKeySql])
     await sql`insert into notification_state (book_key, server_uuid)
       select ${key}, server_uuid from book where ${ofServer} and ${key} is not null
         and ${key} not in (select book_key from notification_state)

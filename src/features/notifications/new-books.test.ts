@@ -3,6 +3,7 @@ import { setPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
 import { switchServer } from '#app/database/servers/servers.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import { insertCreateJob } from '#app/features/readalouds/create-jobs.ts'
+import { setServerAccount } from '#app/features/sources/server-account.ts'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { checkForNewBooks } from '#app/startup/background-tasks.ts'
 import { store } from '#app/startup/store.ts'
@@ -117,6 +118,26 @@ test('a new book of a server on which two people have accounts is announced, onc
   peer.addBook({ title: 'New Bells', authors: ['Bea Holt'] })
   const notices = await Promise.all(accounts.map(sync))
   expect(notices.flat()).toEqual([expect.stringContaining('New Bells was added to Den of')])
+})
+
+test('new books are announced after another person has signed in to their server', async () => {
+  const peer = await startAudiobookshelf()
+  onTestFinished(() => peer.stop())
+  const { uuid } = await addSignedInServer(peer, { provider: 'audiobookshelf_manual', name: 'Loft' })
+  const syncLoft = async () => {
+    await syncServerByProvider(store.dispatch, 'audiobookshelf_manual', uuid)
+    await whenNewBooksEvaluated()
+    return shown.splice(0)
+  }
+  peer.put({ id: 'old', files: [absFile('1.mp3', 1)] })
+  for (const [index, accountId] of ['ida', 'tom', 'ida'].entries()) {
+    peer.user.id = accountId
+    await setServerAccount(uuid, accountId, { accountId })
+    await subscribeToServer(uuid, 'Loft')
+    expect(await syncLoft()).toEqual([])
+    peer.put({ id: `${index}-of-3`, title: `Volume ${index}`, files: [absFile('1.mp3', 1)] })
+    expect(await syncLoft()).toEqual([expect.stringContaining(`Volume ${index}`)])
+  }
 })
 
 test('a new book of a server that is off is announced once the server is on', async () => {
