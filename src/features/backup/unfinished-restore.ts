@@ -10,6 +10,7 @@ import type { Database } from '#app/database/schema.ts'
 import { renameCast } from '#app/database/storage/cast-files.ts'
 import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-index.ts'
 import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
+import { removedByUser } from '#app/features/downloads/storage/removed-by-user.ts'
 import { preferenceRecordName } from '#app/features/icloud-sync/preference-scopes.ts'
 import type { BeforeRestore } from '#app/features/icloud-sync/records/after-restore.ts'
 import { reconcileRestoredSerials } from '#app/features/serials/progress.ts'
@@ -123,6 +124,7 @@ async function settleAfterRestore(note: Note): Promise<void> {
   const warn = (text: string) => (error: unknown) => logger.warn(text, error)
   invalidatePreferencesCache()
   await noteAbsentBooks(note).catch(warn("[backup] couldn't note the books that aren't here yet"))
+  await removedByUser.rename(new Map(renamed))
   for (const [former, next] of renamed)
     await renameCast(former, next).catch(warn("[backup] couldn't rename the cast of a restored book"))
   await reconcileRestoredSerials().catch(

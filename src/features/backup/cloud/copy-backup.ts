@@ -19,10 +19,9 @@ export async function copyBackupToCloud(
       message: `The last backup is only on this ${DEVICE}.${reason}`,
       uncopied: backup.name,
     })
-  // The switch travels with the settings, also to computers without a shared folder
-  const isWanted = backupToICloud && isICloudSyncAvailable()
   let reason = null
-  if (isWanted) {
+  // The switch travels with the settings, also to computers without a shared folder
+  if (backupToICloud && isICloudSyncAvailable()) {
     // The app may be closed during the copy
     await noteMissing('')
     reason = await mirrorBackupToICloud(backup, icloudBackupRetention)

@@ -1,5 +1,6 @@
 import pLimit from 'p-limit'
 import { db } from '#app/database/handles.ts'
+import { decodeJsonColumn } from '#app/database/json-columns.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
@@ -12,12 +13,8 @@ const REMOVED_BY_USER_MAX = 2000
 const inOrder = pLimit(1)
 
 async function read(): Promise<string[]> {
-  try {
-    const stored: unknown = JSON.parse((await keyValues.get(KEY)) ?? '[]')
-    return Array.isArray(stored) ? stored.filter((key) => typeof key === 'string') : []
-  } catch {
-    return []
-  }
+  const stored = decodeJsonColumn(await keyValues.get(KEY).catch(() => null))
+  return Array.isArray(stored) ? stored.filter((key) => typeof key === 'string') : []
 }
 const update = (change: (keys: string[]) => string[]) =>
   inOrder(async () => {
@@ -52,4 +49,7 @@ export const removedByUser = {
     const forgotten = await inAllCopies(keys)
     await update((known) => known.filter((key) => !forgotten.has(key)))
   },
+  /** A restore can give books other uuids. */
+  rename: (uuids: ReadonlyMap<string, string>) =>
+    update((known) => known.map((key) => key.replace(/^.*(?=:)/, (uuid) => uuids.get(uuid) ?? uuid))),
 }
