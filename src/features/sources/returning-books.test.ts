@@ -216,6 +216,13 @@ test('after a sign-in under another name, each person has their own places, also
   expect(await keyOf(own)).toBe(annas)
 })
 
+test('whoever signs in in place of another person, and has the server already, takes nothing away', async () => {
+  await addServer('toms', 'bookorbit_manual', { username: 'Tom', baseUrl: 'https://orbit.example' })
+  const own = await uuidOf('orbit')
+  await expect(setServerAccount('orbit', 'tom')).rejects.toThrow('tom has this server already: toms.')
+  expect(await uuidOf('orbit')).toBe(own)
+})
+
 test('an account keeps its places and their keys when it is renamed, and takes none of who had its name', async () => {
   const record = {
     value: JSON.stringify({ username: 'Anna', accountId: 'a', baseUrl: 'https://orbit.example' }),

@@ -1,4 +1,5 @@
 import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import {
   type Account,
   accountIdOf,
@@ -8,6 +9,7 @@ import {
 } from '#app/database/servers/server-identity.ts'
 import { findServer, NOTHING_SYNCED, updateServer } from '#app/database/servers/servers.ts'
 import { releaseServerBooks } from '#app/features/downloads/unfinished.ts'
+import { ExplainedError } from '#app/lib/failure-code.ts'
 import { runningSyncEnded } from './syncs-in-progress.ts'
 
 /** The ids that the server gave the account and itself, as far as it tells them. */
@@ -27,6 +29,19 @@ export async function setServerAccount(
   if (!server || (server.username === username && (accountId ?? null) === accountIdOf(server))) return
   const isSame = isSameAccount(accountOf(server), { account: accountName(username), accountId, instanceId })
   if (!isSame) {
+    const { findKnownServer } = await import('./known-servers.ts')
+    const known = await findKnownServer({
+      ...server,
+      username,
+      accountId: accountId ?? undefined,
+      instanceId: instanceId ?? undefined,
+    })
+    // The former person's books would leave, and the other's would be here twice. Plex has a row for each library
+    if (known && known.uuid !== serverUuid && server.provider !== 'plex_manual')
+      throw new ExplainedError(
+        'refused',
+        `${username} has this server already: ${getServerDisplayName(known)}.`,
+      )
     // It would bring the former person's books back. One of the hosted service can itself be waiting for this login
     if (server.managed !== 'true') await runningSyncEnded(serverUuid)
     await releaseServerBooks(serverUuid)
