@@ -11,7 +11,6 @@ import {
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { updateBook } from '#app/database/books/books.ts'
 import { forgetFormerCovers } from '#app/database/books/former-books.ts'
-import { getBookServerFields } from '#app/database/books/lookups.ts'
 import {
   clearMetadataOverride,
   getBookIdentifiers,
@@ -68,20 +67,9 @@ export const membersOf = ({ uuid, serverUuid, sources }: EntryBook): EditMember[
       }))
     : [{ bookUuid: uuid, serverUuid, label: '' }]
 
-/** Also true for a book that stayed when its server was removed. */
-async function hasServerKey(bookUuid: string): Promise<boolean> {
-  const fields = await getBookServerFields(bookUuid)
-  return !!fields && hasBookKey(fields)
-}
-
-async function getBookStorageDir(bookUuid: string): Promise<string | null> {
-  const row = await readRow('book', { uuid: bookUuid }, 'storageDir')
-  return row?.storageDir ?? null
-}
-
 /** Returns the path of the copy, relative to the data directory. */
 async function keepCoverOnDevice(bookUuid: string, cover: PickedCover, format: CoverFormat): Promise<string> {
-  const folder = await getBookStorageDir(bookUuid)
+  const folder = (await readRow('book', { uuid: bookUuid }, 'storageDir'))?.storageDir
   if (!folder) throw new Error('This book has no folder on the device yet.')
   const path = `${folder}/${chosenCoverName(format, cover.mimeType)}`
   await files.makeDirectoryAsync(dataDirectory + folder, { intermediates: true })
@@ -254,9 +242,9 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
         const update = buildLocalUpdate(original, draft, bookUuid)
         if (localUpdateIsEmpty(update)) continue
         const copy = await getBook(bookUuid)
-        // A book that never had other copies has nothing to go back to
+        // A book that never had other copies or a server has nothing to go back to
         const isFinal =
-          isOnlyRecord && !(await hasMetadataOverride(bookUuid)) && !(await hasServerKey(bookUuid))
+          isOnlyRecord && !(await hasMetadataOverride(bookUuid)) && !hasBookKey({ ...copy, sources: [] })
         // Undoing must restore each copy's own values, not those of the copy in the form. One that is away brings them
         const previous = copy && !isFinal ? buildUndoUpdate(copy, update) : { columns: {} }
         edits.push([bookUuid, update, previous])
