@@ -37,7 +37,7 @@ export async function setServerAccount(
       instanceId: instanceId ?? undefined,
     })
     // The former person's books would leave, and the other's would be here twice. Plex has a row for each library
-    if (known && known.uuid !== serverUuid && server.provider !== 'plex_manual')
+    if (known?.username && known.uuid !== serverUuid && server.provider !== 'plex_manual')
       throw new ExplainedError(
         'refused',
         `${username} has this server already: ${getServerDisplayName(known)}.`,
