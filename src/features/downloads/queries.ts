@@ -133,11 +133,12 @@ export const queueMissingDownloads = (
     const { rows } = await sql<{ last: number }>`select ${lastPosition} as last`.execute(transaction)
     let count = 0
     for (const format of BOOK_FORMATS) {
+      // With `book_uuid in (select …)`, SQLite would compare every book with every target
       const { numAffectedRows } = await sql`update ${sql.table(format)} set download_status = 'QUEUED',
           download_origin = ${downloadOrigin}, download_failed_attempts = 0, download_queue_position = ${rows[0]!.last} + 1 + target.key
         from json_each(${JSON.stringify(targets)}) target
         where book_uuid = value ->> 'bookUuid' and value ->> 'format' = ${format} and download_status in ('NONE', 'ERROR')
-          and book_uuid in (select uuid from book where server_uuid is not null)`.execute(transaction)
+          and (select server_uuid from book where uuid = book_uuid) is not null`.execute(transaction)
       count += Number(numAffectedRows ?? 0)
     }
     return count
