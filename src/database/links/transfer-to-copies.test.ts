@@ -139,8 +139,8 @@ test('a book has the same settings after a copy has left, though the copies had 
     setting('other', 'speed', 2, 2),
     setting('left', 'layout', { columns: 1 }, 2),
     setting('heir', 'layout', { columns: 2 }, 1),
-    setting('left', 'tracking', { rating: 4, dontTrack: true }, 1),
-    setting('heir', 'tracking', { matchAsked: true }, 2),
+    setting('left', 'tracking', { rating: 4, dontTrack: true }, 2),
+    setting('heir', 'tracking', { rating: 2, matchAsked: true }, 1),
   ])
   const before = await getBookPreferences('heir')
   expect(before).toMatchObject({ speed: 2, layout: { columns: 1 }, tracking: { rating: 4, dontTrack: true } })

@@ -96,7 +96,8 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
   const sameSetting = sql`from ${successors} join book_preferences held on held.book_uuid = successor
     join book_preferences own on own.book_uuid = removed and own.name = held.name`
   await sql`update book_preferences set value = joined from (
-      select held.uuid as twin, json_patch(own.value, held.value) as joined ${sameSetting} and own.name = 'tracking')
+      select held.uuid as twin, iif(own.updated_at > held.updated_at, json_patch(held.value, own.value),
+        json_patch(own.value, held.value)) as joined ${sameSetting} and own.name = 'tracking')
     where uuid = twin`.execute(handle)
   const isLatest = sql`own.uuid not in (select own.uuid ${sameSetting} and held.updated_at >= own.updated_at)`
   for (const [table, fits] of [
