@@ -124,9 +124,7 @@ async function settleAfterRestore(note: Note): Promise<void> {
   const warn = (text: string) => (error: unknown) => logger.warn(text, error)
   invalidatePreferencesCache()
   await noteAbsentBooks(note).catch(warn("[backup] couldn't note the books that aren't here yet"))
-  await removedByUser
-    .rename(new Map(renamed))
-    .catch(warn("[backup] couldn't rename the downloads that the user had removed"))
+  await removedByUser.rename(new Map(renamed))
   for (const [former, next] of renamed)
     await renameCast(former, next).catch(warn("[backup] couldn't rename the cast of a restored book"))
   await reconcileRestoredSerials().catch(
