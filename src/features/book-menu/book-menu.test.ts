@@ -2,9 +2,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { type EntryBook, getEntryBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { getAvailableFormats } from '#app/features/library/action-model.ts'
-import { getDownloadedFormats, removalOf } from '#app/features/library/downloaded-formats.ts'
-import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
+import { removalOf } from '#app/features/library/downloaded-formats.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import type { MenuItem, NestedMenu } from '#app/ui/menus/menu-config.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
@@ -20,9 +18,6 @@ const menuOf = (book: EntryBook, input: Partial<BookMenuInput> = {}) =>
   buildBookMenu({
     surface: 'details',
     book,
-    availableFormats: getAvailableFormats(book),
-    downloadedFormats: getDownloadedFormats(book),
-    entryRows: formatRowsOfEntry(book),
     lists: [],
     ...input,
   })
@@ -86,9 +81,8 @@ test.each([
     chaptersTotal: 0,
     error: null,
   }
-  const items = listMenuItems(
-    menuOf({ ...book, narrationJob }, { createNarrationEnabled: true, createNarrationSupported: true }),
-  )
+  const shown = { ...book, narrationJob }
+  const items = listMenuItems(menuOf(shown, { narration: createNarrationState(shown) }))
   expect(items.filter(({ actionKey }) => actionKey.endsWith('-narration')).map(({ title }) => title)).toEqual(
     titles,
   )
@@ -96,8 +90,7 @@ test.each([
 
 test('no audio is generated for a serial, whose next chapters it would lack', async () => {
   const book = await addEntry({ ebook: 'DOWNLOADED' })
-  const stateOf = (entry: EntryBook) =>
-    createNarrationState({ enabled: true, platformSupported: true, book: entry }).kind
+  const stateOf = (entry: EntryBook) => createNarrationState(entry).kind
   expect([stateOf(book), stateOf({ ...book, isRoyalRoad: 1 })]).toEqual(['available', 'hidden'])
 })
 
@@ -113,7 +106,7 @@ test('a recording can be continued and deleted from the page of each linked copy
       .set({ generated: 'true', audioManifest: JSON.stringify({ metadata }) })
       .where('bookUuid', '=', holder)
       .execute()
-    return createNarrationState({ enabled: true, platformSupported: true, book: await getEntryBook(uuid) })
+    return createNarrationState(await getEntryBook(uuid))
   }
   expect(await stateWith({ unfinished: {} })).toMatchObject({ kind: 'available', targetBookUuid: holder })
   expect(await stateWith({})).toEqual({ kind: 'hidden' })
@@ -127,7 +120,6 @@ function runnerOf(book: EntryBook, overrides: Partial<BookActionRunnerInputs> = 
     void calls.push(`${name} ${format}${uuid === book.uuid ? '' : ` of ${uuid}`}`)
   const runAction = createBookActionRunner({
     book,
-    downloadedFormats: getDownloadedFormats(book),
     statuses: [{ uuid: 'done', name: 'COMPLETED' }],
     locatorInputs: { fallbackHref: '/', fallbackType: 'text/html' },
     logPrefix: '[test]',
@@ -157,7 +149,7 @@ test.each([
 ] as const)('removing %o asks "%s", even when the key is stale', async (copy, title, button) => {
   const book = await addEntry(copy)
   const { runAction, calls } = runnerOf(book)
-  runAction('download:ebook')
+  runAction(`download:ebook@${book.uuid}:remove`)
   expect(await answer('Cancel')).toBe(title)
   expect(calls).toEqual([])
   runAction(`download:ebook@${book.uuid}:download`)
@@ -197,11 +189,12 @@ test('removing audio that was generated from an imported ebook leaves the ebook'
 })
 
 test('keys reach their callbacks, and unknown ones nothing', async () => {
-  const { runAction, calls } = runnerOf(await addEntry({ on: 'Den', ebook: 'NONE', audiobook: 'QUEUED' }))
+  const book = await addEntry({ on: 'Den', ebook: 'NONE', audiobook: 'QUEUED' })
+  const { runAction, calls } = runnerOf(book)
   for (const key of [
-    'download:audiobook',
-    'download:ebook',
-    'download:video',
+    `download:audiobook@${book.uuid}:cancel`,
+    `download:ebook@${book.uuid}:download`,
+    `download:video@${book.uuid}:download`,
     'version:other',
     'unknown',
     'list:next',

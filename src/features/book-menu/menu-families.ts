@@ -1,7 +1,6 @@
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { listMenuName } from '#app/database/shelves/list-names.ts'
-import { buildBookDownloadActionItems, getDownloadItemIcon } from '#app/features/library/action-model.ts'
-import type { EntryFormatRow } from '#app/features/library/format-rows.ts'
+import { type EntryFormatRow, formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { FORMAT_WORD } from '#app/features/library/format-texts.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
 import type { MenuItem } from '#app/ui/menus/menu-config.ts'
@@ -15,9 +14,9 @@ const item = (actionKey: string, title: string, icon: string, rest: Partial<Menu
 })
 
 export function buildListItems({ book, lists, tracker, surface }: BookMenuInput): MenuItem[] {
-  const isFinished = book?.status?.name === 'Completed'
+  const isFinished = book.status?.name === 'Completed'
   const items = lists.map((list) => {
-    const isMember = !!book?.lists.some(({ uuid }) => uuid === list.uuid)
+    const isMember = book.lists.some(({ uuid }) => uuid === list.uuid)
     const base = item(`list:${list.uuid}`, listMenuName(list), 'bookmark', { checked: isMember })
     if (!isMember && isFinished && list.autoRemoveCompleted)
       return { ...base, icon: 'bookmark.slash', muted: true, subtitle: 'Removes finished books' }
@@ -39,7 +38,6 @@ function copyKind(copy: EntrySource): string {
 }
 
 export function buildVersionItems({ book }: BookMenuInput): MenuItem[] {
-  if (!book) return []
   const others = book.sources.filter((copy) => copy.bookUuid !== book.uuid)
   return [
     ...others.map((copy) =>
@@ -70,17 +68,8 @@ function entryRowItems(row: EntryFormatRow): MenuItem[] {
     : [item(key, `Remove ${word}`, 'trash', { destructive: true })]
 }
 
-export function buildDownloadItems(input: BookMenuInput): MenuItem[] {
-  const items = input.entryRows?.length
-    ? input.entryRows.flatMap(entryRowItems)
-    : buildBookDownloadActionItems(input).map((own) =>
-        item(
-          `download:${own.format}`,
-          own.label,
-          getDownloadItemIcon(own),
-          own.state === 'ready' ? {} : { destructive: true },
-        ),
-      )
-  if (items.length || input.surface !== 'details') return items
+export function buildDownloadItems({ book, surface }: BookMenuInput): MenuItem[] {
+  const items = formatRowsOfEntry(book).flatMap(entryRowItems)
+  if (items.length || surface !== 'details') return items
   return [{ actionKey: 'downloads-unavailable', title: 'No formats available', disabled: true }]
 }

@@ -1,6 +1,5 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import type { BookFormat } from '#app/database/schema.ts'
-import type { EntryFormatRow } from '#app/features/library/format-rows.ts'
+import type { NarrationActionState } from './narration-action.ts'
 
 /** Where a menu is opened: on a cover, in the player, or on the book's page. */
 export type BookMenuSurface = 'cover' | 'listen' | 'details'
@@ -15,12 +14,9 @@ export type BookMenuTracker = {
 
 export type BookMenuInput = {
   surface: BookMenuSurface
-  book: EntryBook | null | undefined
-  availableFormats: readonly BookFormat[]
-  downloadedFormats: readonly BookFormat[]
-  entryRows?: readonly EntryFormatRow[]
+  book: EntryBook
   lists: readonly { uuid: string; name: string; shortName: string | null; autoRemoveCompleted: boolean }[]
   tracker?: BookMenuTracker
-  createNarrationEnabled?: boolean
-  createNarrationSupported?: boolean
+  /** Given where audio can be generated from the menu. */
+  narration?: NarrationActionState
 }

@@ -16,9 +16,7 @@ test('the menu tells screen readers which lists hold the book', async () => {
   const list = { shortName: null, autoRemoveCompleted: false }
   const items = buildBookMenu({
     surface: 'cover',
-    book: await getEntryBook(uuid),
-    availableFormats: [],
-    downloadedFormats: [],
+    book: (await getEntryBook(uuid))!,
     lists: [
       { ...list, uuid: TBR_LIST_UUID, name: 'Soon' },
       { ...list, uuid: 'summer', name: 'Summer' },

@@ -3,10 +3,8 @@ import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
-import { useAvailableFormats, useDownloadedFormats } from '#app/features/library/action-model.ts'
 import { bookRecordEndpoints, useListStatusesQuery } from '#app/features/library/book-endpoints.ts'
 import { removalOf } from '#app/features/library/downloaded-formats.ts'
-import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { listEndpoints, useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { claimNavigation } from '#app/features/navigation/navigation-guard.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
@@ -30,7 +28,7 @@ import {
 } from './confirmations.ts'
 import { buildBookMenu } from './menu-model.ts'
 import type { BookMenuSurface } from './menu-types.ts'
-import { recordedCopy } from './narration-action.ts'
+import { type NarrationActionState, recordedCopy } from './narration-action.ts'
 import { useDownloadStarter } from './use-download-starter.ts'
 import { useVersionActions } from './version-actions.ts'
 
@@ -40,8 +38,7 @@ export type BookMenuOptions = {
   handlers?: ActionHandlers
   /** Set to false to skip the search for the book on the reading account. */
   lookupTracker?: boolean
-  /** Whether this device has a voice that can narrate the book. */
-  canNarrate?: boolean
+  narration?: NarrationActionState
   /** Set by the book's page, which shows the linked copy in place. */
   onShowCopy?: (copyBookUuid: string) => void
   /** The book's contents, if known, to place it exactly at its start or end. */
@@ -109,15 +106,13 @@ export function useBookMenu(
     surface,
     handlers,
     lookupTracker,
-    canNarrate,
+    narration,
     onShowCopy,
     locatorInputs,
     logPrefix = `[BookMenu:${surface}]`,
   }: BookMenuOptions,
 ): BookMenu {
   const dispatch = useAppDispatch()
-  const availableFormats = useAvailableFormats(book)
-  const downloadedFormats = useDownloadedFormats(book)
   const { data: statuses } = useListStatusesQuery()
   const { data: lists } = useListListsQuery()
   const startDownload = useDownloadStarter()
@@ -130,17 +125,14 @@ export function useBookMenu(
       buildBookMenu({
         surface,
         book,
-        availableFormats,
-        downloadedFormats,
-        createNarrationSupported: canNarrate,
+        narration,
         tracker,
-        entryRows: formatRowsOfEntry(book),
         lists: (lists ?? []).map((list) => ({
           ...list,
           autoRemoveCompleted: list.autoRemoveCompleted === 1,
         })),
       }),
-    [surface, book, availableFormats, downloadedFormats, canNarrate, lists, tracker],
+    [surface, book, narration, lists, tracker],
   )
 
   const runAction = useMemo(() => {
@@ -148,7 +140,6 @@ export function useBookMenu(
     const { addBookToList, removeBookFromList } = listEndpoints.endpoints
     return createBookActionRunner({
       book,
-      downloadedFormats,
       statuses: statuses ?? [],
       locatorInputs: locatorInputs ?? {
         fallbackHref: book.position?.locator.href ?? '/',
@@ -188,18 +179,7 @@ export function useBookMenu(
       removeBookFromList: (membership) => dispatch(removeBookFromList.initiate(membership, untracked)),
       handlers: { ...builtInHandlers(book, dispatch), ...handlers },
     })
-  }, [
-    book,
-    dispatch,
-    downloadedFormats,
-    handlers,
-    locatorInputs,
-    logPrefix,
-    startDownload,
-    statuses,
-    tracking,
-    versions,
-  ])
+  }, [book, dispatch, handlers, locatorInputs, logPrefix, startDownload, statuses, tracking, versions])
 
   return useMemo(() => ({ items, runAction, hardcoverCard }), [items, runAction, hardcoverCard])
 }
