@@ -60,6 +60,12 @@ export function formatDurationParts(seconds: number): LabelParts {
   return hours > 0 ? { primary: `${hours} hr`, secondary: minutes } : { primary: minutes }
 }
 
+/** "1h 5m" */
+export function formatHoursMinutes(seconds: number): string {
+  const minutes = Math.floor(seconds / 60)
+  return minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`
+}
+
 /** The size that an audiobook's manifest states, in bytes. */
 function getDeclaredSizeBytes(tracks: readonly ManifestLink[] | null | undefined) {
   const seen = new Set<string>()

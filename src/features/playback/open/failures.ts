@@ -1,6 +1,6 @@
 import { getNetworkPath } from '#app/core/native/device-facts.ts'
 import { isNetworkReachable } from '#app/core/network-policy.ts'
-import { providerTag } from '#app/core/reporting/report-helpers.ts'
+import { providerTag, yesNo } from '#app/core/reporting/report-helpers.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -127,7 +127,6 @@ export const canReadAnyway = ({ format, surface }: Pick<OpenContext, 'format' | 
   format === 'audiobook' && surface === 'read'
 
 type Stage = 'uncaught' | 'reuse-open-publication' | 'origin-manifest' | 'manifest-repair' | 'tracks'
-const yesNo = (flag: boolean) => (flag ? 'y' : 'n')
 
 /** The crash report of a failed open. Logging it at error level sends it. */
 export async function bookOpenFailed(

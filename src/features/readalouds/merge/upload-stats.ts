@@ -1,5 +1,6 @@
 import { mean } from 'es-toolkit/math'
 import { formatFileSize } from '#app/features/readalouds/upload/file-names.ts'
+import { formatHoursMinutes } from '#app/lib/format.ts'
 
 const SPEED_WINDOW_MS = 5000
 const LATENCY_SAMPLE_LIMIT = 5
@@ -45,7 +46,7 @@ export function formatEta(seconds: number | null): string | null {
   const whole = Math.max(0, Math.round(seconds))
   const minutes = Math.floor(whole / 60)
   if (!minutes) return `${whole}s`
-  return minutes < 60 ? `${minutes}m ${whole % 60}s` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`
+  return minutes < 60 ? `${minutes}m ${whole % 60}s` : formatHoursMinutes(whole)
 }
 
 export function formatLatency(ms: number | null): string | null {

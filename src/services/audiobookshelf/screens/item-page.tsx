@@ -4,6 +4,7 @@ import { useGetBookByOpdsEntryIdQuery, useGetBookQuery } from '#app/features/lib
 import { BrowsePage } from '#app/features/shelves/grids/browse-stack.tsx'
 import { RemoteCover } from '#app/features/shelves/grids/remote-catalog-item.tsx'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { formatHoursMinutes } from '#app/lib/format.ts'
 import { htmlToText } from '#app/lib/html-to-text.ts'
 import { useDownloadAbsBookMutation } from '#app/services/audiobookshelf/browse-endpoints.ts'
 import type { AbsAuth } from '#app/services/audiobookshelf/client.ts'
@@ -16,12 +17,6 @@ import { browseCoverUrl } from './browse-lists.tsx'
 type Props = { serverUuid: string; item: AbsItem; auth: AbsAuth }
 
 const COVER_SIZE = 240
-
-function formatLength(seconds: number): string {
-  const hours = Math.floor(seconds / 3600)
-  const minutes = Math.floor((seconds % 3600) / 60)
-  return hours > 0 ? `${hours}h ${minutes}m` : `${minutes}m`
-}
 
 function DownloadBox({ serverUuid, item, auth }: Props) {
   const { currentData: found } = useGetBookByOpdsEntryIdQuery({ serverUuid, opdsEntryId: item.id })
@@ -87,7 +82,7 @@ export function ItemDetailView(props: Props) {
             {metadata.authorName}
           </Text>
         )}
-        {!lacksAudio(item) && <Text variant="muted">{formatLength(duration ?? 0)}</Text>}
+        {!lacksAudio(item) && <Text variant="muted">{formatHoursMinutes(duration ?? 0)}</Text>}
       </View>
       <View aria-live="polite" className="my-5 min-h-12 items-center justify-center gap-3">
         <DownloadBox {...props} />

@@ -10,6 +10,7 @@ import { formatTime } from '#app/features/playback/time-labels.ts'
 import { BrowsePage } from '#app/features/shelves/grids/browse-stack.tsx'
 import { RemoteCover } from '#app/features/shelves/grids/remote-catalog-item.tsx'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
+import { formatHoursMinutes } from '#app/lib/format.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { isMusicSection } from '#app/services/plex/account/records.ts'
 import { useGetPlexItemQuery, useGetPlexSectionsQuery } from '#app/services/plex/endpoints.ts'
@@ -132,11 +133,6 @@ function AlbumActions({ serverUuid, ratingKey }: { serverUuid: string; ratingKey
   )
 }
 
-function formatLength(milliseconds: number): string {
-  const minutes = Math.floor(milliseconds / 60_000)
-  return minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`
-}
-
 export function PlexAudiobookDetailScreen() {
   const activeUuid = useActiveServerUuid()
   const { ratingKey, serverUuid = activeUuid } = useLocalSearchParams<{
@@ -169,7 +165,7 @@ export function PlexAudiobookDetailScreen() {
           {title}
         </Text>
         {!!parentTitle && <Text variant="muted">{parentTitle}</Text>}
-        {!!duration && <Text variant="muted">Duration {formatLength(duration)}</Text>}
+        {!!duration && <Text variant="muted">Duration {formatHoursMinutes(duration / 1000)}</Text>}
       </View>
       <AlbumActions serverUuid={serverUuid} ratingKey={ratingKey} />
       {!!summary && (
