@@ -1,5 +1,5 @@
 import { sql } from 'kysely'
-import { BOOK_FORMATS } from '#app/database/book-formats.ts'
+import { fromEveryFormat } from '#app/database/book-formats.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -32,17 +32,16 @@ const episodes = sql`(
   group by podcast.book_uuid)`
 
 async function getBudgetRows(): Promise<BudgetRow[]> {
-  const ofFormat = BOOK_FORMATS.map(
-    (
-      format,
-    ) => sql`select book_uuid, ${sql.lit(format)} as format, download_status, download_origin, downloaded_at,
-      file_size_bytes from ${sql.table(format)} where download_status in ('DOWNLOADED', 'DOWNLOADING', 'QUEUED', 'PAUSED')`,
-  )
   const { rows } = await sql<BudgetRow>`
     select download.book_uuid, format, download_status as status, downloaded_at,
       iif(show.book_uuid is null, download_origin, show.origin) as origin,
       iif(show.book_uuid is null, file_size_bytes, show.bytes) as bytes
-    from (${sql.join(ofFormat, sql` union all `)}) download
+    from (${fromEveryFormat(
+      (
+        format,
+      ) => sql`select book_uuid, ${sql.lit(format)} as format, download_status, download_origin, downloaded_at,
+        file_size_bytes from ${sql.table(format)} where download_status in ('DOWNLOADED', 'DOWNLOADING', 'QUEUED', 'PAUSED')`,
+    )}) download
     left join ${episodes} show on show.book_uuid = download.book_uuid and format = 'audiobook'`.execute(db)
   return rows
 }
@@ -50,12 +49,11 @@ async function getBudgetRows(): Promise<BudgetRow[]> {
 /** The stored sizes, by the keys of the targets. */
 export async function getFormatSizes(bookUuids: readonly string[]): Promise<Map<string, number>> {
   if (!bookUuids.length) return new Map()
-  const ofFormat = BOOK_FORMATS.map(
-    (format) => sql`select book_uuid, ${sql.lit(format)} as format, file_size_bytes as bytes
-      from ${sql.table(format)} where file_size_bytes is not null`,
-  )
   const { rows } = await sql<DownloadTarget & { bytes: number }>`
-    select * from (${sql.join(ofFormat, sql` union all `)}) where book_uuid in ${valueList(bookUuids)}
+    select * from (${fromEveryFormat(
+      (format) => sql`select book_uuid, ${sql.lit(format)} as format, file_size_bytes as bytes
+        from ${sql.table(format)} where file_size_bytes is not null`,
+    )}) where book_uuid in ${valueList(bookUuids)}
     union all select book_uuid, 'audiobook', bytes from ${episodes} where book_uuid in ${valueList(bookUuids)}`.execute(
     db,
   )

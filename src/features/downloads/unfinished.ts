@@ -1,4 +1,5 @@
 import { type RawBuilder, sql } from 'kysely'
+import { fromEveryFormat } from '#app/database/book-formats.ts'
 import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
@@ -15,7 +16,7 @@ import { removeUnaskedEpisodes } from '#app/features/podcasts/episode-files.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { inQueueTurn, isDownloadInFlight, stopDownload } from './claims.ts'
 import { deleteFiles, endDownload } from './end-download.ts'
-import { fromEveryFormat, getDownloadsWithStatus } from './queries.ts'
+import { getDownloadsWithStatus } from './queries.ts'
 
 /** Returns the unfinished downloads of the books that have a finished one as well, or of those that have none. */
 async function getUnfinished(
