@@ -35,10 +35,6 @@ export async function getPositionsForBook(
   bookUuid: string,
   table: 'ebook' | 'readaloud',
 ): Promise<Locator[] | null> {
-  const row = await db
-    .selectFrom(table)
-    .select('positions')
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
+  const row = await readRow(table, { bookUuid }, 'positions')
   return row?.positions ?? (row ? countPositions(bookUuid, table) : null)
 }

@@ -5,6 +5,7 @@ import { withIndexes } from '#app/database/books/book-removal.ts'
 import { isDatabaseLocked, isMissingColumn } from '#app/database/connection/sqlite-errors.ts'
 import { db } from '#app/database/handles.ts'
 import { changePreference, getPreferences } from '#app/database/preferences.ts'
+import { readRow } from '#app/database/read-row.ts'
 import type {
   BookFormat,
   Database,
@@ -252,11 +253,7 @@ export async function recordServerDeletion(uuid: string): Promise<void> {
 
 /** The address of the file in its catalog. A readaloud has none of its own and takes the audiobook's. */
 export async function getBookSourceUrl(bookUuid: string, format: BookFormat): Promise<string | null> {
-  const row = await db
-    .selectFrom(format === 'ebook' ? 'ebook' : 'audiobook')
-    .select('sourceUrl')
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
+  const row = await readRow(format === 'ebook' ? 'ebook' : 'audiobook', { bookUuid }, 'sourceUrl')
   return row?.sourceUrl ?? null
 }
 

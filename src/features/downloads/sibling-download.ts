@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { db } from '#app/database/handles.ts'
 import { type BookLinkMember, getBookLinkState } from '#app/database/links/book-link-state.ts'
+import { readRow } from '#app/database/read-row.ts'
 import type { DownloadOrigin } from '#app/database/schema.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { getDownloadSources, serverIsOn } from '#app/database/storage/download-sources.ts'
@@ -17,11 +17,7 @@ type LostDownload = DownloadTarget & {
 
 /** Reads what `queueSiblingDownload` needs. Call it before the book is deleted. */
 export async function readLostDownload({ bookUuid, format }: DownloadTarget): Promise<LostDownload> {
-  const row = await db
-    .selectFrom(format)
-    .select('downloadOrigin')
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
+  const row = await readRow(format, { bookUuid }, 'downloadOrigin')
   const { groupUuid, members } = await getBookLinkState(bookUuid)
   return { bookUuid, format, downloadOrigin: row?.downloadOrigin ?? null, members: groupUuid ? members : [] }
 }
