@@ -14,9 +14,10 @@ const LABEL = 'shrink text-center text-lg font-semibold'
 
 /** One wide button, or Read and Listen side by side. */
 export function BookPrimaryActions(props: PrimaryActionsProps) {
-  const { isAudioPlaying, dualLabels, primaryDownload } = props
+  const { isAudioPlaying, primaryDownload } = props
   const { impactAsync } = useHapticsSetting()
   const { dark } = useColorTheme()
+  const listenLabel = isAudioPlaying ? 'Pause' : 'Listen'
   const withImpact = (action: () => void) => () => {
     void impactAsync('medium')
     action()
@@ -26,18 +27,18 @@ export function BookPrimaryActions(props: PrimaryActionsProps) {
     return (
       <View className="mb-5 w-full max-w-120 flex-row gap-3 self-center">
         <Button
-          accessibilityLabel={dualLabels.read}
+          accessibilityLabel="Read"
           onPress={withImpact(props.onOpenReadAction)}
           className="h-14 flex-1 rounded-full"
         >
           <DownloadMark download={props.readDownload} className="text-primary-foreground" />
           <Text numberOfLines={1} className={LABEL}>
-            {dualLabels.read}
+            Read
           </Text>
         </Button>
         <Button
           variant="outline"
-          accessibilityLabel={dualLabels.listen}
+          accessibilityLabel={listenLabel}
           onPress={withImpact(isAudioPlaying ? props.onPauseAction : props.onOpenListenAction)}
           className="h-14 flex-1 rounded-full"
         >
@@ -47,7 +48,7 @@ export function BookPrimaryActions(props: PrimaryActionsProps) {
             <DownloadMark download={props.listenDownload} />
           )}
           <Text numberOfLines={1} className={LABEL}>
-            {dualLabels.listen}
+            {listenLabel}
           </Text>
         </Button>
       </View>
