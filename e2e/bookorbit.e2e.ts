@@ -52,10 +52,13 @@ async function startWithServer(options?: Parameters<typeof startApp>[0]) {
     await host.end()
   })
   await seen(page, 'Welcome to Lectern Voduro').waitFor()
-  await page.goto(`${host.origin}/home/server?provider=bookorbit_manual`)
-  await page.getByTestId('server-url-input').fill(peer.url)
-  await page.getByTestId('server-url-input').blur()
-  await button(page, 'Sign in with Family ID').waitFor()
+  async function openForm() {
+    await page.goto(`${host.origin}/home/server?provider=bookorbit_manual`)
+    await page.getByTestId('server-url-input').fill(peer.url)
+    await page.getByTestId('server-url-input').blur()
+    await button(page, 'Sign in with Family ID').waitFor()
+  }
+  await openForm()
   const synced = async () => {
     await find(page, 'switch', 'Include Fiction').waitFor()
     await seen(page, /3 books/).waitFor()
@@ -77,11 +80,11 @@ async function startWithServer(options?: Parameters<typeof startApp>[0]) {
       .first()
       .click()
   }
-  return { peer, page, host, synced, signInWithPassword, openBookPage }
+  return { peer, page, host, openForm, synced, signInWithPassword, openBookPage }
 }
 
 test('after a single sign-on, an audiobook and a readaloud stream', { timeout: 120_000 }, async () => {
-  const { peer, page, host, synced, openBookPage } = await startWithServer({
+  const { peer, page, host, openForm, synced, openBookPage } = await startWithServer({
     size: { width: 1440, height: 900 },
     dark: true,
   })
@@ -95,6 +98,10 @@ test('after a single sign-on, an audiobook and a readaloud stream', { timeout: 1
   await signInAs('reader')
   await synced()
   await seen(page, 'Logged in as reader').waitFor()
+  await openForm()
+  await signInAs('reader')
+  await seen(page, 'reader has this server already: BookOrbit.').waitFor()
+  await button(page, 'OK').click()
   expect(peer.received('/oauth2-callback')).toEqual([])
 
   peer.state.playback.set(2, {

@@ -82,19 +82,19 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
   if (!accepted) return null
   // The source may have completed the typed address
   const address = accepted.baseUrl ?? baseUrl
-  const found =
-    !sso &&
-    (await findKnownServer({
-      provider,
-      baseUrl: address,
-      username: accepted.username ?? username,
-      instanceId: accepted.instanceId,
-      accountId: accepted.accountId,
-      isSame: accepted.isSame,
-    }))
+  const found = await findKnownServer({
+    provider,
+    baseUrl: address,
+    username: accepted.username ?? username,
+    instanceId: accepted.instanceId,
+    accountId: accepted.accountId,
+    isSame: accepted.isSame,
+  })
   if (found) {
     void accepted.abandon?.().catch(() => {})
-    return signInToKnownServer(found, address, signIn, dispatch)
+    if (!sso) return signInToKnownServer(found, address, signIn, dispatch)
+    void showAlert(`${accepted.username} has this server already: ${getServerDisplayName(found)}.`)
+    return null
   }
 
   const { error: refusal } = await dispatch(
