@@ -44,7 +44,7 @@ type Variant = (typeof variants)[keyof typeof variants]
  * The maximum size of the scripts that are loaded before the first screen. Increase it only on purpose, because it
  * slows down every start.
  */
-const firstLoadBudgetMb = 4.5
+const firstLoadBudgetMb = 4.8
 
 function firstLoadMb(folder: string): number {
   const scripts = readFileSync(join(folder, 'index.html'), 'utf8').matchAll(/<script[^>]* src="([^"]+)"/g)

@@ -13,7 +13,7 @@ export type GlassTone = 'base' | 'raised' | 'floating' | 'glass' | 'inset'
 export const GLASS_PANEL_RADIUS = 16
 
 const reduceTransparency = sharedValue(false)
-export const useReduceTransparencyEnabled = reduceTransparency.use
+export const useReduceTransparencyEnabled = reduceTransparency.useValue
 const asked = globalThis.matchMedia?.('(prefers-reduced-transparency: reduce)')
 const follow = () => reduceTransparency.set(asked.matches)
 if (asked) {

@@ -19,4 +19,4 @@ const play = {
   selectionAsync: () => playHaptic(resolveSelectionHaptic(hapticsReduced.read())),
   impactAsync: (style: ImpactStyle) => playHaptic(resolveImpactHaptic(style, hapticsReduced.read())),
 }
-export const useHapticsSetting = () => ({ ...play, shouldReduceHaptics: hapticsReduced.use() })
+export const useHapticsSetting = () => ({ ...play, shouldReduceHaptics: hapticsReduced.useValue() })

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import { createListeners } from '#app/lib/listeners.ts'
 
-/** Creates a value for the whole app. Components that read it with `use` render again when it changes. */
+/** Creates a value for the whole app. Components that read it with `useValue` render again when it changes. */
 export function sharedValue<T>(value: T) {
   const listeners = createListeners()
   const read = () => value
@@ -13,6 +13,6 @@ export function sharedValue<T>(value: T) {
       value = next
       listeners.call()
     },
-    use: () => useSyncExternalStore(listeners.add, read),
+    useValue: () => useSyncExternalStore(listeners.add, read),
   }
 }

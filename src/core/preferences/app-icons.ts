@@ -66,13 +66,17 @@ const DEFAULT_COLORWAY: AppIconColorway['id'] = 'violet'
 const colorwayOf = (id: string): AppIconColorway['id'] =>
   colorways.find((each) => each.id === id)?.id ?? DEFAULT_COLORWAY
 
+/** The first one is the app's own. */
+const markNamed = (mark?: string) => marks.find((each) => each.mark === mark) ?? marks[0]
+export const appIconLabel = (mark?: string): string => markNamed(mark).label
+
 /** Null is the icon that the app was installed with. */
 export function resolveAppIconName(
   mark: string,
   colorway: string = DEFAULT_COLORWAY,
   pin: string = 'auto',
 ): string | null {
-  const { baseName, setName } = marks.find((each) => each.mark === mark) ?? marks[0]
+  const { baseName, setName } = markNamed(mark)
   const id = colorwayOf(colorway)
   const name = id === DEFAULT_COLORWAY ? baseName : setName + id[0]!.toUpperCase() + id.slice(1)
   if (pin === 'auto') return name
@@ -82,7 +86,6 @@ export function resolveAppIconName(
 const markOf = (name: string | null) =>
   marks.find(({ baseName }) => baseName && name?.includes(baseName.slice('AppIcon'.length))) ?? marks[0]
 export const markFromIconName = (name: string | null): AppIconMark => markOf(name).mark
-export const appIconLabel = (name: string | null): string => markOf(name).label
 
 export function colorwayFromIconName(name: string | null): AppIconColorway['id'] {
   const { setName } = markOf(name)

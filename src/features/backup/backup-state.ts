@@ -33,7 +33,7 @@ const state = sharedValue<BackupState>({
   progress: null,
 })
 
-export const useBackupState = state.use
+export const useBackupState = state.useValue
 export const setBackupState = (change: Partial<BackupState>): void =>
   state.set({ ...state.read(), ...change })
 

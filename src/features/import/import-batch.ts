@@ -23,7 +23,7 @@ type Refusal = {
 }
 
 const progress = sharedValue<{ done: number; total: number } | null>(null)
-export const useBatchProgress = progress.use
+export const useBatchProgress = progress.useValue
 /** The uuids of the books, each with whether the library had it already. */
 const imported = new Map<string, boolean>()
 let refusals: Refusal[] = []

@@ -13,7 +13,7 @@ function setStatusBarWish(key: string, hide: boolean): void {
 function clearStatusBarWish(key: string): void {
   if (wishes.delete(key)) recompute()
 }
-export const useVoduroWantsStatusBarHidden = (): boolean => hidden.use()
+export const useVoduroWantsStatusBarHidden = (): boolean => hidden.useValue()
 
 /** Hides the status bar while the component is mounted, if `hide` is true. */
 export function useVoduroStatusBarHidden(hide: boolean): void {

@@ -24,7 +24,7 @@ export const expandProgress = makeMutable(0)
 export const dismissOpacity = makeMutable(1)
 
 export const isExpanding = (): boolean => state.read().active
-export const useExpandState = state.use
+export const useExpandState = state.useValue
 
 export function startExpand(bookUuid: string, format: AudioFormat, miniBottom: number): void {
   clearTimeout(failsafe)

@@ -3,19 +3,11 @@ import { Pressable, ScrollView, type ScrollViewInstance, View, type ViewStyle } 
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
 import { Icon } from '#app/ui/icon.tsx'
-import { sharedValue } from '#app/ui/shared-value.ts'
 import { cn } from '#app/ui/variants.ts'
 import { SHELF_PAGE_PADDING } from './metrics.ts'
 
-type PageButtonProps = {
-  side: 'left' | 'right'
-  /** Read here, so that the whole row isn't rendered again when it has been measured or scrolled. */
-  shown: ReturnType<typeof sharedValue<boolean>>
-  onPress: () => void
-}
 /** Only visible with a mouse, which can't swipe. With the keyboard, moving the focus scrolls. */
-function PageButton({ side, shown, onPress }: PageButtonProps) {
-  if (!shown.use()) return null
+function PageButton({ side, onPress }: { side: 'left' | 'right'; onPress: () => void }) {
   return (
     <Pressable
       aria-hidden
@@ -77,11 +69,12 @@ export function ShelfScroller({
   const insets = useSafeAreaInsets()
   const scroller = useRef<ScrollViewInstance>(null)
   const extent = useRef({ offset: 0, width: 0, contentWidth: 0 })
-  const [hasMore] = useState(() => ({ left: sharedValue(false), right: sharedValue(false) }))
+  const [hasMoreLeft, setHasMoreLeft] = useState(false)
+  const [hasMoreRight, setHasMoreRight] = useState(false)
   function updateExtent(change: Partial<typeof extent.current>) {
     const { offset, width, contentWidth } = Object.assign(extent.current, change)
-    hasMore.left.set(offset >= 2)
-    hasMore.right.set(contentWidth - width - offset > 2)
+    setHasMoreLeft(offset >= 2)
+    setHasMoreRight(contentWidth - width - offset > 2)
   }
   const shownFirst = useRef(firstKey)
   useLayoutEffect(() => {
@@ -133,8 +126,8 @@ export function ShelfScroller({
       >
         {children}
       </ScrollView>
-      <PageButton side="left" shown={hasMore.left} onPress={() => page(-1)} />
-      <PageButton side="right" shown={hasMore.right} onPress={() => page(1)} />
+      {hasMoreLeft && <PageButton side="left" onPress={() => page(-1)} />}
+      {hasMoreRight && <PageButton side="right" onPress={() => page(1)} />}
     </View>
   )
 }

@@ -8,7 +8,7 @@ export const openPatchNotes = (): void => open.set(true)
 export const closePatchNotes = (): void => open.set(false)
 
 /** Opens What's New, and tells whether it is open, so that other screens can wait for its end. */
-export const useDididevIdozur = () => ({ openPatchNotes, patchNotesVisible: open.use() })
+export const useDididevIdozur = () => ({ openPatchNotes, patchNotesVisible: open.useValue() })
 
 /** Returns whether to show the notes: once per version, unless a link started the app. */
 export const patchNotesAreDue = (lastSeenVersion: string): boolean =>

@@ -52,7 +52,7 @@ test("a press on Read opens a linked copy's readaloud once it is downloaded", as
   const copyUuid = downloading.sources.find(({ bookUuid }) => bookUuid !== downloading.uuid)!.bookUuid
   const shown = sharedValue(downloading)
 
-  openPage(() => <BookPage book={shown.use()} />)
+  openPage(() => <BookPage book={shown.useValue()} />)
   const read = await screen.findByRole('button', { name: 'Read' })
   act(() => read.click())
 

@@ -25,7 +25,7 @@ const visit = sharedValue<{ recorded: boolean; dismissed: boolean; previousOpene
 export function useWelcome(home: GlobalPreferences['home'] | undefined, hasBooks: boolean) {
   const navigation = useNavigation()
   const [updatePreference] = useUpdateGlobalPreferenceMutation()
-  const { dismissed, previousOpenedAt } = visit.use()
+  const { dismissed, previousOpenedAt } = visit.useValue()
   const isDue = home !== undefined && hasBooks && !dismissed && home.layout !== 'center-stage'
 
   useEffect(() => {

@@ -13,8 +13,9 @@ export const STATUS_LOOKS: Record<ServerStatus, { label: string; dot: string; te
   pending: { label: 'Checking…', dot: 'bg-muted-foreground', text: 'text-muted-foreground' },
 }
 
-export function lastSyncedText(syncedAt: number | null, now = Date.now()): string | undefined {
-  if (!syncedAt || syncedAt > now) return undefined
+export function lastSyncedText(syncedAt: number | null, now: number): string | undefined {
+  // `now` can be half a minute old
+  if (!syncedAt || syncedAt > now + 60_000) return undefined
   const minutes = Math.floor((now - syncedAt) / 60_000)
   const hours = Math.floor(minutes / 60)
   if (minutes < 1) return 'Last synced just now'
@@ -22,7 +23,7 @@ export function lastSyncedText(syncedAt: number | null, now = Date.now()): strin
   return `Last synced ${hours < 24 ? countOf(hours, 'hour') : countOf(Math.floor(hours / 24), 'day')} ago`
 }
 
-export function lastCheckedText(checkedAt: string | null, now = Date.now()): string {
+export function lastCheckedText(checkedAt: string | null, now: number): string {
   if (!checkedAt) return 'never checked'
   const seconds = Math.floor((now - Date.parse(checkedAt)) / 1000)
   if (!(seconds >= 10)) return 'just now'

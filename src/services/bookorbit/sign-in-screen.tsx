@@ -26,7 +26,7 @@ function ProviderPage({ authorizeUrl, redirectUri, finish }: BookOrbitSsoRequest
 
 /** Shows the identity provider's page for the current single sign-on, and closes when that has ended. */
 export function BookOrbitSignInScreen() {
-  const request = bookOrbitSsoRequest.use()
+  const request = bookOrbitSsoRequest.useValue()
   const hadRequest = useRef(false)
   useEffect(() => {
     if (!request && hadRequest.current && router.canGoBack()) router.back()

@@ -17,7 +17,7 @@ export function holdTabBarHidden() {
   }
 }
 export const isTabBarHidden = hidden.read
-export const useTabBarHidden = hidden.use
+export const useTabBarHidden = hidden.useValue
 
 /** Hides the tab bar while a screen needs its place. */
 export function useHideTabBar(hide: boolean) {

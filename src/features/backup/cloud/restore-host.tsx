@@ -7,7 +7,7 @@ const RestoreModal = lazy(async () => ({
 
 /** Shows a restore from the cloud over whichever screen started it. */
 export function RestoreFromICloudHost() {
-  const state = cloudRestore.use()
+  const state = cloudRestore.useValue()
   return state.kind === 'idle' ? null : (
     <Suspense>
       <RestoreModal state={state} />

@@ -34,5 +34,5 @@ async function startRestore(dispatch: AppDispatch): Promise<void> {
 
 export function useRestoreFromICloud() {
   const dispatch = useAppDispatch()
-  return { restore: () => void startRestore(dispatch), running: cloudRestore.use().kind === 'running' }
+  return { restore: () => void startRestore(dispatch), running: cloudRestore.useValue().kind === 'running' }
 }

@@ -7,7 +7,7 @@ let lastWritten: boolean | null = null
 type Stored = boolean | null | undefined
 
 /** Whether the reader's menus show. `stored` is the preference `showVoduroUi`. */
-export const useVoduroUi = (stored: Stored): boolean => override.use() ?? stored === true
+export const useVoduroUi = (stored: Stored): boolean => override.useValue() ?? stored === true
 export const resolveVoduroUi = (stored: Stored): boolean => override.read() ?? stored === true
 export const setVoduroUi = (value: boolean): void => override.set(value)
 

@@ -14,6 +14,7 @@ import { lastCheckedText, STATUS_LOOKS } from '#app/routes/servers/status-texts.
 import { useRouteServer } from '#app/routes/servers/use-route-server.ts'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
+import { useNow } from '#app/ui/today.ts'
 import { cn } from '#app/ui/variants.ts'
 import {
   InsecureLabel,
@@ -46,6 +47,7 @@ function ConnectionBlock({
   onEdit: () => void
   removeButton: ReactNode
 }) {
+  const now = useNow()
   const [test, { isLoading: isTesting }] = useTestServerConnectionMutation()
   const { serverUuid, uuid, label, url, lastLatencyMs, lastHttpStatus, lastError } = connection
   const status = parseHealthStatus(connection.lastStatus) ?? 'pending'
@@ -70,7 +72,7 @@ function ConnectionBlock({
         {connection.insecure && <InsecureLabel />}
         {lastLatencyMs !== null && <Detail>{lastLatencyMs}ms</Detail>}
         {lastHttpStatus !== null && <Detail>HTTP {lastHttpStatus}</Detail>}
-        <Detail>{lastCheckedText(connection.lastCheckedAt)}</Detail>
+        <Detail>{lastCheckedText(connection.lastCheckedAt, now)}</Detail>
       </View>
       {!!lastError && <Problem>{lastError}</Problem>}
       {connection.identityVerified === 0 && (

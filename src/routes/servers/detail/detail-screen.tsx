@@ -33,6 +33,7 @@ import { ColorPickerDialog } from '#app/ui/controls/color-picker.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
+import { useNow } from '#app/ui/today.ts'
 import { ServerNotifySection } from './notify-section.tsx'
 import { PROVIDER_BODIES } from './provider-bodies.ts'
 import { shareServer, useServerActions } from './server-actions.ts'
@@ -147,6 +148,7 @@ function AvailabilitySections({ server }: { server: Server }) {
 
 function ServerDetail({ server }: { server: Server }) {
   const { uuid, provider } = server
+  const now = useNow()
   const dispatch = useAppDispatch()
   const { tabPush } = useTabRouter()
   const { connection, count, hasOffered } = useConnections(uuid)
@@ -202,7 +204,11 @@ function ServerDetail({ server }: { server: Server }) {
         <ListRow
           title={syncing ? 'Syncing' : 'Sync Now'}
           subtitle={
-            syncing ? undefined : syncError ? 'The last sync failed' : lastSyncedText(server.lastSyncedAt)
+            syncing
+              ? undefined
+              : syncError
+                ? 'The last sync failed'
+                : lastSyncedText(server.lastSyncedAt, now)
           }
           icon="arrow.triangle.2.circlepath"
           chevron={false}

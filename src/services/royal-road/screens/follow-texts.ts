@@ -2,20 +2,23 @@ import { describeSchedule, detectSchedule } from '#app/features/serials/schedule
 import { IN_BROWSER } from '#app/platform/system.ts'
 import type { RoyalRoadFollow } from '#app/services/royal-road/queries.ts'
 
-function ageText(checkedAt: number | null): string {
+function ageText(checkedAt: number | null, now: number): string {
   if (checkedAt === null) return 'never'
-  const minutes = Math.round((Date.now() - checkedAt) / 60_000)
+  const minutes = Math.round((now - checkedAt) / 60_000)
   if (minutes < 1) return 'just now'
   if (minutes < 60) return `${minutes} min ago`
   const hours = Math.round(minutes / 60)
   return hours < 24 ? `${hours} h ago` : `${Math.round(hours / 24)} d ago`
 }
 
-export function followSubtitle({ checkError, unreadCount, chapters, checkedAt }: RoyalRoadFollow): string {
+export function followSubtitle(
+  { checkError, unreadCount, chapters, checkedAt }: RoyalRoadFollow,
+  now: number,
+): string {
   if (checkError) return `Couldn't check: ${checkError}`
   return unreadCount
     ? `${unreadCount} new · ${chapters[0]?.title}`
-    : `Up to date · checked ${ageText(checkedAt)}`
+    : `Up to date · checked ${ageText(checkedAt, now)}`
 }
 
 /** Where the story's web pages are opened. */

@@ -6,10 +6,12 @@ import { useFollowRoyalRoadPrompt } from '#app/services/royal-road/follow-prompt
 import { headerButtons } from '#app/ui/layout/header-options.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { useNow } from '#app/ui/today.ts'
 import { followSubtitle } from './follow-texts.ts'
 import { SerialsPage, UNREAD_ICON } from './shared.tsx'
 
 export function RoyalRoadScreen() {
+  const now = useNow()
   const { tabPush } = useTabRouter()
   const { data: follows } = useListRoyalRoadFollowsQuery()
   const promptToFollow = useFollowRoyalRoadPrompt()
@@ -40,7 +42,7 @@ export function RoyalRoadScreen() {
           <ListRow
             key={follow.fictionId}
             title={follow.title}
-            subtitle={followSubtitle(follow)}
+            subtitle={followSubtitle(follow, now)}
             {...(follow.unreadCount ? UNREAD_ICON : { icon: 'book' })}
             onPress={() => tabPush(`royal-road-fiction/${follow.fictionId}`)}
           />

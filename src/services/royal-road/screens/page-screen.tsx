@@ -8,7 +8,7 @@ const cancelButton = () => [{ type: 'button' as const, label: 'Cancel', onPress:
 
 /** Shows the site's check for the page load that waits on it, and closes when that load has ended. */
 export function RoyalRoadPageScreen() {
-  const check = royalRoadCheck.use()
+  const check = royalRoadCheck.useValue()
   useEffect(() => {
     if (!check && router.canGoBack()) router.back()
   }, [check])

@@ -20,7 +20,7 @@ test('an action that ends after a change of view reloads the view that is shown'
   const shown = sharedValue('waiting')
   let reloadLater: (() => Promise<void>) | undefined
   function Page() {
-    const view = shown.use()
+    const view = shown.useValue()
     const { data, reload } = useFocusedLoad(
       serverUuid,
       useCallback(async () => view, [view]),
