@@ -14,6 +14,7 @@ import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { db } from '#app/database/handles.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
+import { getKeptBooks } from '#app/database/storage/kept-books.ts'
 import { tagChapter } from '#app/features/deep-view/indexing/index-sections.ts'
 import { whenDeepViewQueueIdle } from '#app/features/deep-view/queue/queue.ts'
 import { getDeepViewQueueSnapshot, subscribeDeepViewQueue } from '#app/features/deep-view/queue/snapshot.ts'
@@ -229,6 +230,7 @@ test('text jobs wait while a book is read, audio jobs pass them, and a stopped j
     bookUuids: ['patient', 'dropped'],
     failures: { unheard: 'On-device transcription is not available on this device.' },
   })
+  expect((await getKeptBooks('limit', [])).get('patient')).toBe('atWork')
   let stopped = false
   using _ = onQueue(({ current }) => {
     if (!current?.chaptersDone || stopped) return
@@ -244,6 +246,7 @@ test('text jobs wait while a book is read, audio jobs pass them, and a stopped j
     undefined,
     undefined,
   ])
+  expect((await getKeptBooks('limit', [])).get('patient')).not.toBe('atWork')
 })
 
 test('nothing is indexed any more once the series page is switched off', async () => {

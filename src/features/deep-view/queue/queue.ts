@@ -3,6 +3,7 @@ import { omit } from 'es-toolkit/object'
 import { getLocalBookExtractedUrl, hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { isPublicationOpen } from '#app/core/native/native-player.ts'
+import { holdFiles } from '#app/database/storage/kept-books.ts'
 import { isAudioJob } from '#app/features/deep-view/planning.ts'
 import { DISK_FULL_MESSAGE, isDiskFull, syncErrorMessage } from '#app/lib/error-text.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
@@ -26,6 +27,7 @@ const queue: {
 
 const bookUuids = () =>
   [...(queue.current ? [queue.current.job] : []), ...queue.jobs].map((job) => job.bookUuid)
+holdFiles(bookUuids)
 const publish = (change: Partial<DeepViewQueueSnapshot>) =>
   publishSnapshot({ ...change, bookUuids: bookUuids() })
 

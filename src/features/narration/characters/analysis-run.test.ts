@@ -3,6 +3,7 @@ import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { castFileOf } from '#app/database/storage/cast-files.ts'
+import { getKeptBooks } from '#app/database/storage/kept-books.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { DISK_FULL_MESSAGE } from '#app/lib/error-text.ts'
 import { lecternNarration } from '#app/platform/speech/narration.ts'
@@ -65,6 +66,8 @@ test('a book that waited is analysed next; of a replaced ebook the changed chapt
   generate.mockResolvedValue({ text: 'Q1 | Anna | female', refused: false })
   const running = startAnalysis('first')
   await startAnalysis('second')
+  const kept = await getKeptBooks('limit', [])
+  expect(['first', 'second'].map((uuid) => kept.get(uuid))).toEqual(['atWork', 'atWork'])
   await running
   await expect.poll(() => analysisRun('second')).toMatchObject({ status: 'done', chaptersDone: 3 })
   const { speakers, ...analysis } = (await loadAnalysis('second'))!

@@ -1,7 +1,9 @@
+import { compact } from 'es-toolkit/array'
 import { isEqual } from 'es-toolkit/predicate'
 import { hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
+import { holdFiles } from '#app/database/storage/kept-books.ts'
 import { recoverFiles } from '#app/features/downloads/verify-files.ts'
 import { generateWithLocalModel, localModelAvailability } from '#app/features/language-models/local-model.ts'
 import {
@@ -74,6 +76,8 @@ export const analysisRun = (bookUuid: string): AnalysisRun | null =>
 /** Returns the other book that is being analysed, which this one has to wait for. */
 export const analyzedBefore = (bookUuid: string): string | null =>
   latest.run?.status === 'running' && latest.run.bookUuid !== bookUuid ? latest.run.bookUuid : null
+
+holdFiles(() => (latest.run?.status === 'running' ? compact([latest.run.bookUuid, latest.next]) : []))
 
 export function stopAnalysis(bookUuid: string): void {
   if (analysisRun(bookUuid)?.status === 'running') latest.stopRequested = true

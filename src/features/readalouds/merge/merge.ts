@@ -180,7 +180,7 @@ function failureText(error: unknown): string {
 /** Uploads the copies, makes the server merge them, and moves this device's data to the merged book. Never rejects. */
 export async function runMerge(run: MergeRun): Promise<void> {
   const { dispatch, sourceBooks, serverUuid, publish, signal } = run
-  const release = holdFiles(sourceBooks.map(({ uuid }) => uuid))
+  const release = holdFiles(() => sourceBooks.map(({ uuid }) => uuid))
   activateKeepAwake(KEEP_AWAKE_TAG)
   try {
     // Lists of books lack some details
