@@ -11,6 +11,9 @@ import { navItemPressed } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
+import { saveAnalysis } from './characters/analysis-store.ts'
+import { emptyAnalysis } from './characters/analysis.ts'
+import { characterVoicePrefs } from './characters/roles.ts'
 import {
   speakPauseRequested,
   speakRateRequested,
@@ -87,6 +90,38 @@ test('a word with another pronunciation is said so from the current sentence on,
   expect(status()).toBe('paused')
   dispatch(speakResumeRequested())
   await expect.poll(() => opened).toEqual(['one', 'two', 'three'])
+})
+
+test('a character speaks in a newly picked voice from the current sentence on, after a pause too', async () => {
+  const blocks = [{ text: '“Who goes there?” asked Anna.', locator: at('one') }]
+  vi.spyOn(readiumSpeak, 'nextBlocks').mockResolvedValue({ blocks, done: true })
+  const enqueue = vi.spyOn(readiumSpeak, 'enqueue').mockResolvedValue()
+  const annasVoice = () => enqueue.mock.lastCall?.[0][0]?.parts?.[0]?.voiceId
+  const anna = { key: 'anna', name: 'Anna', maleVotes: 0, femaleVotes: 1, lines: 1, sample: '' }
+  const pick = (voiceId: string) =>
+    saveAnalysis({
+      ...emptyAnalysis('cast', 1),
+      updatedAt: Date.now(),
+      speakers: [{ ...anna, voiceIds: { apple: voiceId } }],
+      quotes: { one: { 'who goes there': 'anna' } },
+    })
+  const { ttsNarration } = defaultPreferences
+  const characterVoices = { ...characterVoicePrefs(), enabled: true }
+  const value = { ...ttsNarration, engine: 'apple' as const, characterVoices }
+  const { updateGlobalPreference } = preferenceEndpoints.endpoints
+  await dispatch(updateGlobalPreference.initiate({ name: 'ttsNarration', value }))
+  await pick('flite:awb')
+  await speak('cast')
+  await expect.poll(annasVoice).toBe('flite:awb')
+  dispatch(speakSentenceChanged({ locator: at('one') }))
+  await pick('flite:kal16')
+  await expect.poll(annasVoice).toBe('flite:kal16')
+  dispatch(speakSentenceChanged({ locator: at('one') }))
+  dispatch(speakPauseRequested())
+  await expect.poll(status).toBe('paused')
+  await pick('flite:rms')
+  dispatch(speakResumeRequested())
+  await expect.poll(annasVoice).toBe('flite:rms')
 })
 
 test('a book whose language is corrected is read on in that language, after a pause too', async () => {
