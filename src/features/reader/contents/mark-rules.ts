@@ -1,3 +1,4 @@
+import { sortBy } from 'es-toolkit/array'
 import { isEqual } from 'es-toolkit/predicate'
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { isAudioLocator, parseFragmentsTime } from '#app/lib/publication/locator-fractions.ts'
@@ -52,11 +53,13 @@ export const areTwins = ({ bookUuid, locator }: Mark, other: Mark): boolean =>
       ? isNear(locator, other.locator)
       : isEqual(locator.locations, other.locator.locations)))
 
-/** Returns the marks of an entry, each of them once. The mark of this copy is preferred. */
+/**
+ * Returns the marks of an entry, given from the oldest on, each of them once: that of this copy, if it has one, and the
+ * newest, as a passage that is highlighted again gets the new colour.
+ */
 export function withoutTwins<T extends Mark>(marks: readonly T[], bookUuid: string): T[] {
   const keptByWords = new Map<string, T[]>()
-  const isOwn = (mark: T) => mark.bookUuid === bookUuid
-  return [...marks.filter(isOwn), ...marks.filter((each) => !isOwn(each))].filter((mark) => {
+  return sortBy(marks.toReversed(), [(mark) => mark.bookUuid !== bookUuid]).filter((mark) => {
     // A book can have thousands of marks. In a text, only those of the same words can be twins
     const words = isAudioLocator(mark.locator) ? '' : letters(mark.locator.text?.highlight)
     const kept = keptByWords.get(words) ?? []

@@ -157,5 +157,13 @@ test('a mark that a copy also got from a deleted one is listed once, unlike a re
   }
   await removeDepartedBooks(['deleted'])
   expect(await countMarks()).toEqual([2, 2])
+
+  // Selected once more, the passage gets the new colour
+  const again = { highlightId: 'again', bookUuid: 'kept', color: 'blue' }
+  const locator = JSON.parse(locatorAt(0.2, 'So it goes'))
+  await store.dispatch(annotationEndpoints.endpoints.createHighlight.initiate({ ...again, locator })).unwrap()
+  const read = getBookHighlights.initiate({ bookUuid: 'kept' }, { forceRefetch: true })
+  const colors = async () => (await store.dispatch(read).unwrap()).map(({ color }) => color).toSorted()
+  await expect.poll(colors).toEqual(['blue', 'yellow'])
   setLinkingMode(false)
 })
