@@ -143,7 +143,7 @@ export async function startHardcover(catalog: CatalogBook[] = []) {
     search: ({ q }) => ({
       results: {
         hits: catalog
-          .filter(({ title }) => q.includes(title))
+          .filter(({ title }) => q.includes(title.split(':', 1)[0]!))
           .map(({ id, title, authors, year }) => ({
             document: { id: String(id), title, author_names: authors, release_year: year, has_ebook: true },
           })),

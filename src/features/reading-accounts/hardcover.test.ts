@@ -58,6 +58,7 @@ setLinkingMode(true)
 const hardcover = await startHardcover([
   { id: 1, title: 'Salt', authors: ['Anna Smith'], pages: 200, editions: [{ id: 11, asin: ASIN }] },
   { id: 2, title: 'Ember', editions: [{ id: 22, isbn_13: '9780306406157' }] },
+  { id: 3, title: 'Tide: The Iron Pier' },
 ])
 const { state } = hardcover
 for (const [name, value] of Object.entries(hardcover.env)) vi.stubEnv(name, value)
@@ -138,6 +139,17 @@ test.each<[string, SmallBook, object]>([
     'the same title and author',
     { asin: 'B00UNKNOWN', title: 'Salt: A Novel', authors: ['Smith, Anna'] },
     { link: { matchedBy: 'title' } },
+  ],
+  [
+    'its place in a series after its title',
+    { asin: 'B00UNKNOWN', title: 'Salt (Harbour Saga, Book 2)' },
+    { link: { matchedBy: 'title' } },
+  ],
+  ['the title of a later volume', { asin: 'B00UNKNOWN', title: 'Salt: Volume 2' }, { kind: 'needs-confirm' }],
+  [
+    'the title of another book in the series',
+    { asin: 'B00UNKNOWN', title: 'Tide: The Silver Key' },
+    { kind: 'needs-confirm' },
   ],
   ['another author', { asin: 'B00UNKNOWN', authors: ['Bo Other'] }, { kind: 'needs-confirm' }],
   ['an unknown title', { title: 'Fog' }, { kind: 'no-candidates', query: 'Fog' }],
