@@ -96,9 +96,10 @@ test('a place at which the app was closed is queued at its next start, and only 
   await addBook({ ebook: 'NONE', progress: 0.6, readAt: Date.now() + 1 })
   await sendInterruptedSession()
   expect(await queued()).toEqual({})
-  await startReadingSession(read, 'ebook', Date.now() + 1)
+  // Without a sound
+  await startReadingSession(read, 'readaloud', Date.now() + 1)
   await sendInterruptedSession()
-  expect(await queued()).toMatchObject({ [read]: { progression: 0.7 } })
+  expect(await queued()).toMatchObject({ [read]: { progression: 0.7, medium: 'text' } })
   await db.deleteFrom('providerOutbox').execute()
   await sendInterruptedSession()
   expect(await queued()).toEqual({})

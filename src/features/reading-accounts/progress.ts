@@ -67,8 +67,10 @@ export async function sendInterruptedSession(): Promise<void> {
   // On a new computer, the last session can be an old one from a backup
   if (!lastEnd) return keyValues.set(LAST_END_KEY, String(Date.now()))
   const last = await getLastReadingSession()
-  if (last && last.endedAt > Number(lastEnd))
-    await sendSessionEnd(last.bookUuid, last.format === 'ebook' ? 'text' : 'audio')
+  if (!last || last.endedAt <= Number(lastEnd)) return
+  // A readaloud can also be read in silence. Only what was heard has a speed
+  const isHeard = last.format === 'audiobook' || last.avgSpeed !== null
+  await sendSessionEnd(last.bookUuid, isHeard ? 'audio' : 'text')
 }
 
 /** Sends the place of a text that was in the reader, unless the book was heard since it was read there. */
