@@ -41,6 +41,7 @@ import {
 import type { ProviderOutboxRow } from './outbox.ts'
 
 type Payload = Record<string, unknown>
+type Change = { kind: string; payload: Payload }
 /** `rateLimit` comes from the last request. */
 type SendResult = { outcome: 'sent' | 'blocked' | 'dropped'; rateLimit?: RateLimitInfo | null }
 type Target = Awaited<ReturnType<typeof findLinkedUserBook>> & {
@@ -51,22 +52,30 @@ type Target = Awaited<ReturnType<typeof findLinkedUserBook>> & {
 
 /**
  * A change can wait for weeks, such as for a new sign-in. If the book's status was changed on another device or a server
- * since then, the present one is sent, and of a book that was finished no earlier place. Returns null for that.
+ * since then, the present one is sent. Of a book that was finished, no earlier place is sent: returns null for that. If
+ * Hardcover has no status for such a book, which may have been finished before the account was linked, it gets that in
+ * place of the progress.
  */
-async function asOfNow({ kind, bookUuid, payload: stored }: ProviderOutboxRow): Promise<Payload | null> {
-  const payload = decodeJsonObject(stored) ?? {}
+async function asOfNow(row: ProviderOutboxRow, entry: Target['entry']): Promise<Change | null> {
+  const { kind, bookUuid } = row
+  const payload = decodeJsonObject(row.payload) ?? {}
+  const change = { kind, payload }
   const status = await getBookStatus(bookUuid)
-  const statusId = statusToHardcover(status?.name)
+  if (!status) return change
+  const statusId = statusToHardcover(status.name)
+  const present = { kind: 'state', payload: { statusId, date: localDateString(status.setAt) } }
   const { reading, read } = HARDCOVER_STATUS
-  if (kind === 'progress')
-    return statusId === read && Number(payload['progression']) < COMPLETION_THRESHOLD ? null : payload
+  if (kind === 'progress' && statusId === read) {
+    if (!entry?.statusId) return present
+    return Number(payload['progression']) < COMPLETION_THRESHOLD ? null : change
+  }
   const isOutdated =
     [reading, read].some((id) => id === payload['statusId']) && statusId !== payload['statusId']
-  return status && isOutdated ? { statusId, date: localDateString(status.setAt) } : payload
+  return isOutdated ? present : change
 }
 
 /** Returns null when there is nothing to send. Keeps what the user has entered on Hardcover. */
-function fieldsFor(kind: string, payload: Payload, { editionId, entry }: Target): UserBookFields | null {
+function fieldsFor({ kind, payload }: Change, { editionId, entry }: Target): UserBookFields | null {
   const { statusId, rating, text } = payload
   const date = typeof payload['date'] === 'string' ? payload['date'] : undefined
   if (kind === 'state' && typeof statusId === 'number') {
@@ -203,10 +212,11 @@ export async function sendChange(token: string, row: ProviderOutboxRow): Promise
   if (!found) return { outcome: 'blocked' }
 
   const target = { token, bookKey, ...found }
-  const payload = await asOfNow(row)
-  if (!payload) return { outcome: 'dropped' }
-  if (kind === 'progress') return { outcome: 'sent', rateLimit: await sendProgress(target, payload) }
-  const fields = fieldsFor(kind, payload, target)
+  const change = await asOfNow(row, target.entry)
+  if (!change) return { outcome: 'dropped' }
+  if (change.kind === 'progress')
+    return { outcome: 'sent', rateLimit: await sendProgress(target, change.payload) }
+  const fields = fieldsFor(change, target)
   return fields
     ? { outcome: 'sent', rateLimit: (await saveEntry(target, fields)).rateLimit }
     : { outcome: 'dropped' }
