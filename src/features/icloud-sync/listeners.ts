@@ -128,10 +128,8 @@ function startOpenBookSync() {
   // The reader has been closed, and the app may be closed before the throttled push runs
   onAction(voduroSessionEnded, ({ payload }) => pushBook(payload.bookUuid))
   const pushes = new Map<string, () => unknown>()
-  onAction(positionStored, async ({ payload: { bookUuid, urgent, chosen } }) => {
+  onAction(positionStored, async ({ payload: { bookUuid, urgent } }) => {
     if (urgent) return pushBook(bookUuid)
-    // The user may only look something up there, and other devices wouldn't go back with them
-    if (chosen) return
     if (!pushes.has(bookUuid))
       pushes.set(
         bookUuid,

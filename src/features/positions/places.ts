@@ -87,6 +87,7 @@ const followedTo = (bookUuid: string): string[] =>
   positionEvents.immersive?.isAligned ? immersiveProjectionSkip(positionEvents.immersive, bookUuid) : []
 
 async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
+  if (bookUuid === positionEvents.lookedUp) positionEvents.lookedUp = null
   try {
     // The row is a few seconds behind the player
     if (bookUuid === positionEvents.audio) await flushRecordedPositions(reason)

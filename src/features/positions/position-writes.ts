@@ -48,7 +48,7 @@ import { onAction } from '#app/store/listening.ts'
 import { patchCachedPosition } from './cached-positions.ts'
 import { OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './opening-rules.ts'
 import { isAtEnd } from './place-rules.ts'
-import { confirmPlace, movePlace, type Store } from './places.ts'
+import { confirmPlace, movePlace, positionEvents, type Store } from './places.ts'
 import { finishReadBook, reconcileStatusWithUsage } from './usage-status.ts'
 
 /* Stores each place that the reader view reports or the user picks, and moves the book's own audio there. */
@@ -233,6 +233,7 @@ async function writePosition(move: Move, store: Store, earlier?: Promise<void>):
   if (moved) {
     logger.debug('[PositionSync] Writing position for book:', bookUuid)
     const isRead = isReport || move.type === speakSentenceChanged.type
+    positionEvents.lookedUp = isRead ? null : bookUuid
     await movePlace(store, { bookUuid, locator, at: timestamp }, isRead ? 'page' : 'jump')
     if (shouldReleaseSeedAfterLocatorWrite({ actionType: move.type, withinOpenWindow })) releaseSeed(store)
   }

@@ -20,7 +20,7 @@ import {
 } from '#app/database/servers/connections.ts'
 import { updateServer } from '#app/database/servers/servers.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
-import { noteJump, settlePlace } from '#app/features/positions/places.ts'
+import { noteJump, positionEvents, settlePlace } from '#app/features/positions/places.ts'
 import {
   sendUnsentPlaces,
   syncServerProgress,
@@ -121,15 +121,12 @@ test('a page to which the user has only jumped is sent once they read on there, 
   await setEntryProgression('looked up', text(0.4), 1000)
   await sendUnsentPlaces()
   await upsertBookPosition('looked up', JSON.stringify(text(0.99)), 2000)
-  const placeThere = async (openText: string | null) => {
-    await sendUnsentPlaces({ getOpenText: () => openText })
-    return peer.positions.get('looked up')?.locator
-  }
-  expect(await placeThere('looked up')).toEqual(text(0.4))
-  await markBookPositionSettled('looked up', 2001)
-  expect(await placeThere('looked up')).toEqual(text(0.99))
-  await upsertBookPosition('looked up', JSON.stringify(text(0.995)), 3000)
-  expect(await placeThere(null)).toEqual(text(0.995))
+  positionEvents.lookedUp = 'looked up'
+  await sendUnsentPlaces()
+  expect(peer.positions.get('looked up')?.locator).toEqual(text(0.4))
+  await settlePlace({ bookUuid: 'looked up', reason: 'close' })
+  await sendUnsentPlaces()
+  expect(peer.positions.get('looked up')?.locator).toEqual(text(0.99))
 })
 
 test('a place is taken though the server answers only at its other address now', async () => {

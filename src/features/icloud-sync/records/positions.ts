@@ -37,7 +37,7 @@ import {
   type SyncedPosition,
 } from '#app/features/positions/device-rules.ts'
 import { timeHere } from '#app/features/positions/place-rules.ts'
-import { placesSettled, takePlaces } from '#app/features/positions/places.ts'
+import { placesSettled, positionEvents, takePlaces } from '#app/features/positions/places.ts'
 import { siblingsOf } from '#app/features/positions/sibling-seeds.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import { audioLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
@@ -306,7 +306,7 @@ const pushOwnProgress = (bookUuid: string, taken?: SyncedPosition): Promise<stri
       if (!(await isCloudSyncOn())) return null
       const { key, row, device } = await readBook(bookUuid)
       const local = localPosition(row, device)
-      if (!key || !local) return null
+      if (!key || !local || (!taken && bookUuid === positionEvents.lookedUp)) return null
       const readBy = taken?.timestamp === local.timestamp ? taken.deviceId : undefined
       const origin = { readBy, carriedFrom: await sourceOf(bookUuid, local) }
       await pushPosition(bookUuid, key, local, await fetchRecord(positionRecordName(key)), origin)

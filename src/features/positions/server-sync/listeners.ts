@@ -154,7 +154,6 @@ export function startServerProgressListeners(): void {
     onAction(isAnyOf(appForegrounded, sourceSynced), sendSoon)
     later.options = {
       dispatch: listener.dispatch,
-      getOpenText: () => getOpenText(listener.getState()),
       async askOtherDevices(bookUuid) {
         await flushRecordedPositions('pause')
         await pullFromFolder(listener, bookUuid).catch(noop)
