@@ -17,6 +17,7 @@ import {
 } from '#app/features/sources/catalog-import.ts'
 import { findUnlistedBooks, trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
 import { holdBackNamesakes } from '#app/features/sources/changed-catalog-ids.ts'
+import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { showSyncFailure } from '#app/features/sources/source-failures.ts'
 import { runningSyncEnded, syncsInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -175,7 +176,7 @@ export async function runBookOrbitSync(
 ): Promise<boolean> {
   dispatch(serverSyncStarted(serverUuid))
   try {
-    const result = await syncBookOrbit(serverUuid, force)
+    const result = await askServerWhereItIs(serverUuid, () => syncBookOrbit(serverUuid, force), dispatch)
     dispatch(clearServerSyncError(serverUuid))
     dispatch(clearServerReauth(serverUuid))
     dispatch(bookOrbitSyncCompleted({ serverUuid }))
