@@ -22,6 +22,7 @@ import { startSleepTimerListeners } from '#app/features/playback/listeners/sleep
 import { startSourceIntegrityListeners } from '#app/features/playback/listeners/source-integrity.ts'
 import { startBookOpenListeners } from '#app/features/playback/open/open-book.ts'
 import { startStreamRecoveryListeners } from '#app/features/playback/open/stream-recovery.ts'
+import { startDetailViewListeners } from '#app/features/player/listeners.ts'
 import { startPodcastListeners } from '#app/features/podcasts/listeners.ts'
 import { startCachedPositionListeners } from '#app/features/positions/cached-positions.ts'
 import { startPositionWriteListeners } from '#app/features/positions/position-writes.ts'
@@ -67,6 +68,7 @@ export function startListeners(dispatch: AppDispatch): void {
   startBookOpenListeners()
   startStreamRecoveryListeners()
   startCarAudioListeners()
+  startDetailViewListeners()
   startFollowWriteListeners()
   startTranscriptListeners()
   startPlayCommandListeners()

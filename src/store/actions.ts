@@ -66,6 +66,7 @@ export const lecternCloudAuthFailed = createAction<{ serverUuid: string }>('lect
 export const lecternCloudSessionSaved = createAction<{ renewAt: number | null }>('lecternCloudSessionSaved')
 
 // Reading
+export const bookDetailPressed = createAction<OfBook & { format: BookFormat }>('bookDetailPressed')
 export const mediaSessionExited = createAction<OfBook>('mediaSessionExited')
 export const bookDoubleTapped = createAction<Moved>('bookDoubleTapped')
 /**

@@ -9,7 +9,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer } from '../../../test/small-library.ts'
 import { ownKeySql } from './book-keys.ts'
 import { getBookLinkState } from './book-link-state.ts'
-import { linkBooks, setPinnedPrimary, unlinkBook } from './link-groups.ts'
+import { demoteAutoLinks, linkBooks, setPinnedPrimary, unlinkBook } from './link-groups.ts'
 import { planAutoGroupSplit } from './link-plans.ts'
 import { readLinksBefore, restoreLinks } from './link-undo.ts'
 import { listVetoPairKeys } from './link-vetoes.ts'
@@ -126,13 +126,14 @@ test('a book is also kept apart from a copy that its server lacks for now, until
   expect(await listVetoPairKeys()).toEqual(new Set())
 })
 
-test('a group keeps a primary', async () => {
+test('a group keeps a primary, and ends with its automatic links', async () => {
   await linkBooks(['a', 'b', 'c'], { origin: 'auto' })
   expect((await getBookLinkState('a')).primaryBookUuid).toBe('c')
   await unlinkBook('c', { veto: false })
   expect((await getBookLinkState('a')).primaryBookUuid).toBe('b')
   await deleteBook('d')
   await expect(linkBooks(['a', 'd'], { origin: 'manual' })).rejects.toMatchObject({ missing: 'book' })
+  expect(await demoteAutoLinks()).toMatchObject({ removed: 2, dissolved: 1 })
 })
 
 test('a book that returns under a new uuid finds its copies', async () => {

@@ -21,7 +21,7 @@ import {
   vetoPairKey,
 } from './link-plans.ts'
 import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
-import { electPrimary } from './primary-election.ts'
+import { electPrimary, selfHealGroups } from './primary-election.ts'
 import { partMatches } from './shared-matches.ts'
 import { getBookNamespaces, travellingKey } from './travelling-keys.ts'
 
@@ -295,6 +295,28 @@ export async function confirmLinks(bookUuid: string): Promise<void> {
   if (!group) return
   await confirmGroup(db, group.groupUuid)
   scheduleLinkPush()
+}
+
+/** Removes every link that the matcher made. */
+export async function demoteAutoLinks(): Promise<{
+  removed: number
+  dissolved: number
+  affectedBookUuids: string[]
+}> {
+  const links = await db
+    .deleteFrom('bookLink')
+    .where('origin', '=', 'auto')
+    .returning(['groupUuid', 'bookUuid'])
+    .execute()
+  if (!links.length) return { removed: 0, dissolved: 0, affectedBookUuids: [] }
+  const { dissolved } = await selfHealGroups()
+  const surviving = await db
+    .selectFrom('bookGroup')
+    .select('uuid')
+    .where('uuid', 'in', valueList(links.map(({ groupUuid }) => groupUuid)))
+    .execute()
+  for (const { uuid } of surviving) await electPrimary(uuid)
+  return { removed: links.length, dissolved, affectedBookUuids: links.map(({ bookUuid }) => bookUuid) }
 }
 
 /** Returns the linked books, including deleted ones. */

@@ -6,35 +6,38 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
-import type { MenuConfig } from '#app/ui/menus/menu-config.ts'
+import { systemIcon, type MenuConfig } from '#app/ui/menus/menu-config.ts'
 import { Text } from '#app/ui/text.tsx'
 
 const menu: MenuConfig = {
-  title: 'Middlemarch',
-  items: [
-    { actionKey: 'open', title: 'Open', subtitle: 'Chapter 9', icon: 'book' },
-    { actionKey: 'kept', title: 'Keep downloaded', checked: true },
+  menuTitle: 'Middlemarch',
+  menuItems: [
+    { actionKey: 'open', actionTitle: 'Open', actionSubtitle: 'Chapter 9', ...systemIcon('book') },
+    { actionKey: 'kept', actionTitle: 'Keep downloaded', menuState: 'on' },
     {
       actionKey: 'share',
-      title: 'Share',
-      disabled: true,
-      icon: 'square.and.arrow.up',
+      actionTitle: 'Share',
+      menuAttributes: ['disabled'],
+      ...systemIcon('square.and.arrow.up'),
     },
     {
-      title: 'Add to list',
-      items: [
-        { actionKey: 'summer', title: 'Summer' },
-        { actionKey: 'winter', title: 'Winter' },
+      type: 'menu',
+      menuTitle: 'Add to list',
+      menuItems: [
+        { actionKey: 'summer', actionTitle: 'Summer' },
+        { actionKey: 'winter', actionTitle: 'Winter' },
       ],
     },
     {
-      inline: true,
-      items: [
+      type: 'menu',
+      menuTitle: '',
+      menuOptions: ['displayInline'],
+      menuItems: [
         {
           actionKey: 'delete',
-          title: 'Delete',
-          destructive: true,
-          icon: 'trash',
+          actionTitle: 'Delete',
+          menuAttributes: ['destructive'],
+          ...systemIcon('trash'),
         },
       ],
     },

@@ -19,9 +19,10 @@ import { Text } from '#app/ui/text.tsx'
 import { Specimen, SpecimenPage } from './specimen.tsx'
 
 const more: MenuConfig = {
-  items: [
-    { actionKey: 'ask', title: 'Ask over the sheet' },
-    { actionKey: 'leave', title: 'Ask while the sheet closes' },
+  menuTitle: '',
+  menuItems: [
+    { actionKey: 'ask', actionTitle: 'Ask over the sheet' },
+    { actionKey: 'leave', actionTitle: 'Ask while the sheet closes' },
   ],
 }
 

@@ -35,6 +35,7 @@ type Membership = { bookUuid: string; listUuid: string }
 
 export type BookActionRunnerInputs = {
   book: EntryBook
+  downloadedFormats: readonly BookFormat[]
   statuses: readonly { uuid: string; name: string }[]
   locatorInputs: LocatorInputs
   logPrefix: string
@@ -60,8 +61,7 @@ export type BookActionRunnerInputs = {
   handlers: ActionHandlers
 }
 
-/** What follows "download:". */
-const DOWNLOAD_KEY = /^(\w+)@([^:]+):(download|remove|cancel)$/
+const DOWNLOAD_KEY = /^download:(\w+)(?:@([^:]+):(download|remove|cancel))?$/
 
 /**
  * Returns a function that runs the actions of a book's menu by their keys. It has no state; all effects go through the
@@ -74,13 +74,13 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): (actionK
   /** The book's current state may differ from the one when the menu was built. */
   function ownDownloadAction(format: BookFormat) {
     if (isDownloadActive(book[format]?.downloadStatus)) return 'cancel'
-    return book[format]?.downloadStatus === 'DOWNLOADED' ? 'remove' : 'download'
+    return inputs.downloadedFormats.includes(format) ? 'remove' : 'download'
   }
 
-  async function runDownloadKey(key: string) {
-    const [, format, holder, asked] = DOWNLOAD_KEY.exec(key) ?? []
-    if (!isBookFormat(format) || !holder)
-      return logger.warn(`${logPrefix} unknown download action`, { key, bookUuid })
+  async function runDownloadKey(actionKey: string) {
+    const [, format, holder = bookUuid, asked] = DOWNLOAD_KEY.exec(actionKey) ?? []
+    if (!isBookFormat(format))
+      return logger.warn(`${logPrefix} unknown download actionKey`, { actionKey, bookUuid })
     const isOwn = holder === bookUuid
     const replacesRecording =
       asked === 'download' && format === 'readaloud' && book.readaloud?.generated === 'true'
@@ -152,7 +152,7 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): (actionK
 
   /** The first matching prefix is used, and its function gets the rest of the key. */
   const byPrefix: [prefix: string, run: ((rest: string) => unknown) | undefined][] = [
-    ['download:', runDownloadKey],
+    ['download:', (rest) => runDownloadKey(`download:${rest}`)],
     ['version:open@', inputs.onOpenVersion],
     ['version:', undefined],
     ['tracking:state:', inputs.onTrackingState],

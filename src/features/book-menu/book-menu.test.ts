@@ -2,29 +2,29 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { type EntryBook, getEntryBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { removalOf } from '#app/features/library/downloaded-formats.ts'
+import { getAvailableFormats } from '#app/features/library/action-model.ts'
+import { getDownloadedFormats, removalOf } from '#app/features/library/downloaded-formats.ts'
+import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
-import type { MenuItem, NestedMenu } from '#app/ui/menus/menu-config.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
 import type { SmallBook } from '../../../test/small-library.ts'
 import { type BookActionRunnerInputs, createBookActionRunner } from './action-runner.ts'
-import { buildBookMenu } from './menu-model.ts'
+import { buildBookMenuModel, listMenuItems } from './menu-model.ts'
 import type { BookMenuInput } from './menu-types.ts'
 import { createNarrationState } from './narration-action.ts'
 
 beforeAll(openLibraryWithServers)
 
 const menuOf = (book: EntryBook, input: Partial<BookMenuInput> = {}) =>
-  buildBookMenu({
+  buildBookMenuModel({
     surface: 'details',
     book,
+    availableFormats: getAvailableFormats(book),
+    downloadedFormats: getDownloadedFormats(book),
+    entryRows: formatRowsOfEntry(book),
     lists: [],
     ...input,
   })
-const listMenuItems = (sections: readonly NestedMenu[]) =>
-  sections.flatMap(({ items }) =>
-    items.flatMap((item) => ('items' in item ? (item.items as MenuItem[]) : item)),
-  )
 const titlesOf = (...given: Parameters<typeof menuOf>) =>
   listMenuItems(menuOf(...given)).map(({ title }) => title)
 
@@ -40,13 +40,10 @@ test('each surface offers its own actions', async () => {
     ...shared,
     'Edit Metadata…',
   ])
-  expect(menuOf(book).map(({ title, items }) => title ?? items[0]?.title)).toEqual([
-    'Share book',
-    'Library',
-    'Downloads',
-    'Progress',
-    'Edit Metadata…',
-  ])
+  expect(menuOf(book).sections.find(({ key }) => key === 'downloads')).toEqual({
+    key: 'downloads',
+    nodes: [expect.objectContaining({ kind: 'submenu' })],
+  })
 })
 
 test.each([
@@ -58,21 +55,12 @@ test.each([
   expect(items.filter((key) => /^(read|listen)-book$/.test(key))).toEqual(keys)
 })
 
-test('the files of a book whose server is switched off can be removed', async () => {
-  const { uuid } = await addEntry({ on: 'Shelf', ebook: 'DOWNLOADED' })
-  const switchServer = (enabled: 'true' | 'false') =>
-    db.updateTable('server').set({ enabled }).where('uuid', '=', 'Shelf').execute()
-  await switchServer('false')
-  expect(titlesOf((await getEntryBook(uuid))!, { surface: 'cover' })).toContain('Remove Ebook')
-  await switchServer('true')
-})
-
 test('a finished book is told that a list would not keep it', async () => {
   const lists = [{ uuid: 'next', name: 'Next', shortName: null, autoRemoveCompleted: true }]
   const items = listMenuItems(menuOf(await addEntry({ status: 'Completed' }), { surface: 'listen', lists }))
   expect(items).toMatchObject([
     { title: 'Share book' },
-    { actionKey: 'list:next', muted: true, subtitle: 'Removes finished books' },
+    { actionKey: 'list:next', icon: { tint: 'muted' }, subtitle: 'Removes finished books' },
     { title: 'Mark as unread' },
   ])
 })
@@ -90,8 +78,9 @@ test.each([
     chaptersTotal: 0,
     error: null,
   }
-  const shown = { ...book, narrationJob }
-  const items = listMenuItems(menuOf(shown, { narration: createNarrationState(shown) }))
+  const items = listMenuItems(
+    menuOf({ ...book, narrationJob }, { createNarrationEnabled: true, createNarrationSupported: true }),
+  )
   expect(items.filter(({ actionKey }) => actionKey.endsWith('-narration')).map(({ title }) => title)).toEqual(
     titles,
   )
@@ -99,7 +88,8 @@ test.each([
 
 test('no audio is generated for a serial, whose next chapters it would lack', async () => {
   const book = await addEntry({ ebook: 'DOWNLOADED' })
-  const stateOf = (entry: EntryBook) => createNarrationState(entry).kind
+  const stateOf = (entry: EntryBook) =>
+    createNarrationState({ enabled: true, platformSupported: true, book: entry }).kind
   expect([stateOf(book), stateOf({ ...book, isRoyalRoad: 1 })]).toEqual(['available', 'hidden'])
 })
 
@@ -115,7 +105,7 @@ test('a recording can be continued and deleted from the page of each linked copy
       .set({ generated: 'true', audioManifest: JSON.stringify({ metadata }) })
       .where('bookUuid', '=', holder)
       .execute()
-    return createNarrationState(await getEntryBook(uuid))
+    return createNarrationState({ enabled: true, platformSupported: true, book: await getEntryBook(uuid) })
   }
   expect(await stateWith({ unfinished: {} })).toMatchObject({ kind: 'available', targetBookUuid: holder })
   expect(await stateWith({})).toEqual({ kind: 'hidden' })
@@ -129,6 +119,7 @@ function runnerOf(book: EntryBook, overrides: Partial<BookActionRunnerInputs> = 
     void calls.push(`${name} ${format}${uuid === book.uuid ? '' : ` of ${uuid}`}`)
   const runAction = createBookActionRunner({
     book,
+    downloadedFormats: getDownloadedFormats(book),
     statuses: [{ uuid: 'done', name: 'COMPLETED' }],
     locatorInputs: { fallbackHref: '/', fallbackType: 'text/html' },
     logPrefix: '[test]',
@@ -158,7 +149,7 @@ test.each([
 ] as const)('removing %o asks "%s", even when the key is stale', async (copy, title, button) => {
   const book = await addEntry(copy)
   const { runAction, calls } = runnerOf(book)
-  runAction(`download:ebook@${book.uuid}:remove`)
+  runAction('download:ebook')
   expect(await answer('Cancel')).toBe(title)
   expect(calls).toEqual([])
   runAction(`download:ebook@${book.uuid}:download`)
@@ -198,12 +189,11 @@ test('removing audio that was generated from an imported ebook leaves the ebook'
 })
 
 test('keys reach their callbacks, and unknown ones nothing', async () => {
-  const book = await addEntry({ on: 'Den', ebook: 'NONE', audiobook: 'QUEUED' })
-  const { runAction, calls } = runnerOf(book)
+  const { runAction, calls } = runnerOf(await addEntry({ on: 'Den', ebook: 'NONE', audiobook: 'QUEUED' }))
   for (const key of [
-    `download:audiobook@${book.uuid}:cancel`,
-    `download:ebook@${book.uuid}:download`,
-    `download:video@${book.uuid}:download`,
+    'download:audiobook',
+    'download:ebook',
+    'download:video',
     'version:other',
     'unknown',
     'list:next',

@@ -1,8 +1,6 @@
-import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import { pickCopy } from '#app/database/servers/preferred-formats.ts'
 import { isSerial } from '#app/features/serials/serial-kinds.ts'
-import { HAS_NARRATION } from '#app/platform/system.ts'
 
 const CREATE_NARRATION_TITLE = 'Generate Audio'
 const RETRY_NARRATION_TITLE = 'Retry Generating Audio'
@@ -37,9 +35,17 @@ export const recordedCopy = (book: Pick<EntryBook, 'uuid' | 'sources'>): EntrySo
 const unfinishedNarrationUuid = (book: Pick<EntryBook, 'uuid' | 'sources'>): string | undefined =>
   ownOrFirst(book, (copy) => !!copy.readaloudUnfinished)?.bookUuid
 
-export function createNarrationState(book: EntryBook | null | undefined): NarrationActionState {
-  const isOffered = TTS_GENERATION_ENABLED && HAS_NARRATION
-  if (!isOffered || !book || book.narrationJob?.status === 'GENERATING') return { kind: 'hidden' }
+export function createNarrationState({
+  enabled,
+  platformSupported,
+  book,
+}: {
+  enabled: boolean
+  platformSupported: boolean
+  book: EntryBook | null | undefined
+}): NarrationActionState {
+  if (!enabled || !platformSupported || !book || book.narrationJob?.status === 'GENERATING')
+    return { kind: 'hidden' }
   // Reading would open the readaloud, which never gets the serial's next chapters
   if (isSerial(book)) return { kind: 'hidden' }
   if (book.narrationJob?.status === 'ERROR')
@@ -49,8 +55,8 @@ export function createNarrationState(book: EntryBook | null | undefined): Narrat
   return targetBookUuid ? { kind: 'available', targetBookUuid, retry: false } : { kind: 'hidden' }
 }
 
-export const createNarrationTitle = (state: NarrationActionState | undefined): string =>
-  state?.kind === 'available' && state.retry ? RETRY_NARRATION_TITLE : CREATE_NARRATION_TITLE
+export const createNarrationTitle = (state: NarrationActionState): string =>
+  state.kind === 'available' && state.retry ? RETRY_NARRATION_TITLE : CREATE_NARRATION_TITLE
 
 /** Returns the narration job of the book itself, else that of a linked copy. */
 export function pickEntryNarrationJob(

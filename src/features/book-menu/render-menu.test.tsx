@@ -6,7 +6,8 @@ import { addBookToList } from '#app/database/shelves/reading-lists.ts'
 import { Button } from '#app/ui/button.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
-import { buildBookMenu } from './menu-model.ts'
+import { buildBookMenuModel } from './menu-model.ts'
+import { bookMenuConfig } from './render-menu.ts'
 
 beforeAll(openLibraryWithServers)
 
@@ -14,9 +15,11 @@ test('the menu tells screen readers which lists hold the book', async () => {
   const { uuid } = await addEntry({})
   await addBookToList(uuid, TBR_LIST_UUID)
   const list = { shortName: null, autoRemoveCompleted: false }
-  const items = buildBookMenu({
+  const model = buildBookMenuModel({
     surface: 'cover',
-    book: (await getEntryBook(uuid))!,
+    book: await getEntryBook(uuid),
+    availableFormats: [],
+    downloadedFormats: [],
     lists: [
       { ...list, uuid: TBR_LIST_UUID, name: 'Soon' },
       { ...list, uuid: 'summer', name: 'Summer' },
@@ -24,7 +27,7 @@ test('the menu tells screen readers which lists hold the book', async () => {
   })
   const runAction = vi.fn()
   render(
-    <AndroidMenuButton menuConfig={{ items }} onPressMenuItem={runAction}>
+    <AndroidMenuButton menuConfig={bookMenuConfig(model)} onPressMenuItem={runAction}>
       <Button accessibilityLabel="More" />
     </AndroidMenuButton>,
   )

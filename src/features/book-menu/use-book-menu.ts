@@ -3,8 +3,10 @@ import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { useAvailableFormats, useDownloadedFormats } from '#app/features/library/action-model.ts'
 import { bookRecordEndpoints, useListStatusesQuery } from '#app/features/library/book-endpoints.ts'
 import { removalOf } from '#app/features/library/downloaded-formats.ts'
+import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { listEndpoints, useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { claimNavigation } from '#app/features/navigation/navigation-guard.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
@@ -13,7 +15,6 @@ import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
-import type { NestedMenu } from '#app/ui/menus/menu-config.ts'
 import {
   type ActionHandlers,
   type BuiltInHandlers,
@@ -26,9 +27,9 @@ import {
   confirmDestructive,
   DELETE_NARRATION_CONFIRMATION,
 } from './confirmations.ts'
-import { buildBookMenu } from './menu-model.ts'
-import type { BookMenuSurface } from './menu-types.ts'
-import { type NarrationActionState, recordedCopy } from './narration-action.ts'
+import { buildBookMenuModel } from './menu-model.ts'
+import type { BookMenuModel, BookMenuSurface } from './menu-types.ts'
+import { recordedCopy } from './narration-action.ts'
 import { useDownloadStarter } from './use-download-starter.ts'
 import { useVersionActions } from './version-actions.ts'
 
@@ -38,7 +39,8 @@ export type BookMenuOptions = {
   handlers?: ActionHandlers
   /** Set to false to skip the search for the book on the reading account. */
   lookupTracker?: boolean
-  narration?: NarrationActionState
+  /** Whether this device has a voice that can narrate the book. */
+  canNarrate?: boolean
   /** Set by the book's page, which shows the linked copy in place. */
   onShowCopy?: (copyBookUuid: string) => void
   /** The book's contents, if known, to place it exactly at its start or end. */
@@ -46,7 +48,7 @@ export type BookMenuOptions = {
   logPrefix?: string
 }
 export type BookMenu = {
-  items: NestedMenu[]
+  model: BookMenuModel
   runAction: (actionKey: string) => void
   hardcoverCard?: HardcoverCardInfo
 }
@@ -106,13 +108,15 @@ export function useBookMenu(
     surface,
     handlers,
     lookupTracker,
-    narration,
+    canNarrate,
     onShowCopy,
     locatorInputs,
     logPrefix = `[BookMenu:${surface}]`,
   }: BookMenuOptions,
 ): BookMenu {
   const dispatch = useAppDispatch()
+  const availableFormats = useAvailableFormats(book)
+  const downloadedFormats = useDownloadedFormats(book)
   const { data: statuses } = useListStatusesQuery()
   const { data: lists } = useListListsQuery()
   const startDownload = useDownloadStarter()
@@ -120,19 +124,22 @@ export function useBookMenu(
   const tracking = useTrackingMenu(book, { lookup: lookupTracker, card: surface === 'details' })
   const { tracker, hardcoverCard } = tracking
 
-  const items = useMemo(
+  const model = useMemo(
     () =>
-      buildBookMenu({
+      buildBookMenuModel({
         surface,
         book,
-        narration,
+        availableFormats,
+        downloadedFormats,
+        createNarrationSupported: canNarrate,
         tracker,
+        entryRows: formatRowsOfEntry(book),
         lists: (lists ?? []).map((list) => ({
           ...list,
           autoRemoveCompleted: list.autoRemoveCompleted === 1,
         })),
       }),
-    [surface, book, narration, lists, tracker],
+    [surface, book, availableFormats, downloadedFormats, canNarrate, lists, tracker],
   )
 
   const runAction = useMemo(() => {
@@ -140,6 +147,7 @@ export function useBookMenu(
     const { addBookToList, removeBookFromList } = listEndpoints.endpoints
     return createBookActionRunner({
       book,
+      downloadedFormats,
       statuses: statuses ?? [],
       locatorInputs: locatorInputs ?? {
         fallbackHref: book.position?.locator.href ?? '/',
@@ -179,7 +187,18 @@ export function useBookMenu(
       removeBookFromList: (membership) => dispatch(removeBookFromList.initiate(membership, untracked)),
       handlers: { ...builtInHandlers(book, dispatch), ...handlers },
     })
-  }, [book, dispatch, handlers, locatorInputs, logPrefix, startDownload, statuses, tracking, versions])
+  }, [
+    book,
+    dispatch,
+    downloadedFormats,
+    handlers,
+    locatorInputs,
+    logPrefix,
+    startDownload,
+    statuses,
+    tracking,
+    versions,
+  ])
 
-  return useMemo(() => ({ items, runAction, hardcoverCard }), [items, runAction, hardcoverCard])
+  return useMemo(() => ({ model, runAction, hardcoverCard }), [model, runAction, hardcoverCard])
 }

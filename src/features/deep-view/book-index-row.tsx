@@ -8,6 +8,7 @@ import {
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
+import { systemIcon } from '#app/ui/menus/menu-config.ts'
 import { Text } from '#app/ui/text.tsx'
 import { bookIndexRowView, type IndexRowTone } from './book-index-view.ts'
 import type { BookIndexPlan } from './planning.ts'
@@ -61,7 +62,17 @@ export function BookIndexRow({
   const { icon, request } = OFFERS[offer.kind]
   return (
     <AndroidMenuButton
-      menuConfig={{ ...heading, items: [{ ...item, icon }] }}
+      menuConfig={{
+        ...heading,
+        menuItems: [
+          {
+            actionKey: item.actionKey,
+            actionTitle: item.title,
+            actionSubtitle: item.subtitle,
+            ...systemIcon(icon),
+          },
+        ],
+      }}
       onPressMenuItem={() => dispatch(request({ jobs: [offer.job] }))}
     >
       <ListRow {...row} trailing={<Text className="text-primary">{action.label}</Text>} />

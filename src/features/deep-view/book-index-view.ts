@@ -6,8 +6,8 @@ const INDEX_FROM_AUDIOBOOK_ACTION = 'index-from-audiobook'
 
 export type IndexRowTone = 'none' | 'working' | 'text' | 'audio' | 'failed'
 type BookIndexMenu = {
-  title: string
-  subtitle: string
+  menuTitle: string
+  menuSubtitle: string
   item: { actionKey: string; title: string; subtitle?: string }
 }
 type BookIndexRowView = {
@@ -19,19 +19,20 @@ type BookIndexRowView = {
 const FROM_EBOOK = { actionKey: INDEX_FROM_EBOOK_ACTION, title: 'Index from the ebook' }
 const MENUS = {
   text: {
-    title: 'Index this book',
-    subtitle: "Deep View reads the book's text on this device to find who and where recur across the series.",
+    menuTitle: 'Index this book',
+    menuSubtitle:
+      "Deep View reads the book's text on this device to find who and where recur across the series.",
     item: FROM_EBOOK,
   },
   textReplacingAudio: {
-    title: 'An ebook is here now',
-    subtitle:
+    menuTitle: 'An ebook is here now',
+    menuSubtitle:
       'Deep View can read the ebook on this device. Its index replaces the one from audio, which is less accurate.',
     item: { ...FROM_EBOOK, subtitle: 'Replaces the index from audio' },
   },
   transcript: {
-    title: 'No ebook to read',
-    subtitle:
+    menuTitle: 'No ebook to read',
+    menuSubtitle:
       "Deep View can read names from the saved audiobook transcript instead. Names heard in audio are less accurate than a book's text.",
     item: {
       actionKey: INDEX_FROM_AUDIOBOOK_ACTION,
@@ -40,8 +41,8 @@ const MENUS = {
     },
   },
   transcribeFirst: {
-    title: 'No ebook to read',
-    subtitle:
+    menuTitle: 'No ebook to read',
+    menuSubtitle:
       "Deep View can transcribe the audiobook on this device and read names from the transcript. That is slower, and names heard in audio are less accurate than a book's text.",
     item: {
       actionKey: INDEX_FROM_AUDIOBOOK_ACTION,

@@ -1,7 +1,7 @@
 import { isDraft, original } from '@reduxjs/toolkit'
 import { copyWithStructuralSharing } from '@reduxjs/toolkit/query'
 import type { BookRow } from '#app/database/books/book-query.ts'
-import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
+import { getBookByOpdsEntryId, getBooksByServerBookUuids } from '#app/database/books/lookups.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { getEntryBook, type ShownBook } from '#app/database/entries/entry-books.ts'
 import { getBooksByUuids, type LibraryEntry } from '#app/database/entries/library-entries.ts'
@@ -73,6 +73,16 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
     getBookByOpdsEntryId: build.query<BookRow | null, { serverUuid: string; opdsEntryId: string }>({
       queryFn: ({ serverUuid, opdsEntryId }) => attempt(() => getBookByOpdsEntryId(serverUuid, opdsEntryId)),
       providesTags: ['Library'],
+    }),
+    /** Finds books by the server's ids. */
+    getBooksByServerBookUuids: build.query<
+      Record<string, LibraryEntry>,
+      { serverUuid: string; serverBookUuids: readonly string[] }
+    >({
+      queryFn: ({ serverUuid, serverBookUuids }) =>
+        attempt(async () => Object.fromEntries(await getBooksByServerBookUuids(serverUuid, serverBookUuids))),
+      providesTags: ['Library'],
+      keepUnusedDataFor: 30,
     }),
     /** Returns the start of each page of the text, as the reader counts pages. */
     getBookPositions: build.query<Locator[] | null, OfBook & { format: 'ebook' | 'readaloud' }>({

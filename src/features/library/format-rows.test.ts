@@ -128,7 +128,7 @@ test('an ebook that outlives its server has no readaloud there any more, and can
   ])
   expect(deriveReadaloudSwapOffer(book).eligible).toBe(false)
   expect(autoDownloadTargets(book).map(({ format }) => format)).toEqual(['ebook', 'audiobook'])
-  expect(createNarrationState(book)).toMatchObject({
+  expect(createNarrationState({ enabled: true, platformSupported: true, book })).toMatchObject({
     targetBookUuid: uuid,
   })
 })

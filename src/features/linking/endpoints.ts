@@ -1,5 +1,11 @@
 import { getBookLinkState } from '#app/database/links/book-link-state.ts'
-import { linkBooks, setPinnedPrimary, setPreferredCopy, unlinkBook } from '#app/database/links/link-groups.ts'
+import {
+  demoteAutoLinks,
+  linkBooks,
+  setPinnedPrimary,
+  setPreferredCopy,
+  unlinkBook,
+} from '#app/database/links/link-groups.ts'
 import { type LinksBefore, readLinksBefore, restoreLinks } from '#app/database/links/link-undo.ts'
 import { forgetVeto, vetoPairByKeys } from '#app/database/links/link-vetoes.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -27,6 +33,7 @@ export const bookLinksEndpoints = localApi.injectEndpoints({
     listLinkedGroups: build.query(reads(listLinkedGroups, 'BookLinks')),
     listIgnoredPairs: build.query(reads(listIgnoredPairs, 'BookLinks')),
     runAutoLink: build.mutation(works(() => runAutoLinkPass({ force: true }))),
+    demoteAutoLinks: build.mutation(works(demoteAutoLinks)),
     forgetIgnoredPair: build.mutation(writes(({ pairKey }: { pairKey: string }) => forgetVeto(pairKey))),
     linkBooks: build.mutation<
       { groupUuid: string; before: LinksBefore },
@@ -41,13 +48,13 @@ export const bookLinksEndpoints = localApi.injectEndpoints({
           }
         }),
     }),
-    /** Removes a copy from its group. Automatic linking never joins them again. */
+    /** Removes a copy from its group. With `veto`, automatic linking never joins them again. */
     unlinkBook: build.mutation(
-      works(async ({ bookUuid }: { bookUuid: string }) => {
+      works(async ({ bookUuid, veto = true }: { bookUuid: string; veto?: boolean }) => {
         // Each copy keeps the place where the user is in any of them
         await lastPlaceSettled(bookUuid)
         const before = await readLinksBefore([bookUuid])
-        const unlinked = await unlinkBook(bookUuid, { veto: true })
+        const unlinked = await unlinkBook(bookUuid, { veto })
         return unlinked && { ...unlinked, before }
       }),
     ),

@@ -4,6 +4,7 @@ import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { buildBookChapters, findChapterBefore, findCurrentChapter } from './book-chapters.ts'
 import { playerLayout } from './listen/player-layout.ts'
 import { formatCountdown, resolveSleepUntil, sleepUntilPresets } from './listen/sleep-times.ts'
+import { nextDetailView } from './listeners.ts'
 import { chooseShown } from './mini/floating-rules.ts'
 import { positionIndexForProgression } from './seek-bar-model.ts'
 
@@ -97,6 +98,12 @@ test('the page is found that holds a place', () => {
     ),
   ).toEqual([1, 2, 3, 0])
   expect(positionIndexForProgression([], 0.5)).toBe(0)
+})
+
+test('only a readaloud has audio detail views', () => {
+  const textOfBook = nextDetailView(undefined, 'readaloud')
+  expect(nextDetailView(textOfBook, 'readaloud')).toEqual({ mode: 'audio', scope: 'chapter' })
+  expect(nextDetailView(textOfBook, 'audiobook')).toEqual({ mode: 'text', scope: 'chapter' })
 })
 
 test('a flat window moves the cover beside the controls', () => {

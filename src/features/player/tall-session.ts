@@ -9,6 +9,7 @@ export type TallSession = {
   /** 0 shows the listen pane, 1 the read pane. */
   pos: SharedValue<number>
   screenHeight: number
+  enabled: boolean
   /** The velocity is in points a second, positive downward. */
   settle: (velocity: number, done?: () => void) => void
   goListen: () => void

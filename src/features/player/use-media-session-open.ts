@@ -5,13 +5,15 @@ import type { MediaSessionOpenRequest } from '#app/features/playback/open-reques
 export function useMediaSessionOpen(
   request: MediaSessionOpenRequest | null,
   open: (request: MediaSessionOpenRequest) => void,
+  enabled = true,
+  suspended = false,
 ): void {
   const lastSent = useRef<string>(null)
   useEffect(() => {
-    if (!request) return
+    if (!request || !enabled || suspended) return
     const identity = JSON.stringify(request)
     if (identity === lastSent.current) return
     lastSent.current = identity
     open(request)
-  }, [request, open])
+  }, [request, open, enabled, suspended])
 }

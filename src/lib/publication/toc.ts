@@ -76,7 +76,12 @@ export type ResolvedToc = {
 }
 const NO_TOC: ResolvedToc = { source: null, toc: [], manifest: null }
 
-export function resolveBookToc(book: BookManifests | null | undefined, dimension: Dimension): ResolvedToc {
+/** `fallbackToc` stands in for an audio manifest without contents; callers build it from the loaded tracks. */
+export function resolveBookToc(
+  book: BookManifests | null | undefined,
+  dimension: Dimension,
+  fallbackToc?: Toc,
+): ResolvedToc {
   if (!book) return NO_TOC
   if (dimension === 'text') {
     const [narrated, plain] = [book.readaloud?.epubManifest, book.ebook?.manifest]
@@ -85,9 +90,12 @@ export function resolveBookToc(book: BookManifests | null | undefined, dimension
   }
   const narrated = book.readaloud?.audioManifest
   const manifest = narrated ?? book.audiobook?.manifest ?? null
-  return manifest
-    ? { source: narrated ? 'readaloud' : 'audiobook', toc: manifest.toc ?? NO_TOC.toc, manifest }
-    : NO_TOC
+  if (!manifest && !fallbackToc?.length) return NO_TOC
+  return {
+    source: manifest && (narrated ? 'readaloud' : 'audiobook'),
+    toc: manifest?.toc?.length ? manifest.toc : (fallbackToc ?? NO_TOC.toc),
+    manifest,
+  }
 }
 
 export function resolveBookTocEitherDimension(

@@ -7,10 +7,13 @@ import { useNavReadyTiming } from '#app/core/performance/use-nav-timing.ts'
 import type { ShownBook } from '#app/database/entries/entry-books.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
+import { pickEntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
+import { bookMenuConfig } from '#app/features/book-menu/render-menu.ts'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
 import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
 import { useGetBookPositionsQuery, useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { getFormatLabel } from '#app/features/library/format-texts.ts'
+import { useListNarrationJobBooksQuery } from '#app/features/library/index-endpoints.ts'
 import { useCreateNarration } from '#app/features/narration/use-create-narration.ts'
 import { useAnchorUnderLonePage, useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { resolveEffectiveAudio } from '#app/features/playback/audio-preferences.ts'
@@ -114,22 +117,28 @@ function BookDetailsScreen({ book, tab, copy }: Omit<Params, 'uuid'> & { book: S
     server ? getServerDisplayName(server) : 'your server',
   )
 
+  const { data: booksWithJobs } = useListNarrationJobBooksQuery(
+    book.sources.length > 1 ? undefined : skipToken,
+  )
+  const menuBook = useMemo(
+    () => ({ ...book, narrationJob: pickEntryNarrationJob(book, booksWithJobs) }),
+    [book, booksWithJobs],
+  )
   const onShowCopy = useCallback((copyUuid: string) => {
     setSelectedIndex(tabIndexOf('formats'))
     setHighlightUuid(copyUuid)
   }, [])
   const narration = useCreateNarration(book)
-  const menuBook = useMemo(() => ({ ...book, narrationJob: narration.job }), [book, narration.job])
   const handlers = useMemo(() => ({ 'create-narration': narration.run }), [narration.run])
   const menu = useBookMenu(menuBook, {
     surface: 'details',
     handlers,
-    narration: narration.state,
+    canNarrate: narration.state.kind === 'available',
     onShowCopy,
     locatorInputs: data.locatorInputs,
     logPrefix: LOG_PREFIX,
   })
-  const menuConfig = useMemo(() => ({ title: 'Book actions', items: menu.items }), [menu.items])
+  const menuConfig = useMemo(() => bookMenuConfig(menu.model, 'Book actions'), [menu.model])
 
   const sourceCount = new Set(book.sources.map((source) => source.serverUuid ?? source.provider ?? 'device'))
     .size

@@ -14,10 +14,9 @@ const LABEL = 'shrink text-center text-lg font-semibold'
 
 /** One wide button, or Read and Listen side by side. */
 export function BookPrimaryActions(props: PrimaryActionsProps) {
-  const { isAudioPlaying, primaryDownload } = props
+  const { isAudioPlaying, dualLabels, primaryDownload } = props
   const { impactAsync } = useHapticsSetting()
   const { dark } = useColorTheme()
-  const listenLabel = isAudioPlaying ? 'Pause' : 'Listen'
   const withImpact = (action: () => void) => () => {
     void impactAsync('medium')
     action()
@@ -27,18 +26,18 @@ export function BookPrimaryActions(props: PrimaryActionsProps) {
     return (
       <View className="mb-5 w-full max-w-120 flex-row gap-3 self-center">
         <Button
-          accessibilityLabel="Read"
+          accessibilityLabel={dualLabels.read}
           onPress={withImpact(props.onOpenReadAction)}
           className="h-14 flex-1 rounded-full"
         >
           <DownloadMark download={props.readDownload} className="text-primary-foreground" />
           <Text numberOfLines={1} className={LABEL}>
-            Read
+            {dualLabels.read}
           </Text>
         </Button>
         <Button
           variant="outline"
-          accessibilityLabel={listenLabel}
+          accessibilityLabel={dualLabels.listen}
           onPress={withImpact(isAudioPlaying ? props.onPauseAction : props.onOpenListenAction)}
           className="h-14 flex-1 rounded-full"
         >
@@ -48,7 +47,7 @@ export function BookPrimaryActions(props: PrimaryActionsProps) {
             <DownloadMark download={props.listenDownload} />
           )}
           <Text numberOfLines={1} className={LABEL}>
-            {listenLabel}
+            {dualLabels.listen}
           </Text>
         </Button>
       </View>

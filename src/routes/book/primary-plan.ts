@@ -21,6 +21,11 @@ export function planPrimaryActions(state: BookState, ownLabel: string | null) {
   }
 }
 
+export const dualActionLabels = ({ isAudioPlaying }: { isAudioPlaying: boolean }) => ({
+  read: 'Read',
+  listen: isAudioPlaying ? 'Pause' : 'Listen',
+})
+
 /** Returns what a press on Read or Listen does: open now or after the download, and what to download. */
 export function planPress(
   mode: OpenMode,

@@ -10,7 +10,7 @@ import { useAppSelector } from '#app/store/hooks.ts'
 import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
 import type { BookState } from './book-state.ts'
 import type { OpenActions } from './open-actions.ts'
-import { pendingOpenStep, planPress, planPrimaryActions } from './primary-plan.ts'
+import { dualActionLabels, pendingOpenStep, planPress, planPrimaryActions } from './primary-plan.ts'
 
 /**
  * Returns the main buttons of a book's page. A press on a format that isn't on the device downloads it, and opens it if
@@ -69,6 +69,7 @@ export function usePrimaryActions(
   return {
     ...plan,
     isAudioPlaying,
+    dualLabels: dualActionLabels({ isAudioPlaying }),
     readDownload,
     listenDownload,
     onOpenPrimaryAction: () => press(primaryPressMode),

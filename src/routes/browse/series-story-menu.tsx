@@ -6,7 +6,7 @@ import {
 import type { SeriesLectern } from '#app/features/deep-view/series/story.ts'
 import { showTextPrompt } from '#app/platform/display/dialogs.ts'
 import { BookDetailsHeaderMenu } from '#app/routes/book/frame.tsx'
-import type { MenuItem, NestedMenu } from '#app/ui/menus/menu-config.ts'
+import { type MenuItem, type NestedMenu, systemIcon } from '#app/ui/menus/menu-config.ts'
 
 const PICK = 'universe:pick:'
 
@@ -36,32 +36,33 @@ export function SeriesStoryMenu({
     const picked = key.startsWith(PICK) ? key.slice(PICK.length) : null
     void setUniverse({ seriesKey, universeUuid: picked === current?.uuid ? null : picked })
   }
-  const items: MenuItem[] = [
-    ...universes.map(({ uuid, name }) => ({
+  const menuItems: MenuItem[] = [
+    ...universes.map(({ uuid, name }): MenuItem => ({
       actionKey: PICK + uuid,
-      title: name,
-      checked: uuid === current?.uuid,
+      actionTitle: name,
+      menuState: uuid === current?.uuid ? 'on' : 'off',
     })),
-    { actionKey: 'universe:new', title: 'New Universe…', icon: 'plus' },
+    { actionKey: 'universe:new', actionTitle: 'New Universe…', ...systemIcon('plus') },
     ...(current
-      ? [{ actionKey: 'universe:leave', title: 'Remove from Universe', icon: 'minus.circle' }]
+      ? [{ actionKey: 'universe:leave', actionTitle: 'Remove from Universe', ...systemIcon('minus.circle') }]
       : []),
   ]
   const universeMenu: NestedMenu = {
-    title: 'Universe',
-    icon: 'square.stack.3d.up',
-    items,
+    type: 'menu',
+    menuTitle: 'Universe',
+    ...systemIcon('square.stack.3d.up'),
+    menuItems,
   }
   const spoilers: MenuItem = {
     actionKey: 'spoilers',
-    title: 'Show Every Name',
-    subtitle: 'Characters and places from books you have not read',
-    checked: showSpoilers,
-    icon: 'eye.slash',
+    actionTitle: 'Show Every Name',
+    actionSubtitle: 'Characters and places from books you have not read',
+    menuState: showSpoilers ? 'on' : 'off',
+    ...systemIcon('eye.slash'),
   }
   return (
     <BookDetailsHeaderMenu
-      menuConfig={{ items: seriesKey ? [spoilers, universeMenu] : [spoilers] }}
+      menuConfig={{ menuTitle: '', menuItems: seriesKey ? [spoilers, universeMenu] : [spoilers] }}
       onPressMenuItem={run}
     />
   )

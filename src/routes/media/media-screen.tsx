@@ -219,11 +219,14 @@ function MediaScreenContent({
     )
   const player = hasListen && (
     <ListenPanel
+      embedded
+      sessionManagedExternally
       uuid={uuid}
       format={format}
       active={mode === 'listen'}
       initialTab={opensOnTranscript ? undefined : listenTabParam(params.tab)}
       onClose={closeMediaScreen}
+      onSwipeDown={closeMediaScreen}
       onReadTap={reader ? session.goRead : undefined}
     />
   )

@@ -36,7 +36,7 @@ export function MediaSurface({ children, onDismiss, onReady, dragDownEnabled = t
   const reducedMotion = useReducedMotion()
   const setDismissing = useMediaHeaderDismissing()
   const split = useTallSession()
-  const pos = split?.pos
+  const pos = split?.enabled ? split.pos : undefined
   const settle = split?.settle
 
   const [slidesIn] = useState(() => !reducedMotion && !isExpanding())

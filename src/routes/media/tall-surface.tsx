@@ -40,6 +40,7 @@ export function useSplit(startMode: MediaSurfaceKind): { mode: MediaSurfaceKind;
     return {
       pos,
       screenHeight,
+      enabled: true,
       settle: (velocity, done) =>
         moveTo(settleTarget(pos.get(), velocity, screenHeight), -velocity / screenHeight, done),
       goListen: () => moveTo(0),

@@ -8,11 +8,13 @@ import { AndroidHeaderIconButton } from './header-icon-button.tsx'
 import { noFocusByMouse } from './screen-keys.ts'
 
 export type MediaHeaderItem = {
-  label: string
-  icon: string
-  onPress: () => void
-  /** Given for a button whose part of the screen is shown. */
-  selectedColor?: string
+  type: 'button' | 'menu'
+  label?: string
+  icon?: { type: string; name: string }
+  accessibilityLabel?: string
+  onPress?: () => void
+  selected?: boolean
+  tintColor?: string
 }
 export type MediaHeaderItems = { left: readonly MediaHeaderItem[]; right: readonly MediaHeaderItem[] }
 
@@ -20,18 +22,48 @@ const RAIL_BUTTON_SIZE = 44
 const RAIL_CAPSULE_PADDING = 4
 const RAIL_GAP = 8
 
+export const headerButton = (
+  label: string,
+  symbol: string,
+  accessibilityLabel: string,
+  onPress: () => void,
+): MediaHeaderItem => ({
+  type: 'button',
+  label,
+  icon: { type: 'sfSymbol', name: symbol },
+  accessibilityLabel,
+  onPress,
+})
+
+const symbolButtons = (items: readonly MediaHeaderItem[]) =>
+  items.flatMap(({ type, icon, label, accessibilityLabel, onPress, selected, tintColor }, index) =>
+    type === 'button' && icon?.type === 'sfSymbol' && onPress
+      ? [
+          {
+            key: `${label ?? 'item'}-${index}`,
+            symbol: icon.name,
+            label: accessibilityLabel ?? label ?? '',
+            onPress,
+            selected,
+            tintColor,
+          },
+        ]
+      : [],
+  )
+
 function AndroidMediaBar({ left, right }: MediaHeaderItems) {
   const insets = useSafeAreaInsets()
+  const groups = Object.entries({ left: symbolButtons(left), right: symbolButtons(right) })
+  if (groups.every(([, buttons]) => !buttons.length)) return null
   return (
     <View
       className="bg-m3-surface-container absolute inset-x-0 top-0 flex-row justify-between pb-1"
       style={{ paddingTop: insets.top + 4, paddingLeft: insets.left + 4, paddingRight: insets.right + 4 }}
     >
-      {Object.entries({ left, right }).map(([side, buttons]) => (
+      {groups.map(([side, buttons]) => (
         <View key={side} className="flex-row">
-          {buttons.map(({ icon, label, onPress }, place) => (
-            // oxlint-disable-next-line react/no-array-index-key -- the label of a switch changes, and its place stays
-            <AndroidHeaderIconButton key={place} icon={icon} accessibilityLabel={label} onPress={onPress} />
+          {buttons.map(({ key, symbol, label, onPress }) => (
+            <AndroidHeaderIconButton key={key} icon={symbol} accessibilityLabel={label} onPress={onPress} />
           ))}
         </View>
       ))}
@@ -40,6 +72,8 @@ function AndroidMediaBar({ left, right }: MediaHeaderItems) {
 }
 
 function Capsule({ items, vertical = false }: { items: readonly MediaHeaderItem[]; vertical?: boolean }) {
+  const buttons = symbolButtons(items)
+  if (!buttons.length) return null
   // In the header the buttons are lower, so that the capsule ends above the page's first line
   const height = vertical ? RAIL_BUTTON_SIZE : 38
   return (
@@ -47,19 +81,18 @@ function Capsule({ items, vertical = false }: { items: readonly MediaHeaderItem[
       className={cn('pointer-events-auto items-center', !vertical && 'flex-row')}
       style={vertical && { padding: RAIL_CAPSULE_PADDING }}
     >
-      {items.map(({ icon, label, onPress, selectedColor }, place) => (
+      {buttons.map(({ key, symbol, label, onPress, selected, tintColor }) => (
         <Pressable
-          // oxlint-disable-next-line react/no-array-index-key -- the label of a switch changes, and its place stays
-          key={place}
+          key={key}
           role="button"
           accessibilityLabel={label}
-          aria-current={selectedColor ? true : undefined}
+          aria-current={selected}
           onPress={onPress}
           hitSlop={3}
           className="hover:bg-foreground/8 items-center justify-center rounded-full -outline-offset-2 active:scale-95 active:opacity-90"
           style={{ width: RAIL_BUTTON_SIZE, height }}
         >
-          <Icon name={icon} size={vertical ? 20 : 22} color={selectedColor} />
+          <Icon name={symbol} size={vertical ? 20 : 22} color={tintColor} />
         </Pressable>
       ))}
     </GlassCardBar>

@@ -1,13 +1,30 @@
 import { EllipsisMenu } from './ellipsis-menu.tsx'
-import type { MenuItem } from './menu-config.ts'
+import { type MenuItem, systemIcon } from './menu-config.ts'
 
-export type MenuAction = Omit<MenuItem, 'actionKey'> & { run: () => unknown }
+export type MenuAction = {
+  title: string
+  subtitle?: string
+  icon?: string
+  disabled?: boolean
+  destructive?: boolean
+  /** Given for one of several choices. */
+  checked?: boolean
+  run: () => unknown
+}
 
 /** Returns the properties of a menu button that offers the given actions. */
-export function actionMenu(candidates: readonly (MenuAction | false)[], title?: string) {
+export function actionMenu(candidates: readonly (MenuAction | false)[], menuTitle = '') {
   const actions = candidates.filter((action) => action !== false)
+  const menuItems = actions.map(({ title, subtitle, icon, checked, ...action }, index): MenuItem => ({
+    actionKey: String(index),
+    actionTitle: title,
+    actionSubtitle: subtitle,
+    ...(icon && systemIcon(icon)),
+    menuAttributes: (['disabled', 'destructive'] as const).filter((attribute) => action[attribute]),
+    ...(checked !== undefined && { menuState: checked ? 'on' : 'off' }),
+  }))
   return {
-    menuConfig: { title, items: actions.map((action, index) => ({ ...action, actionKey: String(index) })) },
+    menuConfig: { menuTitle, menuItems },
     onPressMenuItem: (key: string) => void actions[Number(key)]?.run(),
   }
 }
@@ -23,7 +40,7 @@ export function ActionMenu({
   actions: readonly (MenuAction | false)[]
 }) {
   const { menuConfig, onPressMenuItem } = actionMenu(actions, title)
-  return menuConfig.items.length ? (
+  return menuConfig.menuItems.length ? (
     <EllipsisMenu accessibilityLabel={label} menuConfig={menuConfig} onPress={onPressMenuItem} />
   ) : null
 }

@@ -21,6 +21,7 @@ import { useFocusReturn } from '#app/ui/sheets/focus-return.ts'
 import { MATERIAL_SYMBOL_MAP } from '#app/ui/symbols.ts'
 import { Text, TextClassContext } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
+import type { IconTint } from './menu-config.ts'
 import { useMenuControl, type MenuControlProps } from './menu-control.ts'
 import { moveInMenu } from './menu-keys.ts'
 import { placeMenu } from './menu-placement.ts'
@@ -236,7 +237,7 @@ const ItemSubtitle = ({ children }: { children: ReactNode }) => (
   </Text>
 )
 /** Leaves the space empty for a symbol that is in no font. */
-const ItemIcon = ({ ios, muted }: { ios?: { name: string }; muted?: boolean }) => {
+const ItemIcon = ({ ios }: { ios?: { name: string; hierarchicalColor?: IconTint } }) => {
   const tint = use(RowTextClass)
   const { dark } = useColorTheme()
   return ios && MATERIAL_SYMBOL_MAP[ios.name] ? (
@@ -244,7 +245,7 @@ const ItemIcon = ({ ios, muted }: { ios?: { name: string }; muted?: boolean }) =
       name={ios.name}
       size={20}
       className={tint}
-      color={muted ? (dark ? '#98989D' : '#8E8E93') : undefined}
+      color={ios.hierarchicalColor?.[dark ? 'dark' : 'light']}
     />
   ) : null
 }

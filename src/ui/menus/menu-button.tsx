@@ -7,7 +7,7 @@ type Props = { menuConfig: MenuConfig; onPressMenuItem: (actionKey: string) => v
 export const MenuContent = ({ menuConfig, onPressMenuItem }: Props) => (
   <DropdownMenu.Content>
     <Heading {...menuConfig} />
-    {menuConfig.items.map((entry, index) => (
+    {menuConfig.menuItems.map((entry, index) => (
       <Entry key={keyOf(entry, index)} entry={entry} onPress={onPressMenuItem} />
     ))}
   </DropdownMenu.Content>
@@ -24,45 +24,63 @@ export const AndroidMenuButton = ({ children, ...menu }: Props & { children: Rea
 const keyOf = (entry: MenuItem | NestedMenu, index: number) =>
   'actionKey' in entry ? entry.actionKey : `menu ${index}`
 
-const Heading = ({ title, subtitle }: MenuConfig) => (
+const Heading = ({ menuTitle, menuSubtitle }: MenuConfig) => (
   <>
-    {!!title && <DropdownMenu.Label>{title}</DropdownMenu.Label>}
-    {!!subtitle && <DropdownMenu.Label>{subtitle}</DropdownMenu.Label>}
+    {!!menuTitle && <DropdownMenu.Label>{menuTitle}</DropdownMenu.Label>}
+    {!!menuSubtitle && <DropdownMenu.Label>{menuSubtitle}</DropdownMenu.Label>}
   </>
 )
 
 function Entry({ entry, onPress }: { entry: MenuItem | NestedMenu; onPress: (actionKey: string) => void }) {
-  const { title, subtitle, icon } = entry
-  const isItem = 'actionKey' in entry
-  const words = [
-    <DropdownMenu.ItemTitle key="title">{title}</DropdownMenu.ItemTitle>,
-    !!subtitle && <DropdownMenu.ItemSubtitle key="subtitle">{subtitle}</DropdownMenu.ItemSubtitle>,
-    !!icon && <DropdownMenu.ItemIcon key="icon" ios={{ name: icon }} muted={isItem && entry.muted} />,
-  ]
-  if (isItem) {
-    const { actionKey, checked, disabled, destructive } = entry
-    const choose = () => onPress(actionKey)
-    return checked === undefined ? (
-      <DropdownMenu.Item destructive={destructive} disabled={disabled} onSelect={choose}>
-        {words}
-      </DropdownMenu.Item>
-    ) : (
-      <DropdownMenu.CheckboxItem value={checked ? 'on' : 'off'} disabled={disabled} onValueChange={choose}>
+  const icon = entry.icon && (
+    <DropdownMenu.ItemIcon
+      key="icon"
+      ios={{ name: entry.icon.iconValue, hierarchicalColor: entry.icon.iconTint }}
+    />
+  )
+  if (!('menuItems' in entry)) {
+    const { actionKey, actionTitle, actionSubtitle, menuAttributes, menuState } = entry
+    const words = [
+      <DropdownMenu.ItemTitle key="title">{actionTitle}</DropdownMenu.ItemTitle>,
+      !!actionSubtitle && (
+        <DropdownMenu.ItemSubtitle key="subtitle">{actionSubtitle}</DropdownMenu.ItemSubtitle>
+      ),
+      icon,
+    ]
+    const disabled = menuAttributes?.includes('disabled')
+    return menuState ? (
+      <DropdownMenu.CheckboxItem
+        value={menuState}
+        disabled={disabled}
+        onValueChange={() => onPress(actionKey)}
+      >
         {words}
       </DropdownMenu.CheckboxItem>
+    ) : (
+      <DropdownMenu.Item
+        destructive={menuAttributes?.includes('destructive')}
+        disabled={disabled}
+        onSelect={() => onPress(actionKey)}
+      >
+        {words}
+      </DropdownMenu.Item>
     )
   }
-  const entries = entry.items.map((inner, index) => (
+  const entries = entry.menuItems.map((inner, index) => (
     <Entry key={keyOf(inner, index)} entry={inner} onPress={onPress} />
   ))
-  return entry.inline ? (
+  return entry.menuOptions?.includes('displayInline') ? (
     <DropdownMenu.Group>
       <Heading {...entry} />
       {entries}
     </DropdownMenu.Group>
   ) : (
     <DropdownMenu.Sub>
-      <DropdownMenu.SubTrigger>{words}</DropdownMenu.SubTrigger>
+      <DropdownMenu.SubTrigger>
+        <DropdownMenu.ItemTitle>{entry.menuTitle}</DropdownMenu.ItemTitle>
+        {!!entry.menuSubtitle && <DropdownMenu.ItemSubtitle>{entry.menuSubtitle}</DropdownMenu.ItemSubtitle>}
+        {icon}
+      </DropdownMenu.SubTrigger>
       <DropdownMenu.SubContent>{entries}</DropdownMenu.SubContent>
     </DropdownMenu.Sub>
   )

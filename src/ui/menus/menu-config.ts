@@ -1,20 +1,29 @@
-export type MenuItem = {
+/** The colour of an icon whose item has no effect. */
+export const MUTED_ICON_TINT = { light: '#8E8E93', dark: '#98989D' }
+export type IconTint = typeof MUTED_ICON_TINT
+
+type IconRecord = { icon?: { iconType: 'SYSTEM'; iconValue: string; iconTint?: IconTint } }
+export type MenuItem = IconRecord & {
   /** Reported when the item is chosen; unique within the menu. */
   actionKey: string
-  title: string
-  subtitle?: string
-  icon?: string
-  /** Shows the icon in grey, because the item would have no effect. */
-  muted?: boolean
-  destructive?: boolean
-  disabled?: boolean
-  /** Given for an item that can be switched on and off, and for one of several choices. */
-  checked?: boolean
+  actionTitle: string
+  actionSubtitle?: string
+  menuAttributes?: readonly ('destructive' | 'disabled')[]
+  menuState?: 'on' | 'off'
 }
 export type MenuConfig = {
-  title?: string
-  subtitle?: string
-  items: readonly (MenuItem | NestedMenu)[]
+  menuTitle: string
+  menuSubtitle?: string
+  menuItems: readonly (MenuItem | NestedMenu)[]
 }
-/** A submenu, or with `inline` a group of items. */
-export type NestedMenu = MenuConfig & { icon?: string; inline?: boolean }
+export type NestedMenu = MenuConfig &
+  IconRecord & {
+    type: 'menu'
+    /** "displayInline" shows the items as a group, not as a submenu. */
+    menuOptions?: readonly 'displayInline'[]
+  }
+
+/** Returns the properties that give a menu item a symbol. */
+export const systemIcon = (name: string, iconTint?: IconTint) => ({
+  icon: { iconType: 'SYSTEM' as const, iconValue: name, ...(iconTint && { iconTint }) },
+})

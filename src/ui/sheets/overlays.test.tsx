@@ -29,9 +29,15 @@ function Sheet() {
   )
 }
 const ask = () => void showAlert('Delete?', '', [{ text: 'No', style: 'cancel' }, { text: 'Yes' }])
-const item = { actionKey: 'share', title: 'Share' }
+const item = { actionKey: 'share', actionTitle: 'Share' }
 const kinds: Record<string, ReactNode> = {
-  menu: <EllipsisMenu accessibilityLabel="Open" menuConfig={{ items: [item] }} onPress={() => {}} />,
+  menu: (
+    <EllipsisMenu
+      accessibilityLabel="Open"
+      menuConfig={{ menuTitle: '', menuItems: [item] }}
+      onPress={() => {}}
+    />
+  ),
   sheet: <Sheet />,
   question: (
     <>
@@ -163,7 +169,11 @@ test('a question that comes while a sheet closes keeps the harmless answer in fo
     <SafeAreaProvider initialMetrics={{ frame: none, insets: none }}>
       <button type="button">Below</button>
       <BottomSheet ref={sheet} detents={['auto']}>
-        <EllipsisMenu accessibilityLabel="More" menuConfig={{ items: [item] }} onPress={leave} />
+        <EllipsisMenu
+          accessibilityLabel="More"
+          menuConfig={{ menuTitle: '', menuItems: [item] }}
+          onPress={leave}
+        />
       </BottomSheet>
       <DialogHost />
     </SafeAreaProvider>,

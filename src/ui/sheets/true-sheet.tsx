@@ -8,6 +8,7 @@ import {
   useState,
   type ReactNode,
   type Ref,
+  type RefObject,
 } from 'react'
 import { Modal, Pressable, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
@@ -58,6 +59,14 @@ export type TrueSheetProps = {
 
 /** Returns the sheet's colours in the current theme. */
 export const useSheetSurfaceProps = () => ({ backgroundColor: useColorTheme().card })
+
+/** Registers a component's sheet, so that a toolbar elsewhere can open it. */
+export function useToolbarSheetHandle(
+  controlRef: Ref<Pick<SheetHandle, 'present'>> | undefined,
+  sheet: RefObject<SheetHandle | null>,
+) {
+  useImperativeHandle(controlRef, () => ({ present: () => sheet.current?.present() }), [sheet])
+}
 
 const CLOSED = null
 /** The sheet is moving down. */

@@ -1,5 +1,5 @@
 import { LegendList, type LegendListRef } from '@legendapp/list/react-native'
-import { memo, useEffect, useRef } from 'react'
+import { memo, type ReactNode, useEffect, useRef } from 'react'
 import { ActivityIndicator, Pressable, View } from 'react-native'
 import type { ListChapter } from '#app/features/player/book-chapters.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
@@ -10,6 +10,27 @@ import { cn } from '#app/ui/variants.ts'
 const rowHeight = 56
 /** The current chapter comes to rest as the fourth row. */
 const rowsAbove = 3
+
+function ListenPanelWrapper({
+  isEmpty,
+  emptyMessage,
+  className,
+  children,
+}: {
+  isEmpty: boolean
+  emptyMessage: string
+  className?: string
+  children?: ReactNode
+}) {
+  if (!isEmpty) return <View className={cn('min-h-0 flex-1', className)}>{children}</View>
+  return (
+    <View className="flex-1 py-4">
+      <GlassCard className="p-4">
+        <Text className="text-muted-foreground text-sm">{emptyMessage}</Text>
+      </GlassCard>
+    </View>
+  )
+}
 
 type RowProps = {
   chapter: ListChapter
@@ -61,16 +82,12 @@ export function ListenChaptersPanel({
     const timer = setTimeout(() => void list.current?.scrollToIndex({ index, animated: false }), 50)
     return () => clearTimeout(timer)
   }, [currentChapterIndex])
-  if (!chapters.length)
-    return (
-      <View className="flex-1 py-4">
-        <GlassCard className="p-4">
-          <Text className="text-muted-foreground text-sm">No chapter list available yet.</Text>
-        </GlassCard>
-      </View>
-    )
   return (
-    <View className="min-h-0 flex-1 pt-4">
+    <ListenPanelWrapper
+      isEmpty={chapters.length === 0}
+      emptyMessage="No chapter list available yet."
+      className="pt-4"
+    >
       <GlassCard className="flex-1">
         <LegendList
           {...BOOK_LIST_FLASH_PROPS}
@@ -90,6 +107,6 @@ export function ListenChaptersPanel({
           )}
         />
       </GlassCard>
-    </View>
+    </ListenPanelWrapper>
   )
 }

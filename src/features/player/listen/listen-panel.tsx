@@ -5,6 +5,8 @@ import { nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { hydratesAudioManifest } from '#app/database/servers/provider-facts.ts'
 import { isFennowMode } from '#app/features/playback/listening-modes.ts'
+import { createMediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
+import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
   getIsPlaying,
@@ -15,6 +17,7 @@ import {
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { useSpeedPreference } from '#app/features/playback/use-audio-scope.ts'
 import { PlaybackIssueBanner } from '#app/features/player/playback-issue-banner.tsx'
+import { useMediaSessionOpen } from '#app/features/player/use-media-session-open.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { useHydrateAudioManifest } from '#app/features/sources/use-hydrate-audio-manifest.ts'
 import { splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
@@ -31,9 +34,16 @@ import { useListenViewModel } from './listen-view-model.ts'
 type ListenPanelProps = {
   uuid: string
   format: AudioFormat
+  autoPlay?: boolean
+  seekToHref?: string
   /** The listen pane is the one in front. */
   active: boolean
+  /** The panel sits inside the media screen. */
+  embedded?: boolean
+  /** The caller opens the session itself. */
+  sessionManagedExternally?: boolean
   onClose: () => void
+  onSwipeDown: () => void
   /** Shows the Read button in the player. */
   onReadTap?: () => void
   initialTab?: ListenTabKey
@@ -93,7 +103,7 @@ function IssueBanner({ bookUuid }: { bookUuid: string }) {
 
 /** The listen side of the media screen. */
 export function ListenPanel(props: ListenPanelProps) {
-  const { uuid, format, active, onClose } = props
+  const { uuid, format, autoPlay, seekToHref, active, embedded = false, onClose, onReadTap } = props
   const dispatch = useAppDispatch()
   const model = useListenViewModel({ uuid, format })
   const { book, chapters } = model
@@ -101,6 +111,14 @@ export function ListenPanel(props: ListenPanelProps) {
   const { setSpeed } = useSpeedPreference(uuid)
   const fennowMode = isFennowMode(useGetGlobalPreferencesQuery().data)
 
+  const request = createMediaSessionOpenRequest({
+    bookUuid: uuid,
+    format,
+    surface: 'listen',
+    autoPlay,
+    seekToHref,
+  })
+  useMediaSessionOpen(request, (open) => dispatch(bookOpened(open)), active, props.sessionManagedExternally)
   useManifestHydration(book)
   useCloseAtEnd(uuid, onClose)
   usePlayerKeys(active)
@@ -126,9 +144,9 @@ export function ListenPanel(props: ListenPanelProps) {
       onSetSpeed={setSpeed}
       onSeekToChapter={seekToChapter}
       onClose={onClose}
+      onSwipeDown={props.onSwipeDown}
       banner={<IssueBanner bookUuid={uuid} />}
-      isInFront={active}
-      onReadTap={props.onReadTap}
+      nativeHeader={embedded ? { front: active, onReadTap } : undefined}
       initialTab={props.initialTab}
     />
   )

@@ -21,8 +21,9 @@ import { type ListenTabKey, ListenTabs, ReadControl } from './listen-tabs.tsx'
 import type { ListenViewModel } from './listen-view-model.ts'
 import { ListenNowPlayingPanel } from './now-playing-panel.tsx'
 import { CONTROLS_HEIGHT, playerLayout } from './player-layout.ts'
+import { StandaloneFrame } from './standalone-frame.tsx'
 import { TransportRow } from './transport-row.tsx'
-import { useListenSections } from './use-listen-sections.ts'
+import { type NativeHeader, useListenSections } from './use-listen-sections.ts'
 import { ListenUtilityRow } from './utility-row.tsx'
 
 const sideMargin = 20
@@ -38,12 +39,12 @@ const CoverGlow = ({ book }: { book: EntryBook }) => (
   </View>
 )
 
-function Handle({ onPress }: { onPress?: () => void }) {
+function Handle({ label, onPress }: { label: string; onPress?: () => void }) {
   const bar = <View className="bg-foreground/20 h-[5px] w-9 rounded-full" />
   const box = 'h-5 w-16 items-center justify-center self-center rounded-full'
   if (!onPress) return <View className={box}>{bar}</View>
   return (
-    <Pressable role="button" accessibilityLabel="Show reader" hitSlop={12} className={box} onPress={onPress}>
+    <Pressable role="button" accessibilityLabel={label} hitSlop={12} className={box} onPress={onPress}>
       {bar}
     </Pressable>
   )
@@ -58,9 +59,10 @@ type ListenPlayerViewProps = {
   onSetSpeed: (speed: number) => void
   onSeekToChapter: (index: number) => void
   onClose: () => void
+  onSwipeDown: () => void
   banner?: ReactNode
-  isInFront: boolean
-  onReadTap?: () => void
+  /** Given while the player sits inside the media screen. */
+  nativeHeader?: NativeHeader
   initialTab?: ListenTabKey
 }
 
@@ -73,8 +75,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
     onSeekToChapter,
     onClose,
     banner,
-    isInFront,
-    onReadTap,
+    nativeHeader,
     initialTab,
   } = props
   const insets = useSafeAreaInsets()
@@ -82,7 +83,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
   const reducedMotion = useReducedMotion()
   const width = useWindowDimensions().width - insets.left - insets.right
   const [bodyHeight, setBodyHeight] = useState(0)
-  const transcribes = transcribeOffered(book, Boolean(onReadTap))
+  const transcribes = transcribeOffered(book, Boolean(nativeHeader?.onReadTap))
   const { ebook, download } = useTranscribeEbookChoice(book, transcribes)
   const reveal = split?.goRead
   const transcription = useMemo(() => {
@@ -96,8 +97,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
     initialTab,
     hasChapters,
     width,
-    isInFront,
-    onReadTap,
+    nativeHeader,
     onClose,
     transcription,
   })
@@ -130,13 +130,17 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
     />
   )
 
-  return (
+  const player = (
     <View
       className="bg-background flex-1 overflow-y-auto"
       style={{ paddingTop: Math.max(insets.top, 12), paddingLeft: insets.left, paddingRight: insets.right }}
     >
       <CoverGlow book={book} />
-      <Handle onPress={split?.goRead} />
+      {nativeHeader ? (
+        <Handle label="Show reader" onPress={split?.goRead} />
+      ) : (
+        <Handle label="Reveal reader" onPress={props.onSwipeDown} />
+      )}
       <View
         className="gap-3"
         style={{
@@ -166,7 +170,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
                 : undefined
             }
             leftAccessory={<FloatingBackButton onPress={onClose} />}
-            rightAccessory={onReadTap && <ReadControl onPress={onReadTap} />}
+            rightAccessory={nativeHeader?.onReadTap && <ReadControl onPress={nativeHeader.onReadTap} />}
           />
         )}
         {banner}
@@ -203,7 +207,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
             currentSpeed={props.currentSpeed}
             onSetSpeed={props.onSetSpeed}
             fennowMode={fennowMode}
-            onScreen={isInFront}
+            onScreen={nativeHeader?.front}
           />
         </View>
         {chaptersBeside && (
@@ -218,4 +222,5 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
       </View>
     </View>
   )
+  return nativeHeader ? player : <StandaloneFrame onSwipeDown={props.onSwipeDown}>{player}</StandaloneFrame>
 }

@@ -2,6 +2,7 @@ import { clamp } from 'es-toolkit/math'
 import { Pressable, View } from 'react-native'
 import { perfMark } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { bookMenuConfig } from '#app/features/book-menu/render-menu.ts'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
 import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
@@ -32,9 +33,9 @@ import { useLeavePlayer } from './leave-player.ts'
 import { chapterWindow, type ListenViewModel } from './listen-view-model.ts'
 
 function ListenContextMenu({ book }: { book: EntryBook }) {
-  const { items, runAction } = useBookMenu(book, { surface: 'listen' })
+  const { model, runAction } = useBookMenu(book, { surface: 'listen' })
   return (
-    <AndroidMenuButton menuConfig={{ items }} onPressMenuItem={runAction}>
+    <AndroidMenuButton menuConfig={bookMenuConfig(model)} onPressMenuItem={runAction}>
       <Pressable role="button" accessibilityLabel="More options" className={cn('rounded-full', glassPress)}>
         <GlassCardBar className="size-11 items-center justify-center">
           <Icon name="ellipsis" size={20} className="text-muted-foreground" />

@@ -9,6 +9,8 @@ import type { ListenTabKey } from './listen-tabs.tsx'
 
 const besideMinWidth = 760
 
+export type NativeHeader = { front: boolean; onReadTap?: () => void }
+
 /**
  * The section that the player shows. On displays with the system bars at the side, the media header switches the
  * sections instead of the tabs, and the chapters may be beside the player.
@@ -17,16 +19,14 @@ export function useListenSections({
   initialTab = 'nowPlaying',
   hasChapters,
   width,
-  isInFront,
-  onReadTap,
+  nativeHeader,
   onClose,
   transcription,
 }: {
   initialTab?: ListenTabKey
   hasChapters: boolean
   width: number
-  isInFront: boolean
-  onReadTap?: () => void
+  nativeHeader?: NativeHeader
   onClose: () => void
   /** Given where a transcript is offered. */
   transcription?: {
@@ -39,10 +39,10 @@ export function useListenSections({
   const { selectionAsync } = useHapticsSetting()
   const { preferences, update } = useSettings()
   const { duoChaptersBeside, duoChaptersShown } = preferences
-  const { primary: selectedColor } = useColorTheme()
+  const { primary: tintColor } = useColorTheme()
   const [chosen, setChosen] = useState(initialTab)
 
-  const headerMode = useDisplayFeatures().verticalBarEdge !== 'none'
+  const headerMode = useDisplayFeatures().verticalBarEdge !== 'none' && nativeHeader !== undefined
   const besideAllowed = duoChaptersBeside && headerMode && hasChapters && width >= besideMinWidth
   const available = {
     nowPlaying: true,
@@ -66,13 +66,22 @@ export function useListenSections({
     [selectionAsync, reveal],
   )
 
+  const { front, onReadTap } = nativeHeader ?? {}
   const items = useMemo(() => {
-    if (!headerMode || !isInFront) return null
-    const button = (icon: string, label: string, onPress: () => void, selected = false): MediaHeaderItem => ({
+    if (!headerMode || !front) return null
+    const button = (
+      label: string,
+      icon: string,
+      accessibilityLabel: string,
+      onPress: () => void,
+      selected = false,
+    ): MediaHeaderItem => ({
+      type: 'button',
       label,
-      icon,
+      icon: { type: 'sfSymbol', name: icon },
+      accessibilityLabel,
       onPress,
-      ...(selected && { selectedColor }),
+      ...(selected && { selected, tintColor }),
     })
     const toggleBeside = () => {
       void selectionAsync()
@@ -80,29 +89,32 @@ export function useListenSections({
     }
     const chapters = besideAllowed
       ? button(
+          'Chapters',
           'list.bullet',
           duoChaptersShown ? 'Hide chapters' : 'Show chapters',
           toggleBeside,
           duoChaptersShown,
         )
-      : button('list.bullet', 'Chapters', () => select('chapters'), section === 'chapters')
+      : button('Chapters', 'list.bullet', 'Chapters', () => select('chapters'), section === 'chapters')
     const toggleTranscript = () => select(section === 'transcription' ? 'nowPlaying' : 'transcription')
     const ask = transcription?.ask
     const transcribe = ask
-      ? button('quote.bubble', 'Transcribe or download the ebook', () => ask(() => select('transcription')))
-      : button('quote.bubble', 'Transcription', toggleTranscript, section === 'transcription')
+      ? button('Transcribe', 'quote.bubble', 'Transcribe or download the ebook', () =>
+          ask(() => select('transcription')),
+        )
+      : button('Transcribe', 'quote.bubble', 'Transcription', toggleTranscript, section === 'transcription')
     return {
-      left: [button('chevron.left', 'Back', onClose)],
+      left: [button('Back', 'chevron.left', 'Back', onClose)],
       right: [
-        button('play.fill', 'Playing', () => select('nowPlaying'), section === 'nowPlaying'),
+        button('Playing', 'play.fill', 'Playing', () => select('nowPlaying'), section === 'nowPlaying'),
         ...(hasChapters ? [chapters] : []),
         ...(transcription ? [transcribe] : []),
-        ...(onReadTap ? [button('book', 'Switch to reading', onReadTap)] : []),
+        ...(onReadTap ? [button('Read', 'book', 'Switch to reading', onReadTap)] : []),
       ],
     }
   }, [
     headerMode,
-    isInFront,
+    front,
     onReadTap,
     onClose,
     hasChapters,
@@ -110,7 +122,7 @@ export function useListenSections({
     besideAllowed,
     duoChaptersShown,
     section,
-    selectedColor,
+    tintColor,
     select,
     selectionAsync,
     update,

@@ -101,7 +101,7 @@ function AudioBar({ book, format, seekBar: scope = 'off', onOpen, live = true }:
   const hasAudio = format !== 'ebook' && !lacksRecordings
 
   function open() {
-    if (split) return split.goListen()
+    if (split?.enabled) return split.goListen()
     if (!hasAudio) return
     if (onOpen) onOpen()
     else openListenSession({ bookUuid: book.uuid, format })

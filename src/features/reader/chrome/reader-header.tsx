@@ -5,7 +5,7 @@ import { type TextFormat, VoduroBookContext } from '#app/features/reader/book-co
 import { NavigationItem } from '#app/features/reader/contents/navigation-sheet.tsx'
 import { SettingsItem } from '#app/features/reader/settings/settings-sheet.tsx'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { DuoVoduroSideRail } from '#app/ui/layout/media-bars.tsx'
+import { DuoVoduroSideRail, headerButton } from '#app/ui/layout/media-bars.tsx'
 import { BACK_ICON } from '#app/ui/platform-icons.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { useMediaHeaderItems } from './media-header.tsx'
@@ -36,16 +36,17 @@ export const ReaderHeader = memo(function ReaderHeader({
   const [navigation, setNavigation] = useState<Pick<SheetHandle, 'present'> | null>(null)
   const items = useMemo(
     () => ({
-      left: [{ label: 'Back', icon: BACK_ICON, onPress: closeMediaScreen }],
+      left: [headerButton('Back', BACK_ICON, 'Back', closeMediaScreen)],
       right: [
-        { label: 'Reading settings', icon: 'textformat', onPress: () => settings?.present() },
-        { label: 'Search in book', icon: 'magnifyingglass', onPress: () => onSearch() },
-        { label: 'Table of contents', icon: 'list.bullet', onPress: () => navigation?.present() },
-        {
-          label: isBookmarked ? 'Remove bookmark' : 'Add bookmark',
-          icon: isBookmarked ? 'bookmark.fill' : 'bookmark',
-          onPress: onToggleBookmark,
-        },
+        headerButton('Font', 'textformat', 'Reading settings', () => settings?.present()),
+        headerButton('Search', 'magnifyingglass', 'Search in book', () => onSearch()),
+        headerButton('Chapters', 'list.bullet', 'Table of contents', () => navigation?.present()),
+        headerButton(
+          'Bookmark',
+          isBookmarked ? 'bookmark.fill' : 'bookmark',
+          isBookmarked ? 'Remove bookmark' : 'Add bookmark',
+          onToggleBookmark,
+        ),
       ],
     }),
     [settings, navigation, onSearch, isBookmarked, onToggleBookmark],
@@ -58,7 +59,7 @@ export const ReaderHeader = memo(function ReaderHeader({
   return (
     <VoduroBookContext value={context}>
       <SettingsItem controlRef={setSettings} />
-      <NavigationItem controlRef={setNavigation} />
+      <NavigationItem mode="text" controlRef={setNavigation} />
       {shown && sideRail && <DuoVoduroSideRail top={items.left} bottom={items.right} />}
     </VoduroBookContext>
   )

@@ -1,36 +1,60 @@
-import { Fragment, type ReactNode, type Ref, type RefObject, useImperativeHandle } from 'react'
+import { Fragment, type ReactNode, type Ref, type RefObject } from 'react'
 import { View } from 'react-native'
+import { Button } from '#app/ui/button.tsx'
 import { ViewTabs } from '#app/ui/controls/view-tabs.tsx'
+import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { Icon } from '#app/ui/icon.tsx'
 import {
   type SheetHandle,
   TrueSheet,
   type TrueSheetHandle,
   useSheetSurfaceProps,
+  useToolbarSheetHandle,
 } from '#app/ui/sheets/true-sheet.tsx'
 
 export type SheetControlRef = Ref<Pick<SheetHandle, 'present'>>
 export type SheetTab = { label: string; content: ReactNode }
 
-/** A sheet of the reader, which a toolbar opens through `controlRef`. */
+const ToolbarHintLabel = ({ children }: { children: ReactNode }) => (
+  <View className="items-center">{children}</View>
+)
+
+/** A sheet of the reader. It brings its own button unless a toolbar opens it through `controlRef`. */
 export function ToolbarSheet({
   sheet,
   controlRef,
   label,
+  icon,
   dimmed,
   children,
 }: {
   sheet: RefObject<TrueSheetHandle | null>
-  controlRef: SheetControlRef
+  controlRef?: SheetControlRef
   label: string
+  icon: string
   dimmed?: boolean
   children: ReactNode
 }) {
-  useImperativeHandle(controlRef, () => ({ present: () => sheet.current?.present() }), [sheet])
+  useToolbarSheetHandle(controlRef, sheet)
   const surface = useSheetSurfaceProps()
+  const { selectionAsync } = useHapticsSetting()
+  const present = () => {
+    void selectionAsync()
+    sheet.current?.present()
+  }
   return (
-    <TrueSheet ref={sheet} label={label} detents={[0.6, 1]} dimmed={dimmed} grabber scrollable {...surface}>
-      {children}
-    </TrueSheet>
+    <>
+      {!controlRef && (
+        <ToolbarHintLabel>
+          <Button variant="ghost" size="icon" accessibilityLabel={label} onPress={present}>
+            <Icon name={icon} size={24} />
+          </Button>
+        </ToolbarHintLabel>
+      )}
+      <TrueSheet ref={sheet} label={label} detents={[0.6, 1]} dimmed={dimmed} grabber scrollable {...surface}>
+        {children}
+      </TrueSheet>
+    </>
   )
 }
 

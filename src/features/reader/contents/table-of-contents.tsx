@@ -1,26 +1,36 @@
 import { type ComponentRef, useRef } from 'react'
 import { type ScrollViewInstance, View } from 'react-native'
 import { locateLink } from '#app/core/native/native-player.ts'
+import { getCurrentTrackIndex } from '#app/features/playback/selectors.ts'
+import { getTracks } from '#app/features/playback/selectors.ts'
 import { chapterHolding, useChapterPages } from '#app/features/playback/text-chapters.ts'
+import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
+import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-playing-book.ts'
 import { useVoduroBook } from '#app/features/reader/book-context.ts'
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
+import { splitTimeFragment, withTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { flattenToc, hrefOf, resolveBookToc } from '#app/lib/publication/toc.ts'
 import type { TocEntry } from '#app/lib/publication/toc.ts'
-import { navItemPressed } from '#app/store/actions.ts'
-import { useAppDispatch } from '#app/store/hooks.ts'
+import { navItemPressed, playerTrackChanged } from '#app/store/actions.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { focusPageNext } from '#app/ui/sheets/focus-return.ts'
 import { ToolbarListInset, ToolbarListRow, ToolbarScrollView } from './list-pieces.tsx'
+import { currentAudioEntry } from './list-rules.ts'
 
 const CURRENT_ENTRY_OFFSET = 40
+
+type Closable = { onClose: () => void }
 
 /** Nested entries, scrolled so that the current one is in view. */
 function EntryList({
   entries,
   current,
+  hintFor,
   onPress,
 }: {
   entries: readonly TocEntry[]
   current: TocEntry | undefined
+  hintFor: (isCurrent: boolean) => string
   onPress: (entry: TocEntry) => void
 }) {
   const scroller = useRef<ScrollViewInstance>(null)
@@ -47,7 +57,7 @@ function EntryList({
               <ToolbarListRow
                 title={link.title || 'Untitled'}
                 isCurrent={isCurrent}
-                accessibilityHint={isCurrent ? 'Current section' : 'Jump to this section'}
+                accessibilityHint={hintFor(isCurrent)}
                 onPress={() => onPress(link)}
               />
             </ToolbarListInset>
@@ -58,7 +68,7 @@ function EntryList({
   )
 }
 
-export function TableOfContents({ onClose }: { onClose: () => void }) {
+export function TableOfContents({ onClose }: Closable) {
   const dispatch = useAppDispatch()
   const { book, placeOnPage } = useVoduroBook()
   const { toc } = resolveBookToc(book, 'text')
@@ -77,5 +87,40 @@ export function TableOfContents({ onClose }: { onClose: () => void }) {
     focusPageNext()
     onClose()
   }
-  return <EntryList entries={toc} current={current} onPress={(entry) => void jump(entry)} />
+  return (
+    <EntryList
+      entries={toc}
+      current={current}
+      hintFor={(isCurrent) => (isCurrent ? 'Current section' : 'Jump to this section')}
+      onPress={(entry) => void jump(entry)}
+    />
+  )
+}
+
+export function TrackLisk({ onClose }: Closable) {
+  const dispatch = useAppDispatch()
+  const { book } = useCurrentlyPlayingBook()
+  const tracks = useAppSelector(getTracks)
+  const trackIndex = useAppSelector(getCurrentTrackIndex)
+  const position = usePlaybackPosition()
+  if (!book) return null
+  const { toc, manifest } = resolveBookToc(
+    book,
+    'audio',
+    tracks.map(({ relativeUri, title }) => ({ href: withTimeFragment(relativeUri, 0), title })),
+  )
+  const current = currentAudioEntry(
+    toc,
+    manifest?.readingOrder?.map(({ href }) => href) ?? [],
+    trackIndex,
+    position,
+  )
+  const jump = (entry: TocEntry) => {
+    const href = hrefOf(entry)
+    if (entry === current || !href) return
+    const { baseHref, seconds } = splitTimeFragment(href)
+    dispatch(playerTrackChanged({ relativeUri: baseHref, position: seconds }))
+    onClose()
+  }
+  return <EntryList entries={toc} current={current} hintFor={() => 'Play from this chapter'} onPress={jump} />
 }

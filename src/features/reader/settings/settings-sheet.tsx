@@ -23,7 +23,7 @@ import { AudioTab, type Closable, PageTab, TextTab } from './settings-tabs.tsx'
 import { SheetCard, SheetCardFootnote, VoduroSyncRow } from './sheet-rows.tsx'
 
 /** The reader's sheet for the look of the open book. */
-export function SettingsItem({ controlRef }: { controlRef: SheetControlRef }) {
+export function SettingsItem({ controlRef }: { controlRef?: SheetControlRef }) {
   const { bookUuid, format, audioBookUuid } = useVoduroBook()
   const sheet = useRef<TrueSheetHandle>(null)
   const [selectedIndex, setSelectedIndex] = useState(0)
@@ -34,7 +34,13 @@ export function SettingsItem({ controlRef }: { controlRef: SheetControlRef }) {
     onRequestClose: async () => sheet.current?.dismiss(),
   })
   return (
-    <ToolbarSheet sheet={sheet} controlRef={controlRef} label="Reading settings" dimmed={false}>
+    <ToolbarSheet
+      sheet={sheet}
+      controlRef={controlRef}
+      label="Reading settings"
+      icon="textformat"
+      dimmed={false}
+    >
       {!!bookUuid && (
         <>
           <VoduroQuickStrip bookUuid={bookUuid} />

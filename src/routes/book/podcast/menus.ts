@@ -2,13 +2,17 @@ import {
   autoDownloadLabel,
   PODCAST_AUTO_DOWNLOAD_CHOICES,
 } from '#app/features/podcasts/auto-download-rules.ts'
-import type { MenuConfig, MenuItem } from '#app/ui/menus/menu-config.ts'
+import { type MenuConfig, type MenuItem, systemIcon } from '#app/ui/menus/menu-config.ts'
 import type { EpisodeRowModel } from './episode-format.ts'
 
 export const AUTO_DOWNLOAD_KEY_PREFIX = 'auto-download:'
 
-const item = (actionKey: string, title: string, icon: string): MenuItem => ({ actionKey, title, icon })
-const destructive = (menuItem: MenuItem): MenuItem => ({ ...menuItem, destructive: true })
+const item = (actionKey: string, actionTitle: string, icon: string): MenuItem => ({
+  actionKey,
+  actionTitle,
+  ...systemIcon(icon),
+})
+const destructive = (menuItem: MenuItem): MenuItem => ({ ...menuItem, menuAttributes: ['destructive'] })
 
 const STOP_DOWNLOAD = item('stop-download', 'Stop Downloading', 'xmark.circle')
 const DOWNLOAD_ITEMS = {
@@ -19,8 +23,8 @@ const DOWNLOAD_ITEMS = {
 }
 
 export const episodeMenuConfig = ({ title, played, download }: EpisodeRowModel): MenuConfig => ({
-  title,
-  items: [
+  menuTitle: title,
+  menuItems: [
     played
       ? item('mark-unplayed', 'Mark as Unplayed', 'circle')
       : item('mark-played', 'Mark as Played', 'checkmark.circle'),
@@ -33,17 +37,18 @@ export const showMenuConfig = (show: {
   hasDownloads: boolean
   autoDownload: number
 }): MenuConfig => ({
-  title: 'Podcast',
-  items: [
+  menuTitle: 'Podcast',
+  menuItems: [
     item('podcast-settings', 'Podcast Settings', 'gearshape'),
     ...(show.hasUnplayed ? [item('mark-all-played', 'Mark All as Played', 'checkmark.circle')] : []),
     {
-      title: 'Auto-Download',
-      icon: 'arrow.down.circle',
-      items: PODCAST_AUTO_DOWNLOAD_CHOICES.map((count) => ({
+      type: 'menu',
+      menuTitle: 'Auto-Download',
+      ...systemIcon('arrow.down.circle'),
+      menuItems: PODCAST_AUTO_DOWNLOAD_CHOICES.map((count) => ({
         actionKey: `${AUTO_DOWNLOAD_KEY_PREFIX}${count}`,
-        title: autoDownloadLabel(count),
-        checked: count === show.autoDownload,
+        actionTitle: autoDownloadLabel(count),
+        menuState: count === show.autoDownload ? 'on' : 'off',
       })),
     },
     item('refresh', 'Refresh Episodes', 'arrow.clockwise'),

@@ -23,7 +23,7 @@ import { Icon } from '#app/ui/icon.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
-import type { MenuConfig, MenuItem } from '#app/ui/menus/menu-config.ts'
+import { type MenuConfig, type MenuItem, systemIcon } from '#app/ui/menus/menu-config.ts'
 import { Text } from '#app/ui/text.tsx'
 import { IconHeading, Separator } from './pieces.tsx'
 import { formatLine, versionLabel, versionPhrase } from './source-texts.ts'
@@ -92,26 +92,31 @@ function ShownInLibraryRow({ links, groupUuid }: { links: BookLinkState; groupUu
   const primary = members.find((member) => member.isPrimary)
   const choices = members.map((member): MenuItem => ({
     actionKey: `show:${member.bookUuid}`,
-    title: versionLabel(member),
-    subtitle: member.title,
-    checked: !!pinned && member.isPrimary,
+    actionTitle: versionLabel(member),
+    actionSubtitle: member.title,
+    menuState: pinned && member.isPrimary ? 'on' : 'off',
   }))
   choices.push({
     actionKey: 'unpin',
-    title: 'Automatic',
-    subtitle: 'The version with the most formats',
-    checked: !pinned,
+    actionTitle: 'Automatic',
+    actionSubtitle: 'The version with the most formats',
+    menuState: pinned ? 'off' : 'on',
   })
   const unlinkItems = members.map((member): MenuItem => ({
     actionKey: `unlink:${member.bookUuid}`,
-    title: `${versionLabel(member)}…`,
-    destructive: true,
+    actionTitle: `${versionLabel(member)}…`,
+    menuAttributes: ['destructive'],
   }))
   const menuConfig: MenuConfig = {
-    title: 'Shown in Library',
-    items: [
-      { inline: true, items: choices },
-      { title: 'Unlink a Version', icon: 'link.badge.minus', items: unlinkItems },
+    menuTitle: 'Shown in Library',
+    menuItems: [
+      { type: 'menu', menuTitle: '', menuOptions: ['displayInline'], menuItems: choices },
+      {
+        type: 'menu',
+        menuTitle: 'Unlink a Version',
+        ...systemIcon('link.badge.minus'),
+        menuItems: unlinkItems,
+      },
     ],
   }
   function choose(actionKey: string) {

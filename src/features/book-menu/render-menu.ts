@@ -1,0 +1,58 @@
+import {
+  type MenuConfig,
+  type MenuItem,
+  MUTED_ICON_TINT,
+  type NestedMenu,
+  systemIcon,
+} from '#app/ui/menus/menu-config.ts'
+import type { BookMenuIcon, BookMenuItem, BookMenuModel } from './menu-types.ts'
+
+export function bookMenuTitle({
+  title,
+  authors,
+}: {
+  title: string
+  authors: readonly { name: string }[]
+}): string {
+  const names = authors.map(({ name }) => name.trim()).filter(Boolean)
+  return names.length ? `${title}\n${names.join(', ')}` : title
+}
+
+const iconOf = (icon: BookMenuIcon | undefined) =>
+  icon && systemIcon(icon.sfSymbol, icon.tint && MUTED_ICON_TINT)
+
+const toConfigItem = ({
+  actionKey,
+  title,
+  subtitle,
+  icon,
+  isDisabled,
+  isDestructive,
+  isChecked,
+}: BookMenuItem): MenuItem => ({
+  actionKey,
+  actionTitle: title,
+  ...(subtitle && { actionSubtitle: subtitle }),
+  ...iconOf(icon),
+  ...(isChecked !== undefined && { menuState: isChecked ? 'on' : 'off' }),
+  ...((isDisabled || isDestructive) && { menuAttributes: [isDisabled ? 'disabled' : 'destructive'] }),
+})
+
+export const bookMenuConfig = ({ sections }: BookMenuModel, menuTitle = ''): MenuConfig => ({
+  menuTitle,
+  menuItems: sections.map(({ title = '', nodes }): NestedMenu => ({
+    type: 'menu',
+    menuTitle: title,
+    menuOptions: ['displayInline'],
+    menuItems: nodes.map((node) =>
+      node.kind === 'item'
+        ? toConfigItem(node.item)
+        : {
+            type: 'menu',
+            menuTitle: node.title,
+            ...iconOf(node.icon),
+            menuItems: node.items.map(toConfigItem),
+          },
+    ),
+  })),
+})
