@@ -55,6 +55,15 @@ test.each([
   expect(items.filter((key) => /^(read|listen)-book$/.test(key))).toEqual(keys)
 })
 
+test('the files of a book whose server is switched off can be removed', async () => {
+  const { uuid } = await addEntry({ on: 'Shelf', ebook: 'DOWNLOADED' })
+  const switchServer = (enabled: 'true' | 'false') =>
+    db.updateTable('server').set({ enabled }).where('uuid', '=', 'Shelf').execute()
+  await switchServer('false')
+  expect(titlesOf((await getEntryBook(uuid))!, { surface: 'cover' })).toContain('Remove Ebook')
+  await switchServer('true')
+})
+
 test('a finished book is told that a list would not keep it', async () => {
   const lists = [{ uuid: 'next', name: 'Next', shortName: null, autoRemoveCompleted: true }]
   const items = listMenuItems(menuOf(await addEntry({ status: 'Completed' }), { surface: 'listen', lists }))

@@ -79,6 +79,7 @@ function entryRowItems(row: EntryFormatRow): BookMenuItem[] {
 }
 
 export function buildDownloadItems(input: BookMenuInput): BookMenuItem[] {
+  // A book whose server is switched off has no rows, but its files are still here
   const items = input.entryRows?.length
     ? input.entryRows.flatMap(entryRowItems)
     : buildBookDownloadActionItems(input).map((own) =>
