@@ -1,4 +1,4 @@
-import { openWebView } from './web-view.ts'
+import { openWebView, webCookies } from './web-view.ts'
 
 export type WebSignInResult =
   | { type: 'success'; url: string }
@@ -7,15 +7,17 @@ export type WebSignInResult =
   | { type: 'error'; message: string }
 
 /**
- * Opens a sign-in page in a browser window. Ends, and closes the window, when the page is sent to an address that
- * begins with `returnUrl`; that address is never requested. `script` runs in each page. Never rejects.
+ * Opens a sign-in page in a browser window. It asks who signs in, as the last one to do so can be another person. Ends, and
+ * closes the window, when the page is sent to an address that begins with `returnUrl`; that address is never requested.
+ * `script` runs in each page. Never rejects.
  */
-export function openWebSignIn(
+export async function openWebSignIn(
   url: string,
   returnUrl: string | null,
   { signal, script }: { signal?: AbortSignal; script?: string } = {},
 ): Promise<WebSignInResult> {
-  if (signal?.aborted) return Promise.resolve({ type: 'dismiss' })
+  await webCookies.clear(url).catch(() => {})
+  if (signal?.aborted) return { type: 'dismiss' }
   const { promise, resolve } = Promise.withResolvers<WebSignInResult>()
   let hasShownPage = false
   const view = openWebView({

@@ -99,12 +99,12 @@ test('goes back through the filter, and says whether it can', async () => {
   view.close()
 })
 
-test('cookies outlive the browser, belong to their site, and can be cleared', async () => {
+test('cookies outlive the browser, belong to their site, and go before somebody signs in there', async () => {
   ;(await loadHidden({ url: `${site.url}/login` })).close()
   await endBrowser()
   expect(await webCookies.read(site.url)).toEqual({ session: 's3' })
   expect(await webCookies.read('https://example.org')).toEqual({})
-  await webCookies.clear(site.url)
+  await openWebSignIn(via('redirect', 'someapp://in'), 'someapp://')
   expect(await webCookies.read(site.url)).toEqual({})
 })
 

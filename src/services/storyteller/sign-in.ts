@@ -15,7 +15,6 @@ import { showAlert } from '#app/platform/display/dialogs.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { openWebSignIn } from '#app/platform/web/web-sign-in.ts'
-import { webCookies } from '#app/platform/web/web-view.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { storytellerAccountId } from './permissions.ts'
 import { signedInRequest } from './signed-in-request.ts'
@@ -48,8 +47,6 @@ const fillInUserName = (username: string, signInUrl: string) => `
   }`
 
 async function askBrowserForToken(signInUrl: string, knownUser?: string | null): Promise<string> {
-  // Otherwise the page would sign in whoever did it last, who can be another person
-  await webCookies.clear(signInUrl).catch(() => {})
   const script = knownUser ? fillInUserName(knownUser, signInUrl) : undefined
   const result = await openWebSignIn(signInUrl, REDIRECT_URL, { script })
   if (result.type !== 'success') {
