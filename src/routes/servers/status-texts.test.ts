@@ -4,7 +4,8 @@ import { buildServerProcessingSummary, lastCheckedText, lastSyncedText } from '.
 const now = Date.UTC(2026, 0, 10)
 
 test.each([
-  [-5, undefined, 'just now'],
+  [-90, undefined, 'just now'],
+  [-5, 'Last synced just now', 'just now'],
   [9, 'Last synced just now', 'just now'],
   [10, 'Last synced just now', '10s ago'],
   [3599, 'Last synced 59 min ago', '59 min ago'],
