@@ -300,6 +300,27 @@ test('a book that is linked and taken off a list elsewhere follows here, where o
   expect(await changeElsewhere([])).toEqual([[], []])
 })
 
+test('a place where the user only looks something up isn’t shared until a page is turned', async () => {
+  await addBooks('glossary')
+  await upsertBookPosition('glossary', place(0.2), 1000)
+  await sync()
+  async function shared() {
+    const [record] = await cloud!.records.fetch(['Position_key-glossary'])
+    return Object.values<object>(JSON.parse(String(record?.devices)))[0]
+  }
+  async function show(share: number, how: object) {
+    const locator = JSON.parse(place(share))
+    const shown = { bookUuid: 'glossary', locator, timestamp: Date.now(), format: 'ebook' } as const
+    store.dispatch(bookLocatorChanged({ ...shown, ...how }))
+    await expect.poll(async () => (await getBookPosition('glossary'))?.locator).toEqual(locator)
+    await sync()
+  }
+  await show(0.9, { chosen: true })
+  expect(await shared()).toMatchObject({ progression: 0.2 })
+  await show(0.3, { turned: true })
+  expect(await shared()).toMatchObject({ progression: 0.3 })
+})
+
 test('a server that gets a late place gets the one to which another device has read on since', async () => {
   store.dispatch(migrationsComplete())
   const peer = await startStoryteller()
@@ -338,27 +359,6 @@ test("the book that waits in the player follows another device after a server's 
   expect(await share()).toBe(0.2)
   store.dispatch(sourceSynced({ serverUuid: 'den', provider: 'storyteller_manual' }))
   await expect.poll(share).toBe(0.6)
-})
-
-test('a place where the user only looks something up isn’t shared until a page is turned', async () => {
-  await addBooks('glossary')
-  await upsertBookPosition('glossary', place(0.2), 1000)
-  await sync()
-  async function shared() {
-    const [record] = await cloud!.records.fetch(['Position_key-glossary'])
-    return Object.values<object>(JSON.parse(String(record?.devices)))[0]
-  }
-  async function show(share: number, how: object) {
-    const locator = JSON.parse(place(share))
-    const shown = { bookUuid: 'glossary', locator, timestamp: Date.now(), format: 'ebook' } as const
-    store.dispatch(bookLocatorChanged({ ...shown, ...how }))
-    await expect.poll(async () => (await getBookPosition('glossary'))?.locator).toEqual(locator)
-    await sync()
-  }
-  await show(0.9, { chosen: true })
-  expect(await shared()).toMatchObject({ progression: 0.2 })
-  await show(0.3, { turned: true })
-  expect(await shared()).toMatchObject({ progression: 0.3 })
 })
 
 describe('another computer', () => {

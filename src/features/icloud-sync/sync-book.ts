@@ -2,7 +2,6 @@ import { sortBy } from 'es-toolkit/array'
 import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
-import { settlePlace } from '#app/features/positions/places.ts'
 import type { CloudSyncStatus } from '#app/features/positions/server-sync/sync-messages.ts'
 import { siblingsOf } from '#app/features/positions/sibling-seeds.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -61,8 +60,6 @@ export async function pullBookProgress(bookUuid: string, dispatch: AppDispatch):
 /** Syncs one book in both directions. Called when the user asks for it. */
 export async function syncBookProgressNow(bookUuid: string, dispatch: AppDispatch): Promise<CloudSyncStatus> {
   const status = await pullBookProgress(bookUuid, dispatch)
-  // Also a place to which they have only jumped
-  await settlePlace({ bookUuid, reason: 'switch' })
   if (status === 'up-to-date') await pushProgressForBook(bookUuid)
   if (status !== 'up-to-date' && status !== 'moved') return status
   try {

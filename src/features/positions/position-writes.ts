@@ -233,7 +233,7 @@ async function writePosition(move: Move, store: Store, earlier?: Promise<void>):
   if (moved) {
     logger.debug('[PositionSync] Writing position for book:', bookUuid)
     const isRead = isReport || move.type === speakSentenceChanged.type
-    positionEvents.lookedUp = isRead ? null : bookUuid
+    positionEvents.lookedUp = isRead || move.payload.follows ? null : bookUuid
     await movePlace(store, { bookUuid, locator, at: timestamp }, isRead ? 'page' : 'jump')
     if (shouldReleaseSeedAfterLocatorWrite({ actionType: move.type, withinOpenWindow })) releaseSeed(store)
   }

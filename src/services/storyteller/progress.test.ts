@@ -123,6 +123,7 @@ test('a page to which the user has only jumped is sent once they read on there, 
   await upsertBookPosition('looked up', JSON.stringify(text(0.99)), 2000)
   positionEvents.lookedUp = 'looked up'
   await sendUnsentPlaces()
+  await syncServerProgress('looked up')
   expect(peer.positions.get('looked up')?.locator).toEqual(text(0.4))
   await settlePlace({ bookUuid: 'looked up', reason: 'close' })
   await sendUnsentPlaces()

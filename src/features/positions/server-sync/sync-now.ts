@@ -1,4 +1,5 @@
 import { hasCloudSync } from '#app/features/icloud-sync/cloud-records.ts'
+import { lastPlaceSettled } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { positionStored } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
@@ -17,6 +18,8 @@ async function runSyncNow(
   { icloud = false, servers }: { icloud?: boolean; servers: boolean },
 ): Promise<void> {
   await flushRecordedPositions('syncNow')
+  // Otherwise a place to which the user has only jumped would wait
+  await lastPlaceSettled(bookUuid)
   const cloud = icloud
     ? await (await import('#app/features/icloud-sync/sync-book.ts')).syncBookProgressNow(bookUuid, dispatch)
     : null
