@@ -306,10 +306,12 @@ const pushOwnProgress = (bookUuid: string, taken?: SyncedPosition): Promise<stri
       if (!(await isCloudSyncOn())) return null
       const { key, row, device } = await readBook(bookUuid)
       const local = localPosition(row, device)
-      if (!key || !local || (!taken && bookUuid === positionEvents.lookedUp)) return null
+      if (!key || !local) return null
+      const carriedFrom = await sourceOf(bookUuid, local)
+      if (!taken && !carriedFrom && bookUuid === positionEvents.lookedUp) return null
       const readBy = taken?.timestamp === local.timestamp ? taken.deviceId : undefined
-      const origin = { readBy, carriedFrom: await sourceOf(bookUuid, local) }
-      await pushPosition(bookUuid, key, local, await fetchRecord(positionRecordName(key)), origin)
+      const record = await fetchRecord(positionRecordName(key))
+      await pushPosition(bookUuid, key, local, record, { readBy, carriedFrom })
       return key
     } catch (error) {
       logICloudFailure('progress', '[icloud-sync] pushProgressForBook failed', error)
