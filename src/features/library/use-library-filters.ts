@@ -72,19 +72,25 @@ const indexFilterOf = (library: RootState['library']) => ({
   terms: library.query.split(/\s+/).filter(Boolean),
 })
 
-/** Reads the list of all books in an idle moment, so that it opens filled. Used by the screens that lead to it. */
+/**
+ * Reads the list of all books in an idle moment, so that it opens filled, and again when the library changes. Used by the
+ * screens that lead to it.
+ */
 export function useLibraryIndexPrefetch(): void {
   const dispatch = useAppDispatch()
   useFocusEffect(
     useCallback(() => {
+      let reading: { unsubscribe: () => void } | undefined
       const prefetch = () =>
         dispatch((_dispatch, getState) => {
           const args = { ...indexFilterOf(getState().library), terms: [], withFirstRows: true }
-          void dispatch(
-            libraryReadEndpoints.endpoints.listLibraryBookIndex.initiate(args, { subscribe: false }),
-          )
+          reading = dispatch(libraryReadEndpoints.endpoints.listLibraryBookIndex.initiate(args))
         })
-      return deferUntilSettled(prefetch, { minDelayMs: 0 })
+      const stop = deferUntilSettled(prefetch, { minDelayMs: 0 })
+      return () => {
+        stop()
+        reading?.unsubscribe()
+      }
     }, [dispatch]),
   )
 }
