@@ -66,7 +66,7 @@ const DEFAULT_COLORWAY: AppIconColorway['id'] = 'violet'
 const colorwayOf = (id: string): AppIconColorway['id'] =>
   colorways.find((each) => each.id === id)?.id ?? DEFAULT_COLORWAY
 
-/** The first one is the app's own. */
+/** Returns the default drawing for a name that this version doesn't know. */
 const markNamed = (mark?: string) => marks.find((each) => each.mark === mark) ?? marks[0]
 export const appIconLabel = (mark?: string): string => markNamed(mark).label
 

@@ -174,6 +174,7 @@ export function scheduleOutboxDrain(): void {
   drainAfter(DEBOUNCE_MS)
 }
 
+/** Sends none of the book's changes before `until` has settled. */
 export async function holdChanges(bookUuid: string, until: Promise<void>): Promise<void> {
   held.add(bookUuid)
   await until
