@@ -88,7 +88,7 @@ test('statistics know each entry once, with all that its copies have', async () 
   const byUuid = Object.fromEntries(books.map(({ uuid, ...book }) => [uuid, book]))
   expect(byUuid).toEqual({
     book: {
-      title: 'Salt &amp; Ember',
+      title: 'Salt & Ember',
       audioSeconds: 700,
       copies: expect.arrayContaining(['copy', 'gone']),
       statusName: 'Reading',

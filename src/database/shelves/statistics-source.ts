@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import { creditedNames, inSeries, status } from '#app/database/books/book-details.ts'
+import { withDecodedTitle } from '#app/database/books/book-query.ts'
 import { parseCopies } from '#app/database/entries/copies.ts'
 import { libraryEntries } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
@@ -77,7 +78,7 @@ export async function getLibraryStatsSource(): Promise<LibraryStatsSource> {
   ])
   return {
     books: books.map(({ status: read, copies, ...book }) => ({
-      ...book,
+      ...withDecodedTitle(book),
       copies: parseCopies(copies),
       statusName: read?.name ?? null,
     })),

@@ -1,4 +1,3 @@
-import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
 import type { LibraryStatsBook } from '#app/database/shelves/statistics-source.ts'
 import { countsTime } from '#app/features/history/session-time.ts'
@@ -56,9 +55,7 @@ export function attributeSessions(sessions: readonly Session[], books: readonly 
     topAuthor: topPerson(tracked, 'authors'),
     topNarrator: topPerson(byBook(listened), 'narrators'),
     topBook: longest(
-      tracked.flatMap(({ book, seconds }) =>
-        book?.title ? { name: decodeHtmlEntities(book.title), seconds } : [],
-      ),
+      tracked.flatMap(({ book, seconds }) => (book?.title ? { name: book.title, seconds } : [])),
     ),
   }
 }

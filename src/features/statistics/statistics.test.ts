@@ -138,9 +138,9 @@ test('time goes to those who made the book', () => {
     sleepSeconds: 0,
   })
   const books = [
-    book('a', { title: 'Salt &amp; Iron' }),
+    book('a', { title: 'Salt & Iron' }),
     book('b', {
-      title: 'Salt &amp; Iron',
+      title: 'Salt & Iron',
       copies: ['copy of b'],
       authors: [{ name: 'Ben' }, { name: 'Clara' }],
       narrators: [{ name: 'Lark' }],
