@@ -20,8 +20,10 @@ import {
 import { updatePreference } from '#app/database/preferences.ts'
 import { createServer, recordServerDeletion } from '#app/database/servers/servers.ts'
 import { addBookToList, createList, removeBookFromList } from '#app/database/shelves/reading-lists.ts'
+import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { listLinkedGroups } from '#app/features/linking/queries.ts'
 import {
   bookOpened,
@@ -351,6 +353,20 @@ test('a server that gets a late place gets the one to which another device has r
       .map((request) => request.json<{ locator: Locator }>().locator.locations?.totalProgression)
   await expect.poll(sent, { timeout: 15_000 }).toEqual([0.6])
 }, 30_000)
+
+test('a closed book that is marked as unread begins anew on other computers, too', async () => {
+  store.dispatch(migrationsComplete())
+  await addBooks('marked')
+  await upsertBookPosition('marked', place(0.6), Date.now() - 60_000)
+  await sync()
+  const shared = async () => (await cloud!.records.fetch(['Position_key-marked']))[0]?.progression
+  expect(await shared()).toBe(0.6)
+  const { uuid: statusUuid } = await getStatusByName('Unread')
+  const start = { locator: JSON.parse(place(0)), timestamp: Date.now() }
+  const marking = { bookUuid: 'marked', statusUuid, place: start }
+  await store.dispatch(bookRecordEndpoints.endpoints.updateStatus.initiate(marking)).unwrap()
+  await expect.poll(shared).toBe(0)
+})
 
 test("the book that waits in the player follows another device after a server's sync", async () => {
   store.dispatch(migrationsComplete())

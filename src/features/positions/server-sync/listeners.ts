@@ -181,10 +181,10 @@ export function startServerProgressListeners(): void {
   })
   // A book that is marked as finished or unread isn't open, so nothing else sends its position
   const isMarked = isAnyOf(updateStatus.matchFulfilled, setEntryPosition.matchFulfilled)
-  onAction(isMarked, async (action) => {
+  onAction(isMarked, (action, { dispatch }) => {
     if (!isMarked(action)) return
     const { bookUuid, ...given } = action.meta.arg.originalArgs
-    if ('locator' in given || given.place) await noteChosenPlace(bookUuid)
+    if ('locator' in given || given.place) dispatch(positionStored({ bookUuid, urgent: true, chosen: true }))
     sendSoon()
   })
   // Linked books share a position, which a copy's server doesn't have yet
