@@ -579,6 +579,17 @@ test('a book that was linked by mistake takes its match along, or looks for its 
   }
 })
 
+test('what was said about an imported book goes to no copy from which it is unlinked', async () => {
+  const [imported, other] = [await addBook({ title: 'Fog', serverBookUuid: null }), await addBook()]
+  await linkBooks(imported, other)
+  await enqueueStatusPush(imported)
+  await enqueueRatingPush(imported, 2)
+  await unlinkBook(imported, { veto: true })
+  await matchBook(other)
+  expect(await drainOutbox()).toMatchObject({ sent: 0, blocked: 1, dropped: 1 })
+  expect(state.entries).toEqual([])
+})
+
 test("the dates and the edition that the user has on Hardcover stay, and a list's shelf can be withdrawn", async () => {
   const book = await addBook()
   const since = { first_started_reading_date: '2026-01-05', edition_id: 99 }

@@ -1,6 +1,7 @@
 import { compact } from 'es-toolkit/array'
 import { pick } from 'es-toolkit/object'
 import { logger } from '#app/core/logging/logger.ts'
+import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
 import { getBookStatus } from '#app/database/shelves/statuses.ts'
@@ -38,7 +39,7 @@ import {
   type UserBookFields,
   userBookRevertFacts,
 } from '#app/services/hardcover/user-books.ts'
-import type { ProviderOutboxRow } from './outbox.ts'
+import { isWritten, type ProviderOutboxRow } from './outbox.ts'
 
 type Payload = Record<string, unknown>
 type Change = { kind: string; payload: Payload }
@@ -207,6 +208,9 @@ export async function sendChange(token: string, row: ProviderOutboxRow): Promise
   const { kind, bookKey, bookUuid } = row
   if (kind === 'remove') return { outcome: 'dropped' }
   const entry = await loadMatchableEntry(bookUuid)
+  // The key of an imported book is that of a copy from which it was unlinked
+  if (!entry && (await getBookServerFields(bookUuid)))
+    return { outcome: isWritten(kind) ? 'blocked' : 'dropped' }
   if (kind === 'revert') return { outcome: await sendRevert(token, entry?.keys ?? [bookKey]) }
   const found = await findEntry(token, bookKey, entry)
   if (!found) return { outcome: 'blocked' }
