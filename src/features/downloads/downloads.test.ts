@@ -37,6 +37,7 @@ import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { downloadFailureReason } from '#app/features/library/download-status.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
+import { condemnMissingDownload } from '#app/features/playback/open/failures.ts'
 import {
   audioTrackChanged,
   bookOpened,
@@ -879,6 +880,23 @@ test('a list that begins to download its books queues all of them at once, in it
   // The app may be closed now
   expect(books.map(({ bookUuid }) => bookUuid)).toEqual(uuids.toSorted())
   await idle()
+})
+
+test('a list that downloads its books gets back those whose files were lost', async () => {
+  await addBook('lost', { readaloud: undefined, audiobook: undefined })
+  await addBookToList('lost', await createList('Never without', { autoDownload: true }))
+  async function lose() {
+    await files.deleteAsync(getLocalBookArchiveUrl('lost', 'ebook'))
+    await files.deleteAsync(getLocalBookExtractedUrl('lost', 'ebook'))
+  }
+  await download('lost')
+  await reaches('lost', 'DOWNLOADED')
+  await lose()
+  expect((await runLibraryCleanup({ dispatch: store.dispatch })).demoted).toBe(1)
+  await reaches('lost', 'DOWNLOADED')
+  await lose()
+  expect(await condemnMissingDownload((await getBook('lost'))!, 'ebook')).toBe(true)
+  expect(await statusOf('lost')).toBe('QUEUED')
 })
 
 test('a download limit removes no book for another that can’t come now', async () => {

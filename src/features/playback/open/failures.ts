@@ -6,6 +6,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { BOOKS_AWAY_MESSAGE, BooksAwayError, requireBooksFolder } from '#app/database/storage/book-files.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
+import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { hasSomeTracks, recoverFiles } from '#app/features/downloads/verify-files.ts'
 import { isDeviceOnlyBook } from '#app/features/library/downloaded-formats.ts'
 import { diagnoseFailure } from '#app/features/playback/diagnose-failure.ts'
@@ -34,8 +35,7 @@ export async function raisePlaybackIssue(
   const isAway = failure instanceof BooksAwayError
   if (isAway || isDiskFull(failure)) {
     const [message, cause] = isAway ? [BOOKS_AWAY_MESSAGE, 'books-away'] : [DISK_FULL_MESSAGE, 'disk-full']
-    dispatch(playbackIssueRaised({ bookUuid: book.uuid, message, cause, serverUuid: null }))
-    return
+    return void dispatch(playbackIssueRaised({ bookUuid: book.uuid, message, cause, serverUuid: null }))
   }
   try {
     // What is stored is the state before this failure. Without `forceActive`, it would change only after several checks
@@ -100,6 +100,7 @@ export async function condemnMissingDownload(book: EntryBook, format: BookFormat
   await requireBooksFolder()
   openLog.warn('DOWNLOADED row has no file on disk; marking not downloaded', target)
   await removeBookDownloads(book.uuid, format)
+  await queueAutoDownloadListBooks()
   return true
 }
 
@@ -114,8 +115,7 @@ export function abandonOpenForMissingDownload(
     cause === 'missing-file'
       ? 'Downloaded file missing. Download again.'
       : `Not downloaded yet. Download to ${format === 'audiobook' ? 'listen' : 'read'}.`
-  const message = instead?.message ?? usualMessage
-  const { serverUuid = null } = instead ?? {}
+  const { message = usualMessage, serverUuid = null } = instead ?? {}
   dispatch(playbackIssueRaised({ bookUuid, message, cause: instead?.cause ?? cause, serverUuid }))
   // Only the book's page shows the issue, and the screen may close to another one
   if (!canReadAnyway({ format, surface })) dispatch(prepareNoticeToast(message))
