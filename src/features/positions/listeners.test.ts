@@ -435,7 +435,11 @@ test('a short book whose last pages are turned quickly ends as finished', async 
   store.dispatch(voduroSessionEnded({ bookUuid: 'short', reason: 'closed', onLastPage: true }))
   await expect.poll(() => statuses.at(-1)).toBe('Completed')
   expect((await getBookPosition('short'))?.locator.locations?.totalProgression).toBe(1)
-  // Turning back begins another reading
+  // Looking something up doesn't, but turning back begins another reading
+  const found = { ...move(0.25), bookUuid: 'short', format: 'ebook', chosen: true } as const
+  store.dispatch(bookLocatorChanged(found))
+  await moveUnderway('short')
+  expect((await getBookRow('short'))?.status?.name).toBe('Completed')
   turn(0.5)
   await expect.poll(() => statuses.at(-1)).toBe('Reading')
 })

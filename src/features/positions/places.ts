@@ -149,13 +149,13 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
   if (by === 'page')
     await Promise.all(onTextReport(positionEvents, bookUuid, fraction).map((request) => settlePlace(request)))
   store.dispatch(positionStored({ bookUuid, chosen: by === 'jump' }))
-  await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
+  await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator, by === 'page')
 }
 
 /** Stores a more exact locator of the same place, with its old time, because nothing was read since. */
 export async function confirmPlace(store: Store, { bookUuid, locator, at }: Place): Promise<void> {
   await refinePlace(bookUuid, locator, at)
-  await reconcileStatusWithUsage(store.dispatch, bookUuid, parseTotalProgression(locator), locator)
+  await reconcileStatusWithUsage(store.dispatch, bookUuid, parseTotalProgression(locator), locator, false)
 }
 
 type Followed = {

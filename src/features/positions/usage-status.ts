@@ -66,23 +66,23 @@ async function endsWithinCopy(bookUuid: string, end: Locator | null): Promise<bo
   return false
 }
 
-/** Updates the status to the progress. A missing fraction or locator is read from the book's row; null stays null. */
+/**
+ * Updates the status to the progress. A missing fraction or locator is read from the book's row; null stays null. Without
+ * `isRead`, something was only looked up: a finished book stays finished.
+ */
 export async function reconcileStatusWithUsage(
   dispatch: AppDispatch,
   bookUuid: string,
   givenFraction?: number | null,
   givenLocator?: Locator | null,
+  isRead = true,
 ): Promise<void> {
   const book = await readBook(dispatch, bookUuid)
   if (!book) return
-  const stored =
-    givenFraction === undefined || givenLocator === undefined ? await readLivePlace(bookUuid) : null
-  const cached = book.position?.locator
-  const fraction =
-    givenFraction === undefined
-      ? (parseTotalProgression(stored) ?? parseTotalProgression(cached))
-      : givenFraction
-  const locator = givenLocator === undefined ? (stored ?? cached) : givenLocator
+  const isGiven = givenFraction !== undefined && givenLocator !== undefined
+  const stored = isGiven ? null : ((await readLivePlace(bookUuid)) ?? book.position?.locator)
+  const fraction = givenFraction === undefined ? parseTotalProgression(stored) : givenFraction
+  const locator = givenLocator === undefined ? stored : givenLocator
   const current = book.status?.name
   let wanted = resolveUsageStatus(current, fraction, hasLocatorProgress(locator))
   if (wanted === 'Completed') {
@@ -95,7 +95,7 @@ export async function reconcileStatusWithUsage(
     )
       wanted = 'Reading'
   }
-  if (!wanted || wanted === current) return
+  if (!wanted || wanted === current || (current === 'Completed' && !isRead)) return
   if (current === 'Completed')
     logger.info('[StatusRule] demoting Completed → Reading on replay', { bookUuid, fraction })
   await setStatus(dispatch, bookUuid, wanted)

@@ -8,6 +8,7 @@ import { getLastReadingSession } from '#app/database/shelves/reading-sessions.ts
 import { movePlace, placesSettled, settlePlace } from '#app/features/positions/places.ts'
 import { onTargetScale } from '#app/features/positions/project-spot.ts'
 import { readLastPlace, siblingsOf } from '#app/features/positions/sibling-seeds.ts'
+import { reconcileStatusWithUsage } from '#app/features/positions/usage-status.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
@@ -145,8 +146,7 @@ export async function getProgressFromHardcover(bookUuid: string, dispatch: AppDi
     await showAlert(title, `${message} Open the book once, then you can go there.`)
     return
   }
-  const confirmed = await showConfirmation(title, message, 'Go There')
-  if (!confirmed) return
+  if (!(await showConfirmation(title, message, 'Go There'))) return
   await logFailure("taking Hardcover's place", async () => {
     const { copyUuid, next } = target
     const previous = await currentLocator(copyUuid)
@@ -154,6 +154,7 @@ export async function getProgressFromHardcover(bookUuid: string, dispatch: AppDi
     await movePlace(store, { bookUuid: copyUuid, locator: next, at: Date.now() }, 'jump')
     // The user chose this position, so the library shows it and linked copies move there too
     await settlePlace({ bookUuid: copyUuid, reason: 'switch' })
+    await reconcileStatusWithUsage(dispatch, copyUuid)
     dispatch(progressSyncedFromICloud({ bookUuid: copyUuid, deviceName: 'Hardcover', previous, next }))
   })
 }
