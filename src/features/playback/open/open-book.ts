@@ -72,7 +72,7 @@ import {
 } from './start-place.ts'
 
 const fileOfImportMissing = {
-  message: "This book's file isn't on this device. Choose it again on the book's page.",
+  message: "This book's file isn't on this device. You can get it again on the book's page.",
   cause: 'missing-file',
 }
 
