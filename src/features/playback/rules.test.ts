@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { BookFormat } from '#app/database/schema.ts'
 import { buildReadaloudAudioToc } from '#app/lib/publication/audio-toc.ts'
+import { audioLocatorAtTrackTime } from '#app/lib/publication/locator-fractions.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { reducer } from '#app/startup/reducer.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'
@@ -104,6 +105,17 @@ describe('chapters', () => {
     ])
     // The table belongs to other files
     expect(spans('x#t=0', 'y#t=60')).toHaveLength(4)
+
+    const begun = (startTime: number) => ({ chapters: [{ title: `${startTime}`, startTime, endTime: 600 }] })
+    const disc = [{ ...tracks[0]!, ...begun(0) }, tracks[1]!, { ...tracks[2]!, ...begun(60) }]
+    const titleAt = (uri: string, seconds: number, more = {}) =>
+      audioLocatorAtTrackTime(
+        disc.map((track) => ({ ...track, ...more })),
+        uri,
+        seconds,
+      )?.title
+    expect([titleAt('b', 5), titleAt('c', 59), titleAt('c', 60)]).toEqual(['0', '0', '60'])
+    expect(titleAt('b', 5, { isEpisode: true })).toBe('b')
   })
 
   test('a place is found in chapters and tracks, also beyond their ends', () => {

@@ -171,7 +171,7 @@ export function locatorFraction(
 }
 
 type TimedTrack = Pick<PlayerTrack, 'relativeUri' | 'duration'> &
-  Partial<Pick<PlayerTrack, 'mimeType' | 'title' | 'bookTitle' | 'chapters'>>
+  Partial<Pick<PlayerTrack, 'mimeType' | 'title' | 'bookTitle' | 'chapters' | 'isEpisode'>>
 export function audioLocatorAtTrackTime(
   tracks: readonly TimedTrack[],
   relativeUri: string,
@@ -184,7 +184,7 @@ export function audioLocatorAtTrackTime(
     some.reduce((all, { duration }) => all + (duration > 0 ? duration : 0), 0)
   const [duration, total] = [sum([track]), sum(tracks)]
   const time = clamp(seconds, 0, duration)
-  const title = chapterTitleAt(track, time)
+  const title = chapterTitleAt(tracks, index, time)
   return inResource({ href: relativeUri, type: track.mimeType, title }, 'audio/mpeg', {
     fragments: [`t=${time}`],
     ...(duration > 0 && { progression: time / duration }),

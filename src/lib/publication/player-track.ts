@@ -25,11 +25,14 @@ export type PlayerTrack = {
 /** Seconds within the track. */
 export type TrackChapter = { title: string; startTime: number; endTime: number }
 
-/** The title of the chapter at a second of the track, or the track's own title. Empty if it only repeats the book's. */
-export function chapterTitleAt(
-  { chapters, title, bookTitle }: Partial<Pick<PlayerTrack, 'chapters' | 'title' | 'bookTitle'>>,
-  seconds: number,
-): string {
-  const found = chapters?.findLast(({ startTime }) => startTime <= seconds)?.title || title
-  return found === bookTitle ? '' : (found ?? '')
+type Titled = Partial<Pick<PlayerTrack, 'chapters' | 'title' | 'bookTitle' | 'isEpisode'>>
+/**
+ * The title of the chapter at a second of a track, which can have begun in an earlier one; without chapters, the track's own
+ * title. Empty if it only repeats the book's.
+ */
+export function chapterTitleAt(tracks: readonly Titled[], index: number, seconds: number): string {
+  const { chapters, title = '', bookTitle, isEpisode } = tracks[index]!
+  const before = isEpisode ? [] : tracks.slice(0, index).flatMap((track) => track.chapters ?? [])
+  const found = (chapters?.findLast(({ startTime }) => startTime <= seconds) ?? before.at(-1))?.title || title
+  return found === bookTitle ? '' : found
 }

@@ -75,10 +75,8 @@ function reportChanges() {
   clearTimeout(nextSentence)
   const { index, seconds } = trackPlayer.currentPlace()
   const { chapters = [] } = trackPlayer.tracks[index] ?? {}
-  const chapterIndex = lastBegun(
-    chapters.map(({ startTime }) => startTime),
-    seconds,
-  )
+  // Before the first, the chapter of an earlier track goes on
+  const chapterIndex = chapters.findLastIndex(({ startTime }) => startTime <= seconds)
   const chapter = chapters[chapterIndex]
   if (chapter && chapter !== reported.chapter) {
     const { title: chapterTitle, startTime, endTime } = chapter

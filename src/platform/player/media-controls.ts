@@ -110,7 +110,7 @@ export function showState(): void {
   const track = trackPlayer.tracks[index]
   controls.playbackState = !track ? 'none' : trackPlayer.isPlaying ? 'playing' : 'paused'
   if (track) {
-    const chapter = chapterTitleAt(track, seconds)
+    const chapter = chapterTitleAt(trackPlayer.tracks, index, seconds)
     if (track !== shown?.track || chapter !== shown.chapter)
       void describe(controls, (shown = { track, chapter }))
   } else controls.metadata = shown = null

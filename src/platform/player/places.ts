@@ -40,7 +40,7 @@ export function spokenClip(clips: readonly Clip[], seconds: number): Clip | null
 function audioLocator(tracks: PlayerTrack[], { index, seconds }: Place): Locator {
   const track = tracks[index]!
   const { relativeUri, mimeType, duration } = track
-  const title = chapterTitleAt(track, seconds)
+  const title = chapterTitleAt(tracks, index, seconds)
   const sum = (some: PlayerTrack[]) => some.reduce((all, one) => all + lengthOf(one), 0)
   const time = duration > 0 ? Math.min(seconds, duration) : seconds
   const total = sum(tracks)
