@@ -352,6 +352,21 @@ test('a stream has its discs in order and its chapters, stores no token, and fol
   expect((await readBook()).audiobook?.manifest).toBeNull()
 })
 
+test('a stream that is played first after a restored backup gets its chapters again', async () => {
+  await sync()
+  const { uuid } = await readBook()
+  await queryPlexChapters(uuid)
+  // The backup only says when they were read
+  await db.updateTable('audiobook').set({ manifest: null }).where('bookUuid', '=', uuid).execute()
+  const request = {
+    server: await getServer(serverUuid),
+    book: await readBook(),
+    format: 'audiobook',
+  } as const
+  await openPlexStream(request, dispatch)
+  expect(await queryPlexChapters(uuid)).toBe(true)
+})
+
 test('an album that the server has read again has new tracks, which are played and get the place', async () => {
   await sync()
   const request = async () => ({ server: await getServer(serverUuid), book: await readBook() })

@@ -35,7 +35,7 @@ export const readAudiobookRow = (bookUuid: string) =>
 async function updateRow(
   bookUuid: string,
   read: AudiobookManifest | null | undefined,
-  changes: { manifest?: string; chaptersSyncedAt?: number },
+  changes: { manifest?: string; chaptersSyncedAt: number | null },
 ): Promise<boolean> {
   const { numUpdatedRows } = await db
     .updateTable('audiobook')
@@ -61,7 +61,7 @@ export async function ensurePlexManifest(
   const [tracks, album] = await Promise.all([client.getAlbumTracks(ratingKey), requestAlbum(client, book)])
   if (!tracks.length) throw new Error(`Plex album ${ratingKey} has no tracks`)
   const manifest = synthesizePlexManifest(album, tracks, client.baseUrl)
-  await updateRow(bookUuid, stored, { manifest: JSON.stringify(manifest) })
+  await updateRow(bookUuid, stored, { manifest: JSON.stringify(manifest), chaptersSyncedAt: null })
   logger.warn(`[Plex Chapters] manifest built and saved (${tracks.length} tracks)`)
   return manifest
 }
