@@ -27,7 +27,6 @@ type SpotCandidate = {
   bookUuid: string
   locator: Locator
   at: number
-  fraction: number | null
   source: string | null
   /** True for what the history knows to have been read on this device. */
   wasReadHere: boolean
@@ -70,20 +69,15 @@ const withoutWaitingVoice = (spots: readonly SpotCandidate[]): SpotCandidate[] =
   })
 
 /**
- * Whether it says only that the book was opened. In a long serial and in a show, the first chapters and the newest episode
- * are as small a share.
+ * `fraction`: of the book, or of a show's episode. `file`: the one that the book has now. A download gives the tracks other
+ * names than the stream has, so that an earlier spot can be in the same one.
  */
-const isUntouched = ({ locator, fraction }: SpotCandidate, book: BookRow | null | undefined): boolean =>
+type FoundSpot = SpotCandidate & { fraction: number | null; file: Resource | undefined }
+/** Whether it says only that the book was opened. In a long serial, the first chapters are as small a share. */
+const isUntouched = ({ locator, fraction }: FoundSpot): boolean =>
   fraction !== null &&
   fraction < PLACEHOLDER_MAX_PROGRESSION &&
-  !(fraction && book?.podcast) &&
   (locator.locations?.position ?? 0) <= STARTED_MIN_PAGES
-
-/**
- * `file`: the one that the book has now. A download gives the tracks other names than the stream has, so that an earlier
- * spot can be in the same one.
- */
-type FoundSpot = SpotCandidate & { file: Resource | undefined }
 /** Another chapter is another spot, however many chapters there are. */
 const repeats = (a: FoundSpot, b: FoundSpot): boolean =>
   a.bookUuid === b.bookUuid &&
@@ -93,7 +87,7 @@ const repeats = (a: FoundSpot, b: FoundSpot): boolean =>
   (!a.file || !b.file || a.file === b.file || isAudioLocator(a.locator) !== isAudioLocator(b.locator))
 
 /** Newest first, without near repeats within one copy. */
-function listSpots(candidates: readonly FoundSpot[]): SpotCandidate[] {
+function listSpots(candidates: readonly FoundSpot[]): FoundSpot[] {
   const kept: FoundSpot[] = []
   for (const spot of candidates.toSorted((a, b) => b.at - a.at))
     if (!kept.some((other) => repeats(other, spot))) kept.push(spot)
@@ -136,7 +130,7 @@ export async function loadSpotRows({
   })
   const left = history.map((spot) => ({ ...spot, wasReadHere: spot.source === null }))
   const candidates = [...left, ...current].flatMap(({ locator, ...spot }) =>
-    locator ? { ...spot, locator, fraction: locatorFraction(locator) } : [],
+    locator ? { ...spot, locator } : [],
   )
   const read = withoutWaitingVoice(withoutFollowers(candidates))
   const books = await Promise.all(
@@ -148,7 +142,12 @@ export async function loadSpotRows({
       const book = bookOf(spot)
       const contents = ownManifest(book, isAudioLocator(spot.locator) ? 'audio' : 'text')
       const file = findTrack(spot.locator.href, contents?.readingOrder)?.track
-      return isUntouched(spot, book) ? [] : { ...spot, file }
+      const fraction = book?.podcast
+        ? (spot.locator.locations?.progression ?? null)
+        : locatorFraction(spot.locator)
+      const found = { ...spot, fraction, file }
+      // An episode that is gone can't be played
+      return isUntouched(found) || (book?.podcast && !file) ? [] : found
     }),
   )
   const names = new Map(sources.map((source) => [source.bookUuid, sourceDisplayName(source)]))
