@@ -118,8 +118,9 @@ async function runWork({ dispatch, scope, measureFiles = true }: CleanupOptions,
   for (const bookUuid of applied.deleteBooks) await deleteDownloadedFiles(bookUuid)
   progress.phase = 'refresh'
   await mendEntries(applied)
-  // A list that downloads its books gets back what was lost
-  if (dispatch && applied.demote.length && (await queueAutoDownloadListBooks()))
+  // A list that downloads its books gets back what was lost. What its server has only in part would go again each time
+  const isLost = applied.demote.some(({ reason }) => reason !== 'incomplete')
+  if (dispatch && isLost && (await queueAutoDownloadListBooks()))
     await advanceDownloadQueue(dispatch, { reason: 'clean-up' })
   return progress.applied
 }
