@@ -444,6 +444,17 @@ test('a short book whose last pages are turned quickly ends as finished', async 
   await expect.poll(() => statuses.at(-1)).toBe('Reading')
 })
 
+test('a look at the glossary, and the way back, finish no book', async () => {
+  await addBooks({ glossed: { ebook: 'DOWNLOADED', status: 'Reading' } })
+  for (const at of [0.99, 0.3]) {
+    const place = { ...move(at), bookUuid: 'glossed' }
+    store.dispatch(navItemPressed(place))
+    store.dispatch(bookLocatorChanged({ ...place, format: 'ebook', initial: true }))
+    await moveUnderway('glossed')
+    expect((await getBookRow('glossed'))?.status?.name).toBe('Reading')
+  }
+})
+
 test('a long serial is completed at its end also if a large screen shows its last pages at once', async () => {
   await addServer('author', 'patreon_manual')
   const ends = { begun: 0.9, long: 0.99 }

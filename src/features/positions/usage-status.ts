@@ -68,7 +68,7 @@ async function endsWithinCopy(bookUuid: string, end: Locator | null): Promise<bo
 
 /**
  * Updates the status to the progress. A missing fraction or locator is read from the book's row; null stays null. Without
- * `isRead`, something was only looked up: a finished book stays finished.
+ * `isRead`, something was only looked up: that neither finishes a book, as a glossary at its end would, nor begins it again.
  */
 export async function reconcileStatusWithUsage(
   dispatch: AppDispatch,
@@ -95,7 +95,7 @@ export async function reconcileStatusWithUsage(
     )
       wanted = 'Reading'
   }
-  if (!wanted || wanted === current || (current === 'Completed' && !isRead)) return
+  if (!wanted || wanted === current || (!isRead && [wanted, current].includes('Completed'))) return
   if (current === 'Completed')
     logger.info('[StatusRule] demoting Completed → Reading on replay', { bookUuid, fraction })
   await setStatus(dispatch, bookUuid, wanted)

@@ -491,6 +491,7 @@ test("Hardcover's place in an ebook is the page at that share of the text, howev
   expect(await goThere()).toMatchObject(positions[4]!)
   state.reads[0]!.progress_pages = 200
   expect(await goThere()).toMatchObject({ href: 'notes', locations: { totalProgression: 1 } })
+  await expect.poll(waiting).toBe(1)
 })
 
 test('the finish sheet is saved whole or not at all', async () => {
