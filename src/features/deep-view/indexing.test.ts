@@ -30,6 +30,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { deepViewIndexRequested, deepViewIndexStopped } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { openLibraryWithServers } from '../../../test/entries.ts'
 import { epub, unpackInto } from '../../../test/epub.ts'
 import { addBooks, linkBooks } from '../../../test/small-library.ts'
@@ -202,6 +203,18 @@ test('a book of which nothing can be read fails, and keeps its earlier names', a
   vi.spyOn(logger, 'error').mockImplementation(() => {})
   expect(await runDeepViewIndex({ bookUuid: 'lost' })).toMatchObject({ ok: false, cancelled: false })
   expect([await statusOf('lost'), await namesIn('lost')]).toEqual(['ERROR', ALL_NAMES])
+})
+
+test('a full disk that has no room for a book’s names is not blamed on the book', async () => {
+  await addEbook('packed', { open: true })
+  onTestFinished(() => interceptDeviceCalls())
+  interceptDeviceCalls((call, given) => {
+    if (call === 'database.execute' && /insert into "entity"/.test(String(given[1])))
+      throw new Error('database or disk is full')
+  })
+  await indexAll('ebook', 'packed')
+  expect(await statusOf('packed')).toBe('ERROR')
+  expect(store.getState().undoToast.current?.message).toMatch(/^Your disk is full/)
 })
 
 test('books deleted during their job or before it leave nothing, and the queue goes on', async () => {

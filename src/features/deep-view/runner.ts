@@ -15,6 +15,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import type { PublicationManifest } from '#app/lib/publication/manifests.ts'
 import { NlpEntities } from '#app/platform/entity-tagger.ts'
+import { noticeUnsaved } from '#app/store/unsaved-notice.ts'
 import { DEEP_VIEW_ENGINE_VERSION } from './planning.ts'
 import {
   type DeepViewSource,
@@ -91,6 +92,7 @@ async function asLiveRun(
   } catch (error) {
     const cancelled = error instanceof DeepViewCancelledError
     if (!cancelled) {
+      noticeUnsaved(error)
       logger.error(failureMessage, error)
       await upsertDeepViewStatus(bookUuid, { status: 'ERROR' })
       // A newer run has the row to itself
