@@ -88,7 +88,7 @@ let isWorking = false
 let isPageGone = false
 /**
  * Recognises the kept books one after the other, at the lowest priority, until the page has gone. Does nothing before the
- * model is there.
+ * model is there. Fails on a full disk, which would keep the ended ones.
  */
 export async function continueBookJobs(): Promise<void> {
   if (isWorking || !hasRecognitionModel()) return
@@ -99,7 +99,7 @@ export async function continueBookJobs(): Promise<void> {
         ({ audioBookUuid, expiresAt }) => expiresAt > Date.now() / 1000 && !running.has(audioBookUuid),
       )
       if (!job || isPageGone) return
-      await run(job, PRIORITY.automatic).catch(console.error)
+      await run(job, PRIORITY.automatic)
     }
   } finally {
     isWorking = false
