@@ -134,8 +134,8 @@ test('an episode that its server has deleted is not offered, but keeps its mark;
 test('the history of a long show leads back within an episode, and to none that is gone', async () => {
   await addBooks({ told: { on: 'home', audiobook: 'NONE' } })
   await writePodcastShow('told', show, 100)
-  const heard = episode('heard', { chapters: [] })
-  const others = { durationSeconds: 1e7, chapters: [] }
+  const heard = episode('heard')
+  const others = { durationSeconds: 1e7 }
   await replacePodcastEpisodes('told', [heard, episode('gone', others), episode('last', others)], 'one', 100)
   for (const [at, id, second] of [
     [1, 'gone', 900],

@@ -1,4 +1,4 @@
-import { partition, sortBy } from 'es-toolkit/array'
+import { compact, partition, sortBy } from 'es-toolkit/array'
 import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { PLACEHOLDER_MAX_PROGRESSION } from '#app/database/positions/entry-positions.ts'
@@ -156,23 +156,23 @@ export async function loadSpotRows({
     const { bookUuid: copyUuid, locator, at, fraction, source } = spot
     const book = bookOf(spot)
     // A place that is only known as a share of the book doesn't tell
-    const hasText = !!(book?.ebook ?? book?.readaloud)
-    const kind = isAudioLocator(locator) || (book && !hasText) ? 'audio' : 'text'
+    const kind = isAudioLocator(locator) || (book && !book.ebook && !book.readaloud) ? 'audio' : 'text'
     const percent = fraction === null ? null : Math.round(fraction * 100)
     const whenLabel = spotWhenLabel(at, now)
+    const contents = ownManifest(book, kind)
+    // A chapter doesn't tell which of a show's episodes it is in
+    const named = contents && book?.podcast ? { ...contents, toc: contents.readingOrder } : contents
     return {
       key: `${copyUuid}-${at}-${index}`,
       title:
-        describeSpot(kind, locator, ownManifest(book, kind)) ??
+        describeSpot(kind, locator, named) ??
         (percent === null ? 'A spot in the book' : `${percent}% of the book`),
-      subtitle: [
+      subtitle: compact([
         formatWord(kind, book),
         showsNames && names.get(copyUuid),
         whenLabel,
         source && `from ${source}`,
-      ]
-        .filter(Boolean)
-        .join(' · '),
+      ]).join(' · '),
       percent,
       kind,
       whenLabel,
