@@ -144,8 +144,7 @@ export const runDeepViewIndex = (
   options: RunOptions & { manifest?: PublicationManifest },
 ): Promise<DeepViewRunResult> =>
   asLiveRun(options, 'Deep View indexing failed', async (run) => {
-    const { bookUuid } = run
-    const manifest = options.manifest ?? (await getBookManifest(bookUuid))
+    const { bookUuid, manifest = await getBookManifest(bookUuid) } = options
     if (!manifest) throw new Error('No EPUB manifest for book')
     await buildIndex(run, 'text', manifest.readingOrder?.length ?? 0, (controls) =>
       indexBook({ bookUuid, manifest, ...controls }),
