@@ -43,7 +43,7 @@ function Chip({
       className="h-8 flex-row items-center gap-1.5 rounded-2xl px-3 active:opacity-60"
       style={{ backgroundColor: chip }}
     >
-      <Icon name={icon} size={14} className="text-black dark:text-white" />
+      <Icon name={icon} size={14} color={text} />
       <Text className="text-sm font-semibold" style={{ color: text }}>
         {label}
       </Text>
