@@ -78,18 +78,16 @@ async function run(job: BookTranscriptJob, priority: number) {
     return { outcome, error: error?.message, ...progressOf(transcript, tracks) }
   } finally {
     if (!stop.signal.aborted) {
-      running.delete(audioBookUuid)
+      // First, as it fails on a full disk: the job would begin again at once
       dropJob(audioBookUuid)
+      running.delete(audioBookUuid)
     }
   }
 }
 
 let isWorking = false
 let isPageGone = false
-/**
- * Recognises the kept books one after the other, at the lowest priority, until the page has gone. Does nothing before the
- * model is there. Fails on a full disk, which would keep the ended ones.
- */
+/** Recognises the kept books in turn, at the lowest priority, until the page has gone. Does nothing without the model. */
 export async function continueBookJobs(): Promise<void> {
   if (isWorking || !hasRecognitionModel()) return
   isWorking = true
@@ -99,7 +97,7 @@ export async function continueBookJobs(): Promise<void> {
         ({ audioBookUuid, expiresAt }) => expiresAt > Date.now() / 1000 && !running.has(audioBookUuid),
       )
       if (!job || isPageGone) return
-      await run(job, PRIORITY.automatic)
+      await run(job, PRIORITY.automatic).catch(console.error)
     }
   } finally {
     isWorking = false

@@ -292,13 +292,16 @@ test('a queued book waits while the app is closed', async () => {
   expect(await bookTranscriptProgress(job)).toEqual({ stored: 2, total: 2 })
 })
 
-test('a full disk ends the work on queued books', async () => {
+test('a queued book that a full disk keeps in the list begins again only after the next start', async () => {
   const job = { ...book, tracks: [], origin: 'auto' as const, expiresAt: Date.now() }
   set('recognition.jobs', JSON.stringify([job]))
   const store = new DatabaseSync(join(folders.own, 'key-values.db'))
   store.exec(`create trigger full before insert on pair begin select raise(abort, 'disk is full'); end`)
-  await expect(continueBookJobs()).rejects.toThrow('disk is full')
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {})
+  await continueBookJobs()
   store.exec('drop trigger full')
+  await pageGone()
+  pageOpened()
   await continueBookJobs()
   expect(get('recognition.jobs')).toBe('[]')
 })
