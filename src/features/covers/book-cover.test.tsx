@@ -71,7 +71,6 @@ const isPlaceholder = (text: string) =>
 test('a book whose pictures are all gone gets a cover with its title', async () => {
   const container = show({ ebookCoverLocalPath: 'a.jpg' })
   expect(address(container)).toMatch(/^file:.*a\.jpg$/)
-  expect(isPlaceholder('Jane Austen')).toBe(true)
   await failToShow(container)
   expect(picture(container)).toBeNull()
   expect(isPlaceholder('Jane Austen')).toBe(false)

@@ -11,7 +11,7 @@ export type ImageViewProps = {
   onError: () => void
 }
 
-const fill = { display: 'block', width: '100%', height: '100%' } as const
+const fill = { display: 'block', position: 'relative', width: '100%', height: '100%' } as const
 
 /** The radius in the pixels of the canvas, which is small and enlarged to the size of its box. */
 const CANVAS_BLUR = 3

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { View, type StyleProp, type ViewStyle } from 'react-native'
 import { serverPictureAddress } from '#app/core/server-pictures.ts'
 import { ImageView, type ImageViewProps } from '#app/platform/display/image-view.tsx'
@@ -10,14 +10,19 @@ type Props = Omit<ImageViewProps, 'address' | 'onError'> & {
   headers?: Record<string, string>
   /** Called when the picture is missing or can't be shown. */
   onError?: () => void
+  /** Drawn behind the picture. */
+  placeholder?: ReactNode
   style?: StyleProp<ViewStyle>
 }
 
 /** A picture from a file or a server. Pictures from servers are cached on the device. */
-export function CachedImage({ uri, headers, onError, style, ...look }: Props) {
+export function CachedImage({ uri, headers, onError, placeholder, style, ...look }: Props) {
   const asked = JSON.stringify([uri, headers])
-  type Shown = { asked: string; address?: string; again?: boolean; isGivenUp?: boolean }
-  const firstLook = (): Shown => ({ asked, address: knownImageAddress(uri) })
+  type Shown = { asked: string; address?: string; isAtHand?: boolean; again?: boolean; isGivenUp?: boolean }
+  const firstLook = (): Shown => {
+    const address = knownImageAddress(uri)
+    return { asked, address, isAtHand: !!address }
+  }
   const [shown, setShown] = useState(firstLook)
   if (shown.asked !== asked) setShown(firstLook())
 
@@ -39,7 +44,13 @@ export function CachedImage({ uri, headers, onError, style, ...look }: Props) {
     if (shown.again) onError?.()
   }
   return (
-    <View aria-hidden style={[{ overflow: 'hidden' }, style]}>
+    // A picture on the device appears within a frame or two, and drawing the placeholder takes longer than that
+    <View
+      aria-hidden
+      className={placeholder && shown.isAtHand ? 'bg-secondary' : ''}
+      style={[{ overflow: 'hidden' }, style]}
+    >
+      {!shown.isAtHand && placeholder}
       {shown.address && <ImageView {...look} address={shown.address} onError={failedToShow} />}
     </View>
   )

@@ -47,16 +47,15 @@ export function CoverView({
 }: Props) {
   const isBackdrop = blurRadius !== undefined
   const type = kind === 'audio' ? 'audiobook' : hasReadaloud ? 'readaloud' : 'ebook'
-  // A file appears within a frame or two, and drawing the placeholder takes longer than that
-  const isBrief = picture?.uri.startsWith('file:') && (fitWhole || showText === false)
-  const placeholder = isBackdrop ? null : isBrief ? (
-    <View className="bg-secondary absolute inset-0" />
-  ) : (
+  const placeholder = !isBackdrop && (
     <CoverPlaceholder type={type} title={title} author={author} showText={showText} />
   )
   const image = { ...picture!, blurRadius, onError }
-  if (picture && fitWhole)
-    return <WholeImage {...image} radius={radius} placeholder={placeholder} style={style} />
+  if (picture && fitWhole) {
+    const isFile = picture.uri.startsWith('file:')
+    const brief = <View className="bg-secondary absolute inset-0" />
+    return <WholeImage {...image} radius={radius} placeholder={isFile ? brief : placeholder} style={style} />
+  }
 
   const fit = coverContentFit(kind, isBackdrop)
   // A blurred picture is pale at its edges, which are moved outside
@@ -66,17 +65,17 @@ export function CoverView({
       className={cn('w-full overflow-hidden', fit === 'contain' ? 'aspect-square' : 'h-full')}
       style={[fitWhole && { borderRadius: radius }, style]}
     >
-      {picture || isPending ? (
-        placeholder
-      ) : (
-        <GeneratedCover title={title} author={author} showText={showText} />
-      )}
-      {picture && (
+      {picture ? (
         <CachedImage
           {...image}
           fit={fit}
+          placeholder={placeholder}
           style={{ position: 'absolute', top: edge, right: edge, bottom: edge, left: edge }}
         />
+      ) : isPending ? (
+        placeholder
+      ) : (
+        <GeneratedCover title={title} author={author} showText={showText} />
       )}
     </View>
   )
