@@ -445,14 +445,20 @@ test('a short book whose last pages are turned quickly ends as finished', async 
 })
 
 test('a look at the glossary, and the way back, finish no book', async () => {
-  await addBooks({ glossed: { ebook: 'DOWNLOADED', status: 'Reading' } })
-  for (const at of [0.99, 0.3]) {
-    const place = { ...move(at), bookUuid: 'glossed' }
+  const bookUuid = 'glossed'
+  await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED', status: 'Reading' } })
+  store.dispatch(bookOpened({ bookUuid, format: 'ebook', surface: 'read', autoPlay: false }))
+  async function lookAt(at: number) {
+    const place = { ...move(at), bookUuid }
     store.dispatch(navItemPressed(place))
     store.dispatch(bookLocatorChanged({ ...place, format: 'ebook', initial: true }))
-    await moveUnderway('glossed')
-    expect((await getBookRow('glossed'))?.status?.name).toBe('Reading')
+    await moveUnderway(bookUuid)
+    expect((await getBookRow(bookUuid))?.status?.name).toBe('Reading')
   }
+  await lookAt(0.99)
+  store.dispatch(bookLocatorChanged({ ...move(0.995), bookUuid, format: 'ebook', turned: true }))
+  await moveUnderway(bookUuid)
+  await lookAt(0.3)
 })
 
 test('a long serial is completed at its end also if a large screen shows its last pages at once', async () => {

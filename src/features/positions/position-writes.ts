@@ -9,6 +9,7 @@ import {
   isBackwardRegression,
   parseTotalProgression,
 } from '#app/database/shelves/completion.ts'
+import { getBookStatus } from '#app/database/shelves/statuses.ts'
 import { lacksNarration } from '#app/features/narration/queries.ts'
 import { speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
@@ -19,11 +20,12 @@ import {
   getCurrentTrack,
   getHeldBook,
   getIsPlaying,
+  getOpenText,
   getTracks,
   getVoduroSeedLocator,
 } from '#app/features/playback/selectors.ts'
 import { SENTENCE_SEEK_NUDGE } from '#app/features/readalong/linked-seek-rules.ts'
-import { keepSpotBeforeMove, noticeUnrecorded } from '#app/features/readalong/linked-seek.ts'
+import { keepSpotBeforeMove, noticeUnrecorded, readPlayerPlace } from '#app/features/readalong/linked-seek.ts'
 import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
@@ -161,26 +163,13 @@ async function anchorAudio(
   }
 
   if (initial) {
-    const [track, seconds, row] = await Promise.all([
-      nativePlayer.getCurrentTrack(),
-      nativePlayer.getPosition(),
-      getBookPosition(bookUuid),
-    ])
+    const [place, row] = await Promise.all([readPlayerPlace(bookUuid), getBookPosition(bookUuid)])
     const stored = parseLocator(row?.locator)
-    if (
-      track &&
-      Number.isFinite(seconds) &&
-      row &&
-      stored &&
-      !isAudioLocator(stored) &&
-      !stored.locations?.fragments?.some(isAudioCoordinate) &&
-      isLatest() &&
-      format === 'readaloud' &&
-      track.bookUuid === bookUuid
-    )
+    const hasSecond = isAudioLocator(stored) || stored?.locations?.fragments?.some(isAudioCoordinate)
+    if (place && row && stored && !hasSecond && isLatest() && format === 'readaloud')
       await refinePlace(
         bookUuid,
-        enrichLocatorWithAudioCoords(stored, track.relativeUri, seconds),
+        enrichLocatorWithAudioCoords(stored, place.relativeUri, place.seconds),
         row.timestamp,
       )
     return voduroDiag('voduroLocator.initial', { anchored: false })
@@ -213,6 +202,13 @@ async function anchorAudio(
     )
 }
 
+/** Whether the open book was finished only because pages of its glossary were turned, from which the user comes back. */
+async function hasOnlySeenLastPages({ getState }: Store, bookUuid: string): Promise<boolean> {
+  if (getOpenText(getState()) !== bookUuid) return false
+  const [status, row] = await Promise.all([getBookStatus(bookUuid), getBookPosition(bookUuid)])
+  return status?.name === 'Completed' && status.setAt >= opened.at && !isAtEnd(row?.settledLocator)
+}
+
 function classifyMove({ type, payload }: Move) {
   const isReport = type === bookLocatorChanged.type && !payload.chosen
   const withinOpenWindow = isInOpenWindow(payload.bookUuid) && isReport
@@ -235,6 +231,8 @@ async function writePosition(move: Move, store: Store, earlier?: Promise<void>):
     const isRead = isReport || move.type === speakSentenceChanged.type
     positionEvents.lookedUp = isRead || move.payload.follows ? null : bookUuid
     await movePlace(store, { bookUuid, locator, at: timestamp }, isRead ? 'page' : 'jump')
+    if (!isRead && (await hasOnlySeenLastPages(store, bookUuid)))
+      await reconcileStatusWithUsage(store.dispatch, bookUuid)
     if (shouldReleaseSeedAfterLocatorWrite({ actionType: move.type, withinOpenWindow })) releaseSeed(store)
   }
   const book = await readBook(store.dispatch, bookUuid)
