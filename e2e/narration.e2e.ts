@@ -124,8 +124,12 @@ test(
     await seen(page, /Alan/).waitFor()
 
     expect(await isInView(page, '#gulls')).toBe(false)
+    // The page stays until the selected word is highlighted
+    await select(page, '#word')
+    await button(page, 'yellow highlight, tap to change color').click()
     await hear(page, () => endSound(page))
     await soon(() => spokenWords(page)).toBe('Gulls came.')
+    await button(page, 'Green highlight color').click()
     await soon(() => isInView(page, '#gulls')).toBe(true)
     await hear(page, () => endSound(page))
     await soon(() => spokenWords(page)).toMatch(/^There stood the lighthouse/)

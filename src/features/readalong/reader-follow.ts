@@ -52,7 +52,7 @@ const NEAR_AFTER_MS = 2000
 /** Pages that are turned faster than this aren't searched for. */
 const TURN_SETTLE_MS = 700
 
-const isOtherPlaceChosen = isAnyOf(
+export const isOtherPlaceChosen = isAnyOf(
   // A search result
   (action: unknown): action is ReturnType<typeof bookLocatorChanged> =>
     bookLocatorChanged.match(action) && action.payload.chosen === true,

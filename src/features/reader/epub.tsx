@@ -148,6 +148,8 @@ export function Epub({
           ref={view}
           bookUuid={bookUuid}
           {...(audio.narrated ? { locator: audio.narrated, locatorIsEcho: false } : place.handed)}
+          // A voice that reads on doesn't turn the page away from what is selected
+          {...(selected && { locatorIsEcho: true })}
           {...look}
           {...search.marked}
           {...volumeKeys}

@@ -62,8 +62,8 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
   }, [playing, tracker])
   useEffect(() => {
     const isJump = isAnyOf(navItemPressed, bookmarkPressed, miniPlayerSliderChapterPositionChanged)
-    return onAction(isJump, (action) => {
-      if (isJump(action) && action.payload.bookUuid === bookUuid) tracker.noteJump(action.payload.locator)
+    return onAction(isJump, ({ payload }) => {
+      if (payload.bookUuid === bookUuid) tracker.noteJump(payload.locator)
     })
   }, [bookUuid, tracker])
   const handed = useMemo(

@@ -1,6 +1,8 @@
-import { type RefObject, useState } from 'react'
+import { type RefObject, useEffect, useState } from 'react'
+import { isOtherPlaceChosen } from '#app/features/readalong/reader-follow.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { EPUBViewHandle, EPUBViewProps } from '#app/platform/reader/epub-view.tsx'
+import { onAction } from '#app/store/listening.ts'
 
 type Selected = { x: number; y: number; height: number; locator: Locator; highlightUuid: string | null }
 
@@ -11,6 +13,8 @@ export function useSelection(
   pageNumber: number | null,
 ) {
   const [selected, setSelected] = useState<Selected | null>(null)
+  // While anything is selected, the page stays
+  useEffect(() => onAction(isOtherPlaceChosen, () => setSelected(null)), [])
   const events = {
     onSelection(selection) {
       if ('cleared' in selection) return setSelected(null)
