@@ -124,7 +124,16 @@ test(
     for (let press = 0; press < 3; press++) await button(page, 'Skip forward 15 seconds').click()
     await soon(() => position(page)).toBe(104)
     await button(page, 'Play').click()
+    // A drag goes back in its file, also when that ends meanwhile
+    const seekBar = (await page.getByRole('slider', { name: 'Playback position' }).boundingBox())!
+    await page.mouse.move(seekBar.x + seekBar.width * 0.9, seekBar.y + seekBar.height / 2)
+    await page.mouse.down()
+    await page.mouse.move(seekBar.x + seekBar.width / 2, seekBar.y + seekBar.height / 2, { steps: 5 })
     await button(page, 'Sleep timer').waitFor({ timeout: 30_000 })
+    await seen(page, '3/3').waitFor()
+    await page.mouse.up()
+    await seen(page, '2/3').waitFor()
+    await button(page, 'Next track').click()
     await seen(page, '3/3').waitFor()
     await pressMediaKey(page, 'play')
 

@@ -1,6 +1,6 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { clamp } from 'es-toolkit/math'
-import { useEffect, useMemo, useState } from 'react'
+import { type ComponentProps, useEffect, useMemo, useState } from 'react'
 import { perfMark } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -9,6 +9,7 @@ import { audioChapterTiming, getChapterState, resolveTrackSeek } from '#app/feat
 import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
   getBufferedPosition,
+  getCurrentTrack,
   getCurrentTrackIndex,
   getPlaybackRate,
   getPosition,
@@ -24,31 +25,17 @@ import {
   playerTrackChanged,
 } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import type { ProgressBar } from '#app/ui/progress-bar.tsx'
 import { useBookChapters } from './book-chapters.ts'
 
 export type SeekBarScope = 'off' | 'chapter' | 'book'
-type SeekSliderProps = {
-  start: number
-  stop: number
-  step: number
-  progress: number
-  buffered?: number
-  onProgressChange: (value: number) => void
-  onProgressCommit: (value: number) => void
-  onPanStop: () => void
-  accessibilityLabel: string
-  accessibilityValueText: string
-}
+type SeekSliderProps = ComponentProps<typeof ProgressBar>
 export type SeekBarModel =
   | { kind: 'audio'; sliderProps: SeekSliderProps }
-  | {
-      kind: 'ebook'
-      chapterTitle: string | null
-      startLabel: string
-      endLabel: string
-      percentLabel: string
-      sliderProps: SeekSliderProps
-    }
+  | ({ kind: 'ebook'; chapterTitle: string | null; sliderProps: SeekSliderProps } & Record<
+      'startLabel' | 'endLabel' | 'percentLabel',
+      string
+    >)
   | { kind: 'hidden' }
 type SeekBarInput = {
   book: EntryBook | null | undefined
@@ -89,14 +76,37 @@ function seekPercentLabel(
   return `${Math.round(fraction * 100)}% of ${place.frame}`
 }
 
-/** The value under the finger while a drag is under way. */
-export function useDragPreview() {
-  const [preview, setPreview] = useState<number | null>(null)
-  return { preview, handlers: { onProgressChange: setPreview, onPanStop: () => setPreview(null) } }
+/**
+ * The value under the finger while a drag is under way, and what the bar showed when that began. The audio can go on to the
+ * next chapter meanwhile.
+ */
+export function useDrag<Shown>() {
+  const [drag, setDrag] = useState<{ shown: Shown; preview?: number }>()
+  return {
+    ...drag,
+    handlersFor: (shown: Shown) => ({
+      onPanStart: () => setDrag({ shown }),
+      onProgressChange: (preview: number) => setDrag((begun) => ({ shown, ...begun, preview })),
+      onPanStop: () => setDrag(undefined),
+    }),
+  }
+}
+
+/** Returns a function that moves the player to a second of one of its files. */
+export function useSeek() {
+  const dispatch = useAppDispatch()
+  const playing = useAppSelector(getCurrentTrack)?.relativeUri
+  return (relativeUri: string | undefined, position: number) => {
+    perfMark('seek')
+    if (relativeUri === playing) {
+      dispatch(audioPositionChanged({ position }))
+      dispatch(playerPositionSeeked({ progress: position }))
+    } else if (relativeUri) dispatch(playerTrackChanged({ relativeUri, position }))
+  }
 }
 
 function useAudioSeekBar({ book, format, scope, live = true }: SeekBarInput): SeekBarModel | null {
-  const dispatch = useAppDispatch()
+  const seek = useSeek()
   const shown = format !== 'ebook' && scope !== 'off'
   const {
     chapters,
@@ -108,35 +118,30 @@ function useAudioSeekBar({ book, format, scope, live = true }: SeekBarInput): Se
   const rate = useAppSelector(getPlaybackRate)
   const position = usePlaybackClockSelector(getPosition, shown && live)
   const buffered = usePlaybackClockSelector(getBufferedPosition, shown && live)
-  const { preview, handlers } = useDragPreview()
+  const drag = useDrag<{ origin: number; stop: number }>()
   if (!shown || total <= 0) return null
-
-  function seekToBookSecond(second: number) {
-    perfMark('seek')
-    const { trackIndex, positionInTrack } = resolveTrackSeek(offsets, second)
-    const relativeUri = tracks[trackIndex]?.relativeUri
-    if (trackIndex === currentIndex) {
-      dispatch(audioPositionChanged({ position: positionInTrack }))
-      dispatch(playerPositionSeeked({ progress: positionInTrack }))
-    } else if (relativeUri) dispatch(playerTrackChanged({ relativeUri, position: positionInTrack }))
-  }
 
   const offset = offsets[currentIndex] ?? 0
   const timing = audioChapterTiming(getChapterState(chapters, (offset + position) / total))
   const inChapter = scope === 'chapter' && timing.durationSeconds > 0
-  const origin = inChapter ? offset + position - timing.elapsedSeconds : 0
-  const stop = inChapter ? timing.durationSeconds : total
-  const progress = clamp(preview ?? offset + position - origin, 0, stop)
+  const playing = inChapter
+    ? { origin: offset + position - timing.elapsedSeconds, stop: timing.durationSeconds }
+    : { origin: 0, stop: total }
+  const { origin, stop } = drag.shown ?? playing
+  const progress = clamp(drag.preview ?? offset + position - origin, 0, stop)
   return {
     kind: 'audio',
     sliderProps: {
-      ...handlers,
+      ...drag.handlersFor(playing),
       start: 0,
       stop,
       step: audioStepSeconds,
       progress,
       buffered: clamp(offset + buffered - origin, 0, stop),
-      onProgressCommit: (value) => seekToBookSecond(origin + value),
+      onProgressCommit(value) {
+        const { trackIndex, positionInTrack } = resolveTrackSeek(offsets, origin + value)
+        seek(tracks[trackIndex]?.relativeUri, positionInTrack)
+      },
       accessibilityLabel: inChapter ? 'Position in chapter' : 'Position in book',
       accessibilityValueText: `${formatTime(progress, rate)} of ${formatTime(stop, rate)}`,
     },
@@ -168,15 +173,16 @@ function useEbookSeekBar({ book, format, scope, totalProgression }: SeekBarInput
   )
   const ranges = useTextChapters(shown ? book.uuid : undefined, toc, positions)
   const [index, holdPage] = useHeldPage(positionIndexForProgression(progressions, totalProgression))
-  const { preview, handlers } = useDragPreview()
+  const drag = useDrag<(typeof ranges)[number] | undefined>()
   if (!shown || !positions?.length) return null
 
   const lastIndex = positions.length - 1
   const chapter = ranges.findLast(({ startIndex }) => startIndex <= index)
-  const frame = scope === 'chapter' ? chapter : undefined
+  const here = scope === 'chapter' ? chapter : undefined
+  const frame = drag.shown ?? here
   const origin = frame?.startIndex ?? 0
   const stop = (frame?.endIndex ?? lastIndex) - origin
-  const value = clamp(preview ?? index - origin, 0, stop)
+  const value = clamp(drag.preview ?? index - origin, 0, stop)
   const [startLabel, endLabel] = [`Page ${Math.round(value) + 1}`, `of ${stop + 1}`]
   return {
     kind: 'ebook',
@@ -189,7 +195,7 @@ function useEbookSeekBar({ book, format, scope, totalProgression }: SeekBarInput
         : { frame: 'book', value, lastIndex, totalProgression },
     ),
     sliderProps: {
-      ...handlers,
+      ...drag.handlersFor(here),
       start: 0,
       stop,
       step: 1,

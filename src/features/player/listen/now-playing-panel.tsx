@@ -1,10 +1,8 @@
 import { clamp } from 'es-toolkit/math'
 import { Pressable, View } from 'react-native'
-import { perfMark } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { bookMenuConfig } from '#app/features/book-menu/render-menu.ts'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
-import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
   getIsAudioLoading,
@@ -17,11 +15,10 @@ import {
   usePlaybackClockSelector,
   usePlaybackPosition,
 } from '#app/features/playback/use-clock.ts'
-import { useDragPreview } from '#app/features/player/seek-bar-model.ts'
+import { useDrag, useSeek } from '#app/features/player/seek-bar-model.ts'
 import { SquareCover } from '#app/features/player/square-cover.tsx'
 import { HorizontalFadeView, LoopingTextTicker } from '#app/features/player/text-ticker.tsx'
-import { playerPositionSeeked } from '#app/store/actions.ts'
-import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { useAppSelector } from '#app/store/hooks.ts'
 import { GlassCardBar, glassPress } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
@@ -67,26 +64,24 @@ function AuthorLink({ book }: { book: EntryBook }) {
 
 /** The seek bar and the times: all that a tick of the clock draws again. */
 function SeekSection({ model }: { model: ListenViewModel }) {
-  const dispatch = useAppDispatch()
   const clockPosition = usePlaybackPosition()
   const buffered = useBufferedPosition()
   const remainingLabel = usePlaybackClockSelector((state) =>
     getCurrentTrack(state) ? getListenRemainingLabel(state) : '',
   )
   const rate = useAppSelector(getPlaybackRate)
-  const { preview, handlers } = useDragPreview()
+  const seek = useSeek()
+  const playing = {
+    file: useAppSelector(getCurrentTrack)?.relativeUri,
+    ...(chapterWindow(model) ?? { start: 0, duration: model.displayDuration }),
+  }
+  const drag = useDrag<typeof playing>()
   const fontScale = useFontScale()
 
-  const { start, duration } = chapterWindow(model) ?? { start: 0, duration: model.displayDuration }
-  const progress = clamp(preview ?? (model.restingPosition ?? clockPosition) - start, 0, duration)
+  const { file, start, duration } = drag.shown ?? playing
+  const progress = clamp(drag.preview ?? (model.restingPosition ?? clockPosition) - start, 0, duration)
   const elapsed = formatTime(progress, rate)
   const remaining = `-${formatTime(duration - progress, rate)}`
-  function seek(value: number) {
-    if (model.restingPosition !== null) return
-    perfMark('seek')
-    dispatch(audioPositionChanged({ position: start + value }))
-    dispatch(playerPositionSeeked({ progress: start + value }))
-  }
 
   const timeLook = 'text-muted-foreground text-xs tabular-nums'
   const inOneRow = fontScale < 1.1
@@ -94,12 +89,12 @@ function SeekSection({ model }: { model: ListenViewModel }) {
   return (
     <View>
       <ProgressBar
-        {...handlers}
+        {...drag.handlersFor(playing)}
         variant="ios"
         stop={duration}
         progress={progress}
         buffered={clamp(buffered - start, 0, duration)}
-        onProgressCommit={seek}
+        onProgressCommit={(value) => model.restingPosition === null && seek(file, start + value)}
         accessibilityLabel="Playback position"
         accessibilityHint="Adjust to seek in the current track"
         accessibilityValueText={`${elapsed} elapsed, ${remaining} remaining`}
