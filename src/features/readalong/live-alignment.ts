@@ -8,6 +8,7 @@ import {
   nativePlayer,
   untilPublicationRetained,
 } from '#app/core/native/native-player.ts'
+import { recoverFiles } from '#app/features/downloads/verify-files.ts'
 import { formatSize } from '#app/features/narration/screens/model-packages.ts'
 import { streamAccessFor, trackAudioSource } from '#app/features/transcripts/audio-source.ts'
 import {
@@ -298,6 +299,8 @@ export async function runLiveAlignment(
       : undefined
   }
 
+  // A power cut can have emptied some of its chapters
+  await api.pause(recoverFiles({ bookUuid: ebookBookUuid, format: 'ebook' }))
   if (before.audioBookUuid !== audioBookUuid || before.ebookBookUuid !== ebookBookUuid) {
     // They may have the sentences of another ebook, or of a former edition
     await speech.forget()
