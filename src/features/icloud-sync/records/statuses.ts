@@ -114,7 +114,8 @@ export async function noteRestoredStatuses(before: Readonly<Record<string, strin
   await snapshot.save()
 }
 
-export async function syncStatusesOnce(dispatch: AppDispatch): Promise<{ pushed: number; applied: number }> {
+/** Without a page, nobody has to hear of the statuses that arrive: the app looks for them when it starts. */
+export async function syncStatusesOnce(dispatch?: AppDispatch): Promise<void> {
   const { local, keyByUuid, departed, snapshot } = await readStatuses()
   const remote = decodeEntries((await fetchRecord(STATUS_RECORD_NAME))?.entries, ({ status, timestamp }) =>
     typeof status === 'string' ? { status, timestamp: numberOf(timestamp) } : null,
@@ -122,7 +123,7 @@ export async function syncStatusesOnce(dispatch: AppDispatch): Promise<{ pushed:
   const { record, applies, adopted, pushed } = reconcileStatuses(local, snapshot, remote, Date.now())
   const bookUuids = await applyStatuses(applies, keyByUuid)
   const applied = bookUuids.length
-  if (applied) dispatch(statusesArrived({ bookUuids }))
+  if (applied) dispatch?.(statusesArrived({ bookUuids }))
   const entries = encodeEntries(record)
   if (entries !== encodeEntries(remote))
     await putRecord(STATUS_RECORD_NAME, STATUS_RECORD_NAME, { entries, updatedAt: Date.now() })
@@ -131,5 +132,4 @@ export async function syncStatusesOnce(dispatch: AppDispatch): Promise<{ pushed:
   for (const key of snapshot.keys()) if (!local.has(key) && !departed.has(key)) snapshot.delete(key)
   await snapshot.save()
   logger.info(`[icloud-sync] status pass: pushed=${pushed} applied=${applied} entries=${record.size}`)
-  return { pushed, applied }
 }
