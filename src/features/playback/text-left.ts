@@ -1,14 +1,13 @@
 import type { ListenerEffectAPI } from '@reduxjs/toolkit'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
-import { getOpenText } from './selectors.ts'
 
 type Listener = Pick<ListenerEffectAPI<RootState, AppDispatch>, 'condition' | 'getState'>
 
 /**
- * Resolves once no copy of the book is in the reader, or after an action that `isEnd` recognises. Await this before
- * anything that can't be undone is done to a completed book: whoever only looks something up on the last pages goes back,
- * and hasn't finished it.
+ * Resolves once no copy of the book is in the reader or read aloud, or after an action that `isEnd` recognises. Await this
+ * before anything that can't be undone is done to a completed book: its last pages may still be read, and whoever only looks
+ * something up there goes back, and hasn't finished it.
  */
 export async function textLeft(
   bookUuid: string,
@@ -16,6 +15,9 @@ export async function textLeft(
   isEnd: (action: unknown) => boolean = () => false,
 ): Promise<void> {
   const copies = await entryMemberUuidsOf(bookUuid)
-  const isLeft = (state: RootState) => !copies.includes(getOpenText(state) ?? '')
+  const isOfBook = (uuid: string | null) => uuid !== null && copies.includes(uuid)
+  const isLeft = ({ playback, speak }: RootState) =>
+    !isOfBook(playback.openText) &&
+    !(['preparing', 'playing'].includes(speak.status) && isOfBook(speak.bookUuid))
   if (!isLeft(getState())) await condition((action, state) => isEnd(action) || isLeft(state))
 }
