@@ -1,5 +1,5 @@
 import { isAnyOf } from '@reduxjs/toolkit'
-import { debounce } from 'es-toolkit/function'
+import { debounce, memoize } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { onLinkPushRequested } from '#app/database/links/link-outbox.ts'
@@ -65,15 +65,8 @@ function startDriver(dispatch: AppDispatch) {
     if (await isCloudSyncOn()) await (await import('./passphrase.ts')).syncPassphraseUp()
   }
 
-  const timers = new Map<PassName, () => void>()
-  function schedule(name: PassName) {
-    if (!timers.has(name))
-      timers.set(
-        name,
-        debounce(() => void runPasses(dispatch, [name]), pushDelayMs),
-      )
-    timers.get(name)!()
-  }
+  const passOf = memoize((name: PassName) => debounce(() => void runPasses(dispatch, [name]), pushDelayMs))
+  const schedule = (name: PassName) => passOf(name)()
   onTableWrite((table, sql) => {
     const name = passOfTable.get(table)
     if (name) schedule(name)
@@ -127,16 +120,10 @@ function startOpenBookSync() {
   onAction(appBackgrounded, (_, { dispatch }) => pushBook(openBookOf(dispatch)))
   // The reader has been closed, and the app may be closed before the throttled push runs
   onAction(voduroSessionEnded, ({ payload }) => pushBook(payload.bookUuid))
-  const pushes = new Map<string, () => unknown>()
-  onAction(positionStored, async ({ payload: { bookUuid, urgent } }) => {
-    if (urgent) return pushBook(bookUuid)
-    if (!pushes.has(bookUuid))
-      pushes.set(
-        bookUuid,
-        throttle(() => void pushBook(bookUuid), positionPushMs),
-      )
-    pushes.get(bookUuid)!()
-  })
+  const pushOf = memoize((bookUuid: string) => throttle(() => void pushBook(bookUuid), positionPushMs))
+  onAction(positionStored, ({ payload: { bookUuid, urgent } }) =>
+    urgent ? pushBook(bookUuid) : pushOf(bookUuid)(),
+  )
 }
 
 export function startCloudSyncListeners(): void {

@@ -1,5 +1,5 @@
 import { isAnyOf } from '@reduxjs/toolkit'
-import { noop } from 'es-toolkit/function'
+import { memoize, noop } from 'es-toolkit/function'
 import { delay } from 'es-toolkit/promise'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
@@ -211,14 +211,8 @@ export function startServerProgressListeners(): void {
     },
   )
   // While a book plays, its position must be sent regularly, because the page may be closed at any time
-  const pushes = new Map<string, () => unknown>()
+  const pushOf = memoize((bookUuid: string) => throttle(() => void push(bookUuid), PLAYING_PUSH_MS))
   onAction(positionStored, ({ payload: { bookUuid } }, store) => {
-    if (getListeningBookUuid(store.getState()) !== bookUuid) return
-    if (!pushes.has(bookUuid))
-      pushes.set(
-        bookUuid,
-        throttle(() => void push(bookUuid), PLAYING_PUSH_MS),
-      )
-    pushes.get(bookUuid)!()
+    if (getListeningBookUuid(store.getState()) === bookUuid) pushOf(bookUuid)()
   })
 }
