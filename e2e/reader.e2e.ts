@@ -807,7 +807,8 @@ test('the spoken sentence is marked and stays on the page; what the view reporte
   const speak = (id: string) =>
     set({ locator: { href: 'EPUB/one.xhtml', type: '', locations: { fragments: [id] } }, isPlaying: true })
   await speak('stern')
-  const lit = () => strange!.evaluate(() => [...CSS.highlights.get('lectern-narrated')!].map(String))
+  const lit = async () =>
+    (await shown())[0]!.evaluate(() => [...(CSS.highlights.get('lectern-narrated') ?? [])].map(String))
   await soon(lit).toEqual(['Stern'])
   // Media in the book play when the narration reaches them. Browsers require a click first
   await page.mouse.click(200, 700)
@@ -816,6 +817,10 @@ test('the spoken sentence is marked and stays on the page; what the view reporte
   await soon(sounds).toBe(true)
   await speak('bow')
   await soon(sounds).toBe(false)
+  // Playback goes on at the top of a page, whose locator names the first character
+  const top = { fragments: ['keel'], progression: 0, character: 0 }
+  await set({ locator: { href: 'EPUB/words.xhtml', type: '', locations: top } })
+  await soon(lit).toEqual(['Keel'])
 })
 
 test('nothing in a book runs, loads from outside or leads away by itself', async () => {

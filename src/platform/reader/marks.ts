@@ -139,7 +139,9 @@ function markNarrated(
     if (own.length && lookOf(element) !== plain) return draw([])
     if (takesNoColor(element)) element.classList.add('lectern-spoken')
   }
-  const [from, to] = charactersOf(sentence, doc, text)
+  // The locator of a page that begins with it has its id, too, but names only the first character
+  const locations = { ...sentence.locations, character: undefined }
+  const [from, to] = charactersOf({ ...sentence, locations }, doc, text)
   // A plain ebook lacks the ids of its readaloud, so that only the sentence's first character is known
   const end =
     element || to - from > 1 ? to : from + sentenceLength(text.text.slice(from), manifest.metadata.language)
