@@ -153,3 +153,14 @@ test('an earlier file that comes back into the folder is replaced', async () => 
   await one.fetch(['Settings_a'])
   expect(gunzipSync(await one.file()).toString()).toContain('new')
 })
+
+test.each(['cut off', 'deleted'])('a file that was %s in the folder is published again', async (fate) => {
+  const one = device(`own ${fate}`)
+  await one.put('Settings_a', 'Setting', { value: 'kept', timestamp: 1 })
+  const whole = await one.file()
+  const name = `own ${fate}.json.gz`
+  if (fate === 'deleted') rmSync(join(one.folder, 'records', name))
+  else one.receive(name, whole.subarray(0, 20))
+  await one.fetch(['Settings_a'])
+  expect(gunzipSync(await one.file()).toString()).toContain('kept')
+})

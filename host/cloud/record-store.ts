@@ -105,7 +105,10 @@ export function openRecordStore({ folder, own, deviceId, newId = randomUUID, beg
       const names = await readdir(recordsFolder).catch(() => [])
       // The own one first: the others can contain what a copy of this device has published
       for (const name of [ownFile(), ...names.filter((each) => /^[^.~].*\.gz$/.test(each))])
-        await mergeFile(name).catch(() => {})
+        await mergeFile(name).catch(() => {
+          // Others would miss what this device has, until its next change
+          if (name === ownFile() && hasJoined() && records.size && existsSync(folder)) publishAgain()
+        })
       if (sawRecords && !existsSync(journal)) rewriteJournal()
     })
   /** A new device that writes before it has read a file would replace all settings by its newer defaults. */
@@ -145,8 +148,6 @@ export function openRecordStore({ folder, own, deviceId, newId = randomUUID, beg
     clearTimeout(timer)
     timer = setTimeout(() => void publish().catch(console.error), publishDelayMs).unref()
   }
-  if (hasJoined() && records.size && !existsSync(join(recordsFolder, ownFile())))
-    writeFileSync(unpublished, '')
   publishSoon()
 
   return {
