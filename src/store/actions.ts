@@ -1,4 +1,4 @@
-import { createAction } from '@reduxjs/toolkit'
+import { createAction, isAnyOf } from '@reduxjs/toolkit'
 import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
 import type { Locator, TimedLocator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
@@ -94,6 +94,14 @@ export const voduroSessionEnded = createAction<
 export const playPressed = createAction<{ automaticRewind: boolean }>('playPressed')
 export const miniPlayerSliderChapterPositionChanged = createAction<Moved>(
   'miniPlayerSliderChapterPositionChanged',
+)
+/** The user goes to another page, or the reader reports the one that it shows. */
+export const isReaderMove = isAnyOf(
+  bookDoubleTapped,
+  bookLocatorChanged,
+  navItemPressed,
+  bookmarkPressed,
+  miniPlayerSliderChapterPositionChanged,
 )
 /** Seconds within the current track. */
 export const playerPositionSeeked = createAction<{ progress: number }>('playerPositionSeeked')

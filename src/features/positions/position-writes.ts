@@ -1,4 +1,3 @@
-import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { getClip } from '#app/core/native/clips.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
@@ -40,6 +39,7 @@ import {
   bookDoubleTapped,
   bookLocatorChanged,
   bookmarkPressed,
+  isReaderMove,
   miniPlayerSliderChapterPositionChanged,
   navItemPressed,
   playerClipChanged,
@@ -59,13 +59,6 @@ import { finishReadBook, reconcileStatusWithUsage } from './usage-status.ts'
 const OPEN_WINDOW_MS = 15_000
 const CLIP_REGRESSION_TOLERANCE = 0.001
 
-const isMove = isAnyOf(
-  bookDoubleTapped,
-  miniPlayerSliderChapterPositionChanged,
-  bookLocatorChanged,
-  navItemPressed,
-  bookmarkPressed,
-)
 type Move = {
   type: string
   payload: ReturnType<typeof navItemPressed>['payload'] &
@@ -329,7 +322,7 @@ export function startPositionWriteListeners(): void {
   onAction(voduroSessionEnded, async ({ payload }, store) => {
     if (payload.reason === 'closed' && payload.onLastPage) await finishText(payload.bookUuid, store)
   })
-  onAction(isMove, followMove)
+  onAction(isReaderMove, followMove)
   // What a voice of the device has read aloud counts like pages that were turned
   onAction(speakSentenceChanged, ({ type, payload: { locator } }, store) => {
     const { bookUuid } = store.getState().speak
