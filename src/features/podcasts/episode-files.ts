@@ -91,8 +91,8 @@ export async function cancelShowDownload(
 }
 
 /**
- * After a permanent failure, resets the episodes so that they can be requested again. The show stays downloaded if others
- * are. Returns whether the user had requested one.
+ * After a permanent failure, resets the episodes and their show, so that they can be requested again. Returns whether the
+ * user had requested one.
  */
 export async function releaseWantedEpisodes(bookUuid: string): Promise<boolean> {
   const wanted = (await getPodcastEpisodes(bookUuid)).filter(
@@ -104,7 +104,7 @@ export async function releaseWantedEpisodes(bookUuid: string): Promise<boolean> 
     wanted.map(({ episodeId }) => episodeId),
     'NONE',
   )
-  if ((await countDownloadedEpisodes(bookUuid)) > 0) await settleShowDownload(bookUuid)
+  await settleShowDownload(bookUuid)
   return wanted.some(({ downloadOrigin }) => downloadOrigin === 'manual')
 }
 

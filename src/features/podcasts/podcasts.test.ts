@@ -145,6 +145,8 @@ test('a refused or failed download leaves no episode waiting, and switching podc
   await download(show, 'e1')
   await soon(() => downloads(show)).toEqual([])
   await soon(() => isDownloadInFlight(show, 'audiobook')).toBe(false)
+  // A retry on the Downloads page would fetch another episode
+  expect(await getDownloadStatus({ bookUuid: show, format: 'audiobook' })).toBe('NONE')
 
   await download(show, 'e1')
   await soon(() => downloads(show)).toEqual(['e1 DOWNLOADED manual'])
