@@ -99,7 +99,7 @@ export function Epub({
     [narrated, place.placeOnPage],
   )
   const bookmarking = useBookmarkToggle(bookUuid, placeOnPage)
-  const selection = useSelection(view, locator, place.page.position)
+  const selection = useSelection(view, narrated ?? place.handed.locator, place.page.position)
   const footnoteSheet = useRef<TrueSheetHandle>(null)
   const [footnote, setFootnote] = useState<{ content: string; pictures: string[] } | null>(null)
 
@@ -148,8 +148,7 @@ export function Epub({
           ref={view}
           bookUuid={bookUuid}
           {...(audio.narrated ? { locator: audio.narrated, locatorIsEcho: false } : place.handed)}
-          // A voice that reads on doesn't turn the page away from what is selected
-          {...(selected && { locatorIsEcho: true })}
+          {...(selection.holdsPage && { locatorIsEcho: true })}
           {...look}
           {...search.marked}
           {...volumeKeys}

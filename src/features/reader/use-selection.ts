@@ -12,8 +12,10 @@ export function useSelection(
   pageLocator: Locator,
   pageNumber: number | null,
 ) {
-  const [selected, setSelected] = useState<Selected | null>(null)
-  // While anything is selected, the page stays
+  const [selected, setSelected] = useState<(Selected & { since: Locator }) | null>(null)
+  /** `since` is the place that the view was to show when the user began to select. */
+  const select = (next: Selected) =>
+    setSelected((before) => ({ ...next, since: before?.since ?? pageLocator }))
   useEffect(() => onAction(isOtherPlaceChosen, () => setSelected(null)), [])
   const events = {
     onSelection(selection) {
@@ -21,17 +23,19 @@ export function useSelection(
       const { locator } = selection
       // A highlight is listed with the number that its page shows, even if it is far below the page's start
       const position = pageNumber ?? locator.locations?.position
-      setSelected({
+      select({
         ...selection,
         locator: { ...locator, locations: { ...locator.locations, position } },
         highlightUuid: null,
       })
     },
     onHighlightTap: ({ decoration, ...box }) =>
-      setSelected({ ...box, locator: pageLocator, highlightUuid: decoration }),
+      select({ ...box, locator: pageLocator, highlightUuid: decoration }),
   } satisfies Pick<EPUBViewProps, 'onSelection' | 'onHighlightTap'>
   return {
     selected,
+    /** Whether a voice has read on since. It doesn't turn the page away from what is selected. */
+    holdsPage: selected !== null && selected.since !== pageLocator,
     events,
     clear: () => {
       setSelected(null)
