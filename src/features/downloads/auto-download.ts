@@ -8,6 +8,7 @@ import { getList, getLists } from '#app/database/shelves/reading-lists.ts'
 import { type DownloadTarget, targetKey } from '#app/database/storage/download-budget.ts'
 import { canProvide } from '#app/features/library/downloaded-formats.ts'
 import { buildEntryFormatRows } from '#app/features/library/format-rows.ts'
+import { requestNextEpisode } from '#app/features/podcasts/episode-queries.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { queueMissingDownloads } from './queries.ts'
 import { advanceDownloadQueue } from './queue.ts'
@@ -23,6 +24,7 @@ type ListedBook = {
   sources: readonly EntrySource[]
   entryPosition?: { bookUuid: string } | null
   status?: { name: string } | null
+  podcast?: object | null
 }
 
 /**
@@ -70,6 +72,7 @@ async function downloadAvailableFormats(dispatch: AppDispatch, books: readonly L
   for (const book of await booksWorthFetching(books))
     for (const { format, bookUuid } of missingTargets(book)) {
       logger.info(`[TBR][auto-download] downloading ${format} for ${book.uuid} from ${bookUuid}`)
+      if (book.podcast) await requestNextEpisode(bookUuid)
       targets.push({ format, bookUuid })
     }
   if (await queueMissingDownloads(targets)) await advanceDownloadQueue(dispatch, { reason: 'listed books' })

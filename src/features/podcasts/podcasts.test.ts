@@ -9,7 +9,12 @@ import { podcastsShown } from '#app/database/entries/podcasts-mode.ts'
 import { db } from '#app/database/handles.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { getServer } from '#app/database/servers/servers.ts'
-import { addBookToList, createList, removeBookFromList } from '#app/database/shelves/reading-lists.ts'
+import {
+  addBookToList,
+  createList,
+  removeBookFromList,
+  updateList,
+} from '#app/database/shelves/reading-lists.ts'
 import { withEpisodeWarning } from '#app/features/book-menu/confirmations.ts'
 import { isDownloadInFlight } from '#app/features/downloads/claims.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -18,6 +23,7 @@ import { advanceDownloadQueue } from '#app/features/downloads/queue.ts'
 import { recoverDownloads } from '#app/features/downloads/recovery.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import {
   audioPositionChanged,
@@ -168,6 +174,14 @@ test('a show that is downloaded or finished as such stands for its episodes', as
   await soon(() => downloads(show)).toEqual(['e2 DOWNLOADED manual'])
   await dispatch(setPodcastEpisodesPlayed.initiate({ bookUuid: show, played: true }))
   expect((await getPodcast(show))?.unplayedCount).toBe(0)
+
+  const listed = await publish('listed', 1, 2)
+  const listUuid = await createList('On the train')
+  await updateList(listUuid, { autoDownload: true })
+  await dispatch(listEndpoints.endpoints.addBookToList.initiate({ bookUuid: listed, listUuid })).unwrap()
+  await soon(() => downloads(listed)).toEqual(['e2 DOWNLOADED manual'])
+  await updateList(listUuid, { autoDownload: false })
+  await removeEpisodeFiles(listed, ['e2'])
 })
 
 test('an episode that was refused for an outdated login comes after the next sign-in', async () => {
