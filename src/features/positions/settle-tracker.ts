@@ -62,7 +62,7 @@ function jump(bookUuid: string | null): SettleRequest[] {
   return onJump(events, bookUuid)
 }
 
-const isJump = isAnyOf(isReaderJump, miniPlayerSliderChapterPositionChanged, bookDoubleTapped)
+export const isJump = isAnyOf(isReaderJump, miniPlayerSliderChapterPositionChanged, bookDoubleTapped)
 const isChapterChange = isAnyOf(audioChapterChanged, audioTrackChanged)
 
 function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
