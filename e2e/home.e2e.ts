@@ -12,7 +12,7 @@ const harbour = await epubFile(
     pages: [{ name: 'one', body: '<p>The boats came home.</p>' }],
     files: {
       'cover.png': {
-        content: png(200, 300, [20, 60, 120], [240, 180, 90]),
+        content: png(200, 250, [20, 60, 120], [240, 180, 90]),
         item: 'media-type="image/png" properties="cover-image"',
       },
     },
@@ -36,7 +36,12 @@ test('a first start says how to add a book; it is then on home with its cover', 
 
   await page.getByRole('tab', { name: 'Home' }).click()
   const cover = cellIn('Recently Added books').locator('img')
-  await expect.poll(() => cover.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(200)
+  const shape = () =>
+    cover.evaluate((image) => {
+      const { width, height } = image.getBoundingClientRect()
+      return width / height
+    })
+  await expect.poll(shape).toBeCloseTo(200 / 250, 1)
 })
 
 test("the cover's menu leads to the book's page, and Start Reading opens it", async () => {

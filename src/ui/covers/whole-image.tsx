@@ -1,21 +1,16 @@
 import { useState, type ComponentProps, type ReactNode } from 'react'
-import { StyleSheet, View } from 'react-native'
+import { StyleSheet, View, type ViewStyle } from 'react-native'
 import { CachedImage } from './cached-image.tsx'
-
-type Size = { width: number; height: number }
-
-/** Returns the largest size that fits into the box. Undefined while one of the two has no size. */
-export function fitInside(box: Size | undefined, natural: Size | undefined): Size | undefined {
-  if (!box || !natural?.width || !natural.height) return undefined
-  const scale = Math.min(box.width / natural.width, box.height / natural.height)
-  return { width: Math.round(natural.width * scale), height: Math.round(natural.height * scale) }
-}
 
 /** Separates a white cover from a white page, and a black one from a dark page. */
 const EDGE = { borderWidth: StyleSheet.hairlineWidth, borderColor: '#80808040' }
 
-const replaced = (next: Size) => (now: Size | undefined) =>
-  now?.width === next.width && now.height === next.height ? now : next
+/** The largest size with this ratio that fits into the container, in whole pixels. */
+const fitInside = (ratio: number) =>
+  ({
+    width: `round(min(100cqw, 100cqh * ${ratio}), 1px)`,
+    height: `round(min(100cqh, 100cqw / ${ratio}), 1px)`,
+  }) as unknown as ViewStyle
 
 /** Shows a whole picture, with rounded corners that follow the picture and not its box. */
 export function WholeImage({
@@ -28,25 +23,21 @@ export function WholeImage({
   /** Shown until the picture has loaded. */
   placeholder: ReactNode
 }) {
-  const [box, setBox] = useState<Size>()
-  const [natural, setNatural] = useState<Size>()
-  const size = fitInside(box, natural)
+  const [ratio, setRatio] = useState(0)
   return (
-    <View
-      className="size-full items-center justify-center"
-      style={style}
-      onLayout={({ nativeEvent: { layout } }) => setBox(replaced(layout))}
-    >
-      {!size && placeholder && (
+    <View className="[container-type:size] size-full items-center justify-center" style={style}>
+      {!ratio && placeholder && (
         <View className="absolute inset-0 overflow-hidden" style={{ ...EDGE, borderRadius: radius }}>
           {placeholder}
         </View>
       )}
       <CachedImage
         {...image}
-        onLoad={(loaded) => setNatural(replaced(loaded))}
+        onLoad={({ width, height }) => setRatio(width && height && width / height)}
         style={
-          size ? { ...size, ...EDGE, borderRadius: radius } : { width: '100%', height: '100%', opacity: 0 }
+          ratio
+            ? { ...fitInside(ratio), ...EDGE, borderRadius: radius }
+            : { width: '100%', height: '100%', opacity: 0 }
         }
       />
     </View>
