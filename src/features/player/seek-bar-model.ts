@@ -178,8 +178,7 @@ function useEbookSeekBar({ book, format, scope, totalProgression }: SeekBarInput
 
   const lastIndex = positions.length - 1
   const chapter = ranges.findLast(({ startIndex }) => startIndex <= index)
-  const here = scope === 'chapter' ? chapter : undefined
-  const frame = drag.shown ?? here
+  const frame = drag.shown ?? (scope === 'chapter' ? chapter : undefined)
   const origin = frame?.startIndex ?? 0
   const stop = (frame?.endIndex ?? lastIndex) - origin
   const value = clamp(drag.preview ?? index - origin, 0, stop)
@@ -195,7 +194,7 @@ function useEbookSeekBar({ book, format, scope, totalProgression }: SeekBarInput
         : { frame: 'book', value, lastIndex, totalProgression },
     ),
     sliderProps: {
-      ...drag.handlersFor(here),
+      ...drag.handlersFor(frame),
       start: 0,
       stop,
       step: 1,

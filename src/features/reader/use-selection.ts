@@ -14,8 +14,7 @@ export function useSelection(
 ) {
   const [selected, setSelected] = useState<(Selected & { since: Locator }) | null>(null)
   /** `since` is the place that the view was to show when the user began to select. */
-  const select = (next: Selected) =>
-    setSelected((before) => ({ ...next, since: before?.since ?? pageLocator }))
+  const select = (now: Selected) => setSelected((before) => ({ ...now, since: before?.since ?? pageLocator }))
   useEffect(() => onAction(isOtherPlaceChosen, () => setSelected(null)), [])
   const events = {
     onSelection(selection) {
