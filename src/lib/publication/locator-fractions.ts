@@ -183,7 +183,7 @@ export function audioLocatorAtTrackTime(
   const sum = (some: readonly TimedTrack[]) =>
     some.reduce((all, { duration }) => all + (duration > 0 ? duration : 0), 0)
   const [duration, total] = [sum([track]), sum(tracks)]
-  const time = clamp(seconds, 0, duration)
+  const time = clamp(seconds, 0, duration || Infinity)
   const title = chapterTitleAt(tracks, index, time)
   return inResource({ href: relativeUri, type: track.mimeType, title }, 'audio/mpeg', {
     fragments: [`t=${time}`],

@@ -1,6 +1,7 @@
+import { audioLocatorAtTrackTime } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
-import { chapterTitleAt, type PlayerTrack } from '#app/lib/publication/player-track.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 
 /** Seconds within one of the loaded tracks. */
 export type Place = { index: number; seconds: number }
@@ -36,31 +37,16 @@ export function spokenClip(clips: readonly Clip[], seconds: number): Clip | null
   return index >= 0 && seconds < endOfClip(clips, index) ? clips[index]! : null
 }
 
-/** The locator for a place in the audio. */
-function audioLocator(tracks: PlayerTrack[], { index, seconds }: Place): Locator {
-  const track = tracks[index]!
-  const { relativeUri, mimeType, duration } = track
-  const title = chapterTitleAt(tracks, index, seconds)
-  const sum = (some: PlayerTrack[]) => some.reduce((all, one) => all + lengthOf(one), 0)
-  const time = duration > 0 ? Math.min(seconds, duration) : seconds
-  const total = sum(tracks)
-  return {
-    href: relativeUri,
-    type: mimeType || 'audio/mpeg',
-    ...(title && { title }),
-    locations: {
-      fragments: [`t=${time}`],
-      ...(duration > 0 && { progression: time / duration }),
-      ...(total && { totalProgression: Math.min(1, (sum(tracks.slice(0, index)) + time) / total) }),
-    },
-  }
-}
-
 /**
  * The locator to store: in a readaloud the sentence that is heard, else the second. An audiobook can have sentences
  * too, but they belong to another book.
  */
-export function recordedLocator(tracks: PlayerTrack[], place: Place, clip: Clip | null): Locator {
-  const sentence = tracks[place.index]!.format === 'readaloud' ? clip?.locator : undefined
-  return sentence ?? audioLocator(tracks, place)
+export function recordedLocator(
+  tracks: PlayerTrack[],
+  { index, seconds }: Place,
+  clip: Clip | null,
+): Locator {
+  const { format, relativeUri } = tracks[index]!
+  const sentence = format === 'readaloud' ? clip?.locator : undefined
+  return sentence ?? audioLocatorAtTrackTime(tracks, relativeUri, seconds)!
 }
