@@ -1,5 +1,5 @@
 import { DefaultTheme, ThemeProvider } from 'expo-router'
-import { useEffect, useMemo, useState, type ReactNode } from 'react'
+import { startTransition, useEffect, useMemo, useState, type ReactNode } from 'react'
 import { ActivityIndicator, View } from 'react-native'
 import { whenSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -32,7 +32,8 @@ export function AppProvider({ children }: { children: ReactNode }) {
       endWatch()
       if (gone) return
       perfSince('boot', 'boot: app ready, splash hides')
-      setState(failure ?? 'ready')
+      // In short steps, as the first screen is a long one
+      startTransition(() => setState(failure ?? 'ready'))
     })
     return () => {
       gone = true
