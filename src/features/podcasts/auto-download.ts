@@ -32,11 +32,10 @@ async function applyShow(store: StoreAccess, bookUuid: string, globalCount: numb
   const playing = track?.bookUuid === bookUuid ? episodeForHref(episodes, track.relativeUri) : null
   const plan = (newest: number) =>
     planAutoDownloads(episodes, newest, { playingEpisodeId: playing?.episodeId })
-  await removeEpisodeFiles(bookUuid, plan(count).remove)
-  // As many of the newest as the download limit has room for
+  // As many of the newest as the download limit has room for. The older ones go when these may come
   for (let newest = count; newest; newest--) {
     const { download, remove } = plan(newest)
-    if (!download.length) return
+    if (!download.length) return newest < count ? undefined : removeEpisodeFiles(bookUuid, remove)
     const request = { bookUuid, episodeIds: download, replaced: remove, origin: 'auto' } as const
     const refusal = await requestEpisodeDownloads(store, request)
     if (!refusal) return removeEpisodeFiles(bookUuid, remove)

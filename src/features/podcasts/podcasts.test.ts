@@ -237,6 +237,31 @@ test('new episodes download by themselves and push out older automatic ones; unc
   ])
 })
 
+test('an episode stays until a newer one can take its place', async () => {
+  await setPodcasts(true)
+  const show = await publish('commute', 1)
+  await dispatch(podcastEndpoints.endpoints.setPodcastAutoDownload.initiate({ bookUuid: show, count: 1 }))
+  await soon(() => downloads(show)).toEqual(['e1 DOWNLOADED auto'])
+  await updatePreference('network', { ...defaultPreferences.network, wifiOnlyDownloads: true })
+  onTestFinished(() => updatePreference('network', defaultPreferences.network))
+  vi.stubGlobal('navigator', { onLine: true, connection: { type: 'cellular' } })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  await publish('commute', 2)
+  await soon(wereDownloadsRefused).toBe(true)
+  expect(await downloads(show)).toEqual(['e1 DOWNLOADED auto'])
+  vi.unstubAllGlobals()
+  // No disk has room for it
+  const setSize = (sizeBytes: number) =>
+    db.updateTable('podcastEpisode').set({ sizeBytes }).where('title', '=', 'Day 2').execute()
+  const size = (await getPodcastEpisodes(show))[0]!.sizeBytes!
+  await setSize(1e15)
+  await requestAutoDownloadPass(store, [show])
+  expect(await downloads(show)).toEqual(['e1 DOWNLOADED auto'])
+  await setSize(size)
+  await requestAutoDownloadPass(store, [show])
+  await soon(() => downloads(show)).toEqual(['e2 DOWNLOADED auto'])
+})
+
 test('only episodes that come after their show are new', async () => {
   const show = await publish('just added', 1, 2)
   expect((await getPodcast(show))?.latestNewAt).toBeNull()

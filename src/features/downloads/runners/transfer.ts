@@ -20,7 +20,7 @@ export const formatBytesForReason = (bytes: number) =>
   bytes >= GB ? `${(bytes / GB).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / MB))} MB`
 
 /** Throws when the disk has too little room for so many bytes. `freeBytes` is null when the system doesn't say. */
-function requireRoom(freeBytes: number | null, neededBytes: number): void {
+export function requireRoom(freeBytes: number | null, neededBytes: number): void {
   const missing = Math.max(0, neededBytes) + DOWNLOAD_FREE_SPACE_HEADROOM_BYTES - (freeBytes ?? Infinity)
   if (missing > 0)
     throw new ExplainedError('noRoom', `Not enough storage, ${formatBytesForReason(missing)} more needed`)
