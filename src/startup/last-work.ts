@@ -1,7 +1,6 @@
 import { markMigrationsComplete } from '#app/database/connection/migrations-gate.ts'
 import { refreshLinkingMode } from '#app/database/links/linking-mode.ts'
 import { isLibraryUpToDate } from '#app/database/migrations/migrate.ts'
-import { getLastReadBookUuid } from '#app/database/positions/positions.ts'
 import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-index.ts'
 import { isCloudSyncOn } from '#app/features/icloud-sync/cloud-records.ts'
 import { syncLinksOnce } from '#app/features/icloud-sync/records/links.ts'
@@ -10,7 +9,7 @@ import { syncStatusesOnce } from '#app/features/icloud-sync/records/statuses.ts'
 import { settlePlace } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { sendUnsentPlaces } from '#app/features/positions/server-sync/sync-engine.ts'
-import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
+import { findLastReadCopy } from '#app/features/positions/sibling-seeds.ts'
 
 /** Sends what a page couldn't when it closed. The device runs this without a page. */
 export async function finishLastWork(): Promise<void> {
@@ -19,10 +18,8 @@ export async function finishLastWork(): Promise<void> {
   // Without these, no book has linked copies, and no file of a book can be read
   await Promise.all([refreshLinkingMode(), hydrateBookStorageIndexFromDb()])
   await flushRecordedPositions('close')
-  const newest = await getLastReadBookUuid()
-  if (newest) {
-    // The newest place may have been carried over from the copy that was read
-    const { bookUuid = newest } = (await readLastPlace(newest)) ?? {}
+  const bookUuid = await findLastReadCopy()
+  if (bookUuid) {
     await settlePlace({ bookUuid, reason: 'close' })
     await Promise.all([pushProgressForBook(bookUuid), sendUnsentPlaces()])
   }

@@ -2,7 +2,7 @@ import { isAnyOf, type UnknownAction } from '@reduxjs/toolkit'
 import { noop } from 'es-toolkit/function'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { getBookPosition, getLastReadBookUuid } from '#app/database/positions/positions.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { getBookStatus } from '#app/database/shelves/statuses.ts'
 import { isReaderJump } from '#app/features/narration/speak/slice.ts'
@@ -28,6 +28,7 @@ import {
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import {
   appBackgrounded,
   bookDoubleTapped,
@@ -52,6 +53,7 @@ import {
   onVoduroEnded,
   type SettleRequest,
 } from './settle-rules.ts'
+import { findLastReadCopy } from './sibling-seeds.ts'
 import { reconcileStatusWithUsage } from './usage-status.ts'
 
 /* Settles positions after events that end a stay there. The reader's own pages are handled by `movePlace`. */
@@ -108,7 +110,7 @@ function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
  */
 async function settleLastBook({ dispatch }: Store): Promise<void> {
   await flushRecordedPositions('launch')
-  const bookUuid = await getLastReadBookUuid()
+  const bookUuid = await findLastReadCopy()
   if (!bookUuid) return
   await settlePlace({ bookUuid, reason: 'close' })
   const [book, row] = await Promise.all([readBook(dispatch, bookUuid), getBookPosition(bookUuid)])
@@ -116,7 +118,9 @@ async function settleLastBook({ dispatch }: Store): Promise<void> {
   if (!row || book?.status?.name === 'Completed') return
   // The user may have set another status since
   if (((await getBookStatus(bookUuid))?.setAt ?? 0) >= row.timestamp) return
-  await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(row.locator), row.locator)
+  // The last pages of a text finish it as they are turned. If they haven't, something was only looked up there
+  const isRead = isAudioLocator(row.locator)
+  await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(row.locator), row.locator, isRead)
 }
 
 export function startSettleListeners(): void {
