@@ -465,21 +465,40 @@ test('a short book whose last pages are turned quickly ends as finished', async 
   await expect.poll(() => statuses.at(-1)).toBe('Reading')
 })
 
-test('a look at the glossary, and the way back, finish no book', async () => {
+test('a look at the glossary finishes no book, and one at an earlier page begins none again', async () => {
   const bookUuid = 'glossed'
-  await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED', status: 'Reading' } })
+  await addBooks({
+    [bookUuid]: { ebook: 'DOWNLOADED', status: 'Reading' },
+    spoken: { audiobook: 'DOWNLOADED' },
+    opened: { ebook: 'DOWNLOADED' },
+  })
+  await linkBooks(bookUuid, 'spoken')
   store.dispatch(bookOpened({ bookUuid, format: 'ebook', surface: 'read', autoPlay: false }))
+  const statusOf = async (uuid: string) => (await getBookRow(uuid))?.status?.name
   async function lookAt(at: number) {
     const place = { ...move(at), bookUuid }
     store.dispatch(navItemPressed(place))
     store.dispatch(bookLocatorChanged({ ...place, format: 'ebook', initial: true }))
     await moveUnderway(bookUuid)
-    expect((await getBookRow(bookUuid))?.status?.name).toBe('Reading')
+    return statusOf(bookUuid)
   }
-  await lookAt(0.99)
-  store.dispatch(bookLocatorChanged({ ...move(0.995), bookUuid, format: 'ebook', turned: true }))
-  await moveUnderway(bookUuid)
-  await lookAt(0.3)
+  async function turn(at: number) {
+    store.dispatch(bookLocatorChanged({ ...move(at), bookUuid, format: 'ebook', turned: true }))
+    await moveUnderway(bookUuid)
+  }
+  expect(await lookAt(0.99)).toBe('Reading')
+  // Neither does the next start, after the app was closed there
+  store.dispatch(migrationsComplete())
+  await expect.poll(async () => (await getBookPosition('spoken'))?.settledLocator).toBeTruthy()
+  await upsertBookPosition('opened', JSON.stringify(page(0.5)), Date.now() + 10)
+  store.dispatch(migrationsComplete())
+  await expect.poll(() => statusOf('opened')).toBe('Reading')
+  expect(await statusOf(bookUuid)).toBe('Reading')
+
+  await turn(0.995)
+  expect(await lookAt(0.3)).toBe('Reading')
+  for (const at of [0.31, 0.98, 0.99]) await turn(at)
+  expect(await lookAt(0.1)).toBe('Completed')
 })
 
 test('a long serial is completed at its end also if a large screen shows its last pages at once', async () => {

@@ -85,8 +85,11 @@ const shouldReleaseSeedAfterLocatorWrite = ({
 const underway = new Map<string, { move: Move; before?: Locator; store: Store; done: Promise<void> }>()
 export const moveUnderway = (bookUuid: string): Promise<void> | undefined => underway.get(bookUuid)?.done
 
-/** The last opened book. `isAtChosenPlace` means that the user chose where, which can be before the stored place. */
-const opened = { bookUuid: '', at: 0, isAtChosenPlace: false }
+/**
+ * The last opened book. `isAtChosenPlace` means that the user chose where, which can be before the stored place.
+ * `skippedAt` is when the user came to its last pages without reading up to them: by a jump, or because it opened there.
+ */
+const opened = { bookUuid: '', at: 0, isAtChosenPlace: false, skippedAt: Infinity }
 const isInOpenWindow = (bookUuid: string) =>
   opened.bookUuid === bookUuid && !hasPassed(OPEN_WINDOW_MS, opened.at)
 let lastNumber = 0
@@ -195,11 +198,17 @@ async function anchorAudio(
     )
 }
 
+function noteSkipped({ locator, timestamp }: Move['payload'], isRead: boolean): void {
+  const isLastPages = (parseTotalProgression(locator) ?? 0) >= COMPLETION_THRESHOLD
+  if (isLastPages && !isRead) opened.skippedAt = Math.min(opened.skippedAt, timestamp)
+  else if (!isLastPages && isRead) opened.skippedAt = Infinity
+}
+
 /** Whether the open book was finished only because pages of its glossary were turned, from which the user comes back. */
 async function hasOnlySeenLastPages({ getState }: Store, bookUuid: string): Promise<boolean> {
   if (getOpenText(getState()) !== bookUuid) return false
   const [status, row] = await Promise.all([getBookStatus(bookUuid), getBookPosition(bookUuid)])
-  return status?.name === 'Completed' && status.setAt >= opened.at && !isAtEnd(row?.settledLocator)
+  return status?.name === 'Completed' && status.setAt >= opened.skippedAt && !isAtEnd(row?.settledLocator)
 }
 
 function classifyMove({ type, payload }: Move) {
@@ -219,9 +228,10 @@ async function writePosition(move: Move, store: Store, earlier?: Promise<void>):
   const isOvertaken = (latestStored.get(bookUuid) ?? 0) > number
   if (isOvertaken || !(moved || confirms)) return
   latestStored.set(bookUuid, number)
+  const isRead = isReport || move.type === speakSentenceChanged.type
+  noteSkipped(move.payload, isRead && !confirms)
   if (moved) {
     logger.debug('[PositionSync] Writing position for book:', bookUuid)
-    const isRead = isReport || move.type === speakSentenceChanged.type
     positionEvents.lookedUp = isRead || move.payload.follows ? null : bookUuid
     await movePlace(store, { bookUuid, locator, at: timestamp }, isRead ? 'page' : 'jump')
     if (!isRead && (await hasOnlySeenLastPages(store, bookUuid)))
@@ -334,6 +344,7 @@ export function startPositionWriteListeners(): void {
   onAction(playerClipChanged, ({ payload }, store) => followClip(payload.clip, store))
   onAction(isBookOpened, ({ payload }) => {
     const isAtChosenPlace = 'seekToHref' in payload && payload.seekToHref !== undefined
-    Object.assign(opened, { bookUuid: payload.bookUuid, at: Date.now(), isAtChosenPlace })
+    const { bookUuid } = payload
+    Object.assign(opened, { bookUuid, at: Date.now(), isAtChosenPlace, skippedAt: Infinity })
   })
 }
