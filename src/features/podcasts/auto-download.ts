@@ -32,7 +32,12 @@ async function applyShow(store: StoreAccess, bookUuid: string, globalCount: numb
   const playing = track?.bookUuid === bookUuid ? episodeForHref(episodes, track.relativeUri) : null
   const plan = (newest: number) =>
     planAutoDownloads(episodes, newest, { playingEpisodeId: playing?.episodeId })
-  // As many of the newest as the download limit has room for. The older ones go when these may come
+  const heard = new Set(episodes.flatMap(({ episodeId, finishedAt }) => (finishedAt ? episodeId : [])))
+  await removeEpisodeFiles(
+    bookUuid,
+    plan(count).remove.filter((id) => heard.has(id)),
+  )
+  // As many of the newest as there is room for. Older ones that weren't heard go only when these may come
   for (let newest = count; newest; newest--) {
     const { download, remove } = plan(newest)
     if (!download.length) return newest < count ? undefined : removeEpisodeFiles(bookUuid, remove)
@@ -41,7 +46,7 @@ async function applyShow(store: StoreAccess, bookUuid: string, globalCount: numb
     if (!refusal) return removeEpisodeFiles(bookUuid, remove)
     passes.hasRefusal = true
     logger.info('[podcasts] auto-download held back', { bookUuid, reason: refusal.code ?? refusal.error })
-    if (refusal.code !== 'DOWNLOAD_LIMIT_FULL') return
+    if (refusal.code !== 'DOWNLOAD_LIMIT_FULL' && refusal.code !== 'DISK_FULL') return
   }
 }
 

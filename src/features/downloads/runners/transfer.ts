@@ -19,11 +19,13 @@ const DOWNLOAD_FREE_SPACE_HEADROOM_BYTES = 256 * MB
 export const formatBytesForReason = (bytes: number) =>
   bytes >= GB ? `${(bytes / GB).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / MB))} MB`
 
-/** Throws when the disk has too little room for so many bytes. `freeBytes` is null when the system doesn't say. */
-export function requireRoom(freeBytes: number | null, neededBytes: number): void {
-  const missing = Math.max(0, neededBytes) + DOWNLOAD_FREE_SPACE_HEADROOM_BYTES - (freeBytes ?? Infinity)
-  if (missing > 0)
-    throw new ExplainedError('noRoom', `Not enough storage, ${formatBytesForReason(missing)} more needed`)
+/** Returns an error when the disk has too little room for so many bytes. */
+export async function findLackOfRoom(neededBytes: number): Promise<ExplainedError | null> {
+  const freeBytes = (await files.freeSpace()) ?? Infinity
+  const missing = Math.max(0, neededBytes) + DOWNLOAD_FREE_SPACE_HEADROOM_BYTES - freeBytes
+  return missing > 0
+    ? new ExplainedError('noRoom', `Not enough storage, ${formatBytesForReason(missing)} more needed`)
+    : null
 }
 
 export const downloadSizeMatches = (expected: number | null | undefined, actual: number | null): boolean =>
@@ -138,8 +140,8 @@ async function downloadResumingPartial(job: DownloadJob, transfer: Transfer): Pr
  */
 export async function downloadFileCrossPlatform(job: DownloadJob, transfer: Transfer): Promise<number> {
   const { destPath, expectedBytes, auth } = transfer
-  const [freeBytes, present] = await Promise.all([files.freeSpace(), fileSize(`${destPath}.part`)])
-  requireRoom(freeBytes, (expectedBytes ?? 0) - (present ?? 0))
+  const lackOfRoom = await findLackOfRoom((expectedBytes ?? 0) - ((await fileSize(`${destPath}.part`)) ?? 0))
+  if (lackOfRoom) throw lackOfRoom
   await files.makeDirectoryAsync(parentOf(destPath), { intermediates: true })
 
   const status = await downloadResumingPartial(job, transfer)
