@@ -489,7 +489,8 @@ test('the first sentence that is heard is kept with its second, as the app may c
   const manifest = JSON.stringify({ readingOrder: [{ href: '1.mp3', duration: 1000 }] })
   await db.updateTable('audiobook').set({ manifest }).where('bookUuid', '=', 'reel').execute()
   await linkBooks('roll', 'reel')
-  await hearTo('reel', 0.1)
+  // From the end, so that no second is kept when the session stops, as it soon does without speech recognition
+  await hearTo('reel', 1)
   const track = { bookUuid: 'reel', format: 'audiobook', relativeUri: '1.mp3', uri: '1.mp3', duration: 1000 }
   dispatch(playerChaptersSynced({ tracks: [track as PlayerTrack] }))
   dispatch(linkedReadalongStarted({ audioBookUuid: 'reel', ebookBookUuid: 'roll' }))
