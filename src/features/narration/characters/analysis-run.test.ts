@@ -59,6 +59,12 @@ test('a chapter that can’t be read is analysed when it can, and another book w
   for (const href of chapters) await lecternNarration.writeText(fileOf('torn', href), '<p>“Anna!”</p>')
   await startAnalysis('torn')
   expect(analysisRun('torn')).toMatchObject({ status: 'done', chaptersDone: 3 })
+
+  const { quotes } = (await loadAnalysis('torn'))!
+  // As after a power cut
+  await lecternNarration.writeText(fileOf('torn', 'two.xhtml'), '')
+  await startAnalysis('torn')
+  expect((await loadAnalysis('torn'))?.quotes).toEqual(quotes)
 })
 
 test('a book that waited is analysed next; of a replaced ebook the changed chapters are, and picked voices stay', async () => {

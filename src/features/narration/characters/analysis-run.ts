@@ -152,8 +152,8 @@ async function analyzeBook(bookUuid: string): Promise<void> {
     const { href } = chapters[index]!
     publish(bookUuid, { chaptersDone: analysis.chapters.length, chaptersTotal })
     await yieldToUi()
-    const markup = await readBookFile(bookUuid, 'ebook', href).catch(() => null)
-    if (markup === null) {
+    const markup = await readBookFile(bookUuid, 'ebook', href).catch(() => '')
+    if (!markup) {
       isIncomplete ||= !analysis.chapters.includes(href)
       continue
     }
