@@ -22,17 +22,21 @@ import { importHistory, previewExport, saveSafetyCopy } from './history.ts'
 beforeAll(openLibrary)
 beforeAll(() => setLinkingMode(true))
 
-test('an imported history never sets back what was read here', async () => {
+test('an imported history never sets back what was read here, and moves linked copies along', async () => {
   await addBooks({
     done: { audiobook: 'NONE', status: 'Completed', progress: 0.9 },
-    begun: { audiobook: 'NONE', progress: 0.2 },
+    begun: { audiobook: 'NONE' },
+    'copy of begun': { audiobook: 'NONE', progress: 0.2 },
     heard: { audiobook: 'NONE' },
     'its ebook': { ebook: 'NONE', progress: 0.8 },
+    unread: { audiobook: 'NONE' },
+    'copy of unread': { audiobook: 'NONE' },
   })
   await linkBooks('heard', 'its ebook')
+  for (const uuid of ['begun', 'unread']) await linkBooks(uuid, `copy of ${uuid}`)
   const match = { localTitle: '', status: 'Reading' as const, tbr: false, progress: 0.5 }
   await importHistory(
-    ['done', 'begun', 'heard'].map((bookUuid) => ({ ...match, bookUuid })),
+    ['done', 'begun', 'heard', 'unread'].map((bookUuid) => ({ ...match, bookUuid })),
     () => {},
   )
   const read = async (uuid: string) => {
@@ -42,6 +46,8 @@ test('an imported history never sets back what was read here', async () => {
   expect(await read('done')).toEqual(['Completed', 0.9])
   expect(await read('begun')).toEqual(['Reading', 0.5])
   expect(await read('heard')).toEqual(['Reading', 0.8])
+  for (const uuid of ['copy of begun', 'copy of unread'])
+    expect((await getBook(uuid))?.position?.locator.locations?.totalProgression).toBe(0.5)
 })
 
 test('a server that was away during the import moves the book on to where it was heard since', async () => {

@@ -179,8 +179,9 @@ export async function importHistory(
     if (tbr && (await tryAddToList(bookUuid, tbrList))) tbrCount++
     if (progress !== null && progress > (parseTotalProgression(last?.locator) ?? 0)) {
       const locator = { href: '', type: '', locations: { progression: progress, totalProgression: progress } }
-      // Nobody knows when that was. What a server has from another device must count as later, and is asked for on opening
-      await setEntryPosition([{ bookUuid, locator }], last ? last.settledAt + 1 : 0)
+      // Nobody knows when that was. What a server has from another device must count as later, and is asked for on opening.
+      // A linked copy's place counts as the same reading if it is only a millisecond older
+      await setEntryPosition([{ bookUuid, locator }], (last?.settledAt ?? 0) + 2)
       await projectSettledToSiblings(bookUuid)
     }
     onProgress(at + 1)
