@@ -117,7 +117,7 @@ export async function queueForgottenEpisodes(): Promise<number> {
 
 /**
  * Queues what isn't here and can come from a server, in this order and all at once: the app may be closed seconds after a
- * long list was set to download its books. Returns how many there were.
+ * long list was set to download its books. A show is queued only for episodes that are wanted. Returns how many there were.
  */
 export const queueMissingDownloads = (
   targets: readonly DownloadTarget[],
@@ -132,7 +132,11 @@ export const queueMissingDownloads = (
           download_origin = ${downloadOrigin}, download_failed_attempts = 0, download_queue_position = ${rows[0]!.last} + 1 + target.key
         from json_each(${JSON.stringify(targets)}) target
         where book_uuid = value ->> 'bookUuid' and value ->> 'format' = ${format} and download_status in ('NONE', 'ERROR')
-          and (select server_uuid from book where uuid = book_uuid) is not null`.execute(transaction)
+          and (select server_uuid from book where uuid = book_uuid) is not null
+          and (book_uuid not in (select book_uuid from podcast)
+            or book_uuid in (select book_uuid from podcast_episode where download_status = 'WANTED'))`.execute(
+        transaction,
+      )
       count += Number(numAffectedRows ?? 0)
     }
     return count

@@ -16,6 +16,7 @@ import {
   updateList,
 } from '#app/database/shelves/reading-lists.ts'
 import { withEpisodeWarning } from '#app/features/book-menu/confirmations.ts'
+import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { isDownloadInFlight } from '#app/features/downloads/claims.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { getDownloadStatus } from '#app/features/downloads/queries.ts'
@@ -185,8 +186,18 @@ test('a show that is downloaded or finished as such stands for its episodes', as
   await updateList(listUuid, { autoDownload: true })
   await dispatch(listEndpoints.endpoints.addBookToList.initiate({ bookUuid: listed, listUuid })).unwrap()
   await soon(() => downloads(listed)).toEqual(['e2 DOWNLOADED manual'])
-  await updateList(listUuid, { autoDownload: false })
+  // It brings no other when that is gone
+  await soon(() => isDownloadInFlight(listed, 'audiobook')).toBe(false)
   await removeEpisodeFiles(listed, ['e2'])
+  expect(await queueAutoDownloadListBooks()).toBe(0)
+
+  await updatePreference('downloadLimit', { bytes: 1e9 })
+  onTestFinished(() => updatePreference('downloadLimit', { bytes: null }))
+  const limited = await publish('listed under a limit', 1, 2)
+  await dispatch(listEndpoints.endpoints.addBookToList.initiate({ bookUuid: limited, listUuid })).unwrap()
+  await soon(() => downloads(limited)).toEqual(['e2 DOWNLOADED manual'])
+  await updateList(listUuid, { autoDownload: false })
+  await removeEpisodeFiles(limited, ['e2'])
 })
 
 test('an episode that was refused for an outdated login comes after the next sign-in', async () => {
