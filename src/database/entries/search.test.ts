@@ -71,6 +71,9 @@ test('a shared book is found by its ids, or by the words of its title', async ()
   const link = { ...shared, title: 'Glass Harbour', opdsEntryId: '12' }
   expect(matchSharedBook(numbered, link)).toMatchObject([{ uuid: 'harbour' }])
   expect(matchSharedBook(numbered, { ...link, opdsEntryId: '7', title: 'War' })).toEqual([])
+  const sequel = { ...numbered[0]!, uuid: 'sequel', title: 'Glass Harbour Rising', opdsEntryId: '8' }
+  const found = matchSharedBook([sequel, ...numbered], { ...link, opdsEntryId: '8' })
+  expect(found.map(({ uuid }) => uuid)).toContain('harbour')
   // Edited by whoever shares it
   const retitled = { ...link, title: 'Our Favourite', author: 'Élise Dvořák' }
   expect(matchSharedBook(numbered, retitled)).toMatchObject([{ uuid: 'harbour' }])
