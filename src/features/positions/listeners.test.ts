@@ -36,6 +36,7 @@ import {
   migrationsComplete,
   navItemPressed,
   playerTrackChanged,
+  positionStored,
   progressJumpedToSpot,
   progressSyncedFromICloud,
   progressSyncedFromSibling,
@@ -499,6 +500,30 @@ test('a look at the glossary finishes no book, and one at an earlier page begins
   expect(await lookAt(0.3)).toBe('Reading')
   for (const at of [0.31, 0.98, 0.99]) await turn(at)
   expect(await lookAt(0.1)).toBe('Completed')
+})
+
+test("a jump to a glossary that nobody narrates pauses a readaloud, and doesn't finish it", async () => {
+  const bookUuid = 'narrated'
+  await addBooks({ [bookUuid]: { readaloud: 'DOWNLOADED', status: 'Reading' } })
+  const track = { bookUuid, format: 'readaloud', relativeUri: '1.mp3', duration: 1000 } as PlayerTrack
+  store.dispatch(playerSessionRecovered({ bookUuid, format: 'readaloud', track }))
+  onTestFinished(() => void store.dispatch(miniPlayerWidgetSwiped()))
+  const judged = vi.fn()
+  const stop = startAppListening({ actionCreator: positionStored, effect: judged })
+  onTestFinished(() => stop())
+  async function setPlaying(isPlaying: boolean) {
+    judged.mockClear()
+    store.dispatch(isPlayingChanged({ isPlaying }))
+    await expect.poll(() => judged.mock.calls.some(([{ payload }]) => payload.urgent)).toBe(true)
+    return (await getBookRow(bookUuid))?.status?.name
+  }
+  await setPlaying(true)
+  store.dispatch(navItemPressed({ ...move(0.99), bookUuid }))
+  await moveUnderway(bookUuid)
+  expect(await setPlaying(false)).toBe('Reading')
+  // Hearing the last pages does
+  await setPlaying(true)
+  expect(await setPlaying(false)).toBe('Completed')
 })
 
 test('a long serial is completed at its end also if a large screen shows its last pages at once', async () => {

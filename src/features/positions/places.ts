@@ -20,9 +20,9 @@ import { positionStored } from '#app/store/actions.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { patchCachedPosition } from './cached-positions.ts'
 import { isAtEnd } from './place-rules.ts'
+import { positionEvents } from './position-events.ts'
 import { flushRecordedPositions, storeLivePlace } from './recorded-positions.ts'
 import {
-  createPositionEventState,
   immersiveProjectionSkip,
   onFollowCommitted,
   onTextReport,
@@ -38,9 +38,6 @@ import { reconcileStatusWithUsage } from './usage-status.ts'
 
 export type Store = { dispatch: AppDispatch; getState: () => RootState }
 export type Place = { bookUuid: string; locator: Locator; at: number }
-
-/** The events of reader and player in this run, which decide when a place settles. */
-export const positionEvents = createPositionEventState()
 
 /** The last jump in each book, and whether the next spot in its history is a new one. */
 const jumps = new Map<string, { at: number; beginsSpot: boolean }>()

@@ -50,7 +50,8 @@ import { onAction } from '#app/store/listening.ts'
 import { patchCachedPosition } from './cached-positions.ts'
 import { OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './opening-rules.ts'
 import { isAtEnd } from './place-rules.ts'
-import { confirmPlace, movePlace, positionEvents, type Store } from './places.ts'
+import { confirmPlace, movePlace, type Store } from './places.ts'
+import { positionEvents } from './position-events.ts'
 import { finishReadBook, reconcileStatusWithUsage } from './usage-status.ts'
 
 /* Stores each place that the reader view reports or the user picks, and moves the book's own audio there. */

@@ -38,7 +38,8 @@ import {
 } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
-import { noteJump, positionEvents as events, recordLeftSpot, settlePlace, type Store } from './places.ts'
+import { noteJump, recordLeftSpot, settlePlace, type Store } from './places.ts'
+import { positionEvents as events } from './position-events.ts'
 import { moveUnderway } from './position-writes.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 import {

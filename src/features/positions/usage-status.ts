@@ -24,6 +24,7 @@ import { playbackEnded, positionStored } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { isAtEnd } from './place-rules.ts'
+import { positionEvents } from './position-events.ts'
 import { projectPlace } from './project-spot.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 
@@ -147,9 +148,11 @@ export function startUsageStatusListeners(): void {
   onAction(isPlayingChanged, async (_action, store) => {
     const bookUuid = getCurrentTrack(store.getState())?.bookUuid
     if (!bookUuid) return
+    // As after a jump to a chapter without narration, which pauses
+    const isRead = positionEvents.lookedUp !== bookUuid
     await inTurn(bookUuid, async () => {
       await flushRecordedPositions('pause')
-      await reconcileStatusWithUsage(store.dispatch, bookUuid)
+      await reconcileStatusWithUsage(store.dispatch, bookUuid, undefined, undefined, isRead)
     })
     store.dispatch(positionStored({ bookUuid, urgent: true }))
   })

@@ -20,7 +20,8 @@ import {
 } from '#app/database/servers/connections.ts'
 import { updateServer } from '#app/database/servers/servers.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
-import { noteJump, positionEvents, settlePlace } from '#app/features/positions/places.ts'
+import { noteJump, settlePlace } from '#app/features/positions/places.ts'
+import { positionEvents } from '#app/features/positions/position-events.ts'
 import {
   sendUnsentPlaces,
   syncServerProgress,

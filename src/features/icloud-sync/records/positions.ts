@@ -37,7 +37,8 @@ import {
   type SyncedPosition,
 } from '#app/features/positions/device-rules.ts'
 import { timeHere } from '#app/features/positions/place-rules.ts'
-import { placesSettled, positionEvents, takePlaces } from '#app/features/positions/places.ts'
+import { placesSettled, takePlaces } from '#app/features/positions/places.ts'
+import { positionEvents } from '#app/features/positions/position-events.ts'
 import { siblingsOf } from '#app/features/positions/sibling-seeds.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import { audioLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'

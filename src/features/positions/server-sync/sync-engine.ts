@@ -17,7 +17,8 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { isSameSpot, timeHere } from '#app/features/positions/place-rules.ts'
-import { positionEvents, takePlaces } from '#app/features/positions/places.ts'
+import { takePlaces } from '#app/features/positions/places.ts'
+import { positionEvents } from '#app/features/positions/position-events.ts'
 import { placeAtFraction, shareIn } from '#app/features/positions/project-spot.ts'
 import {
   asBeforeGoingOn,
