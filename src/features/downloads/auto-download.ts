@@ -107,3 +107,8 @@ export async function queueAutoDownloadListBooks(): Promise<number> {
   if (count) logger.info(`[auto-download] queued ${count} format(s) from auto-download lists`)
   return count
 }
+
+/** Gives the lists that download their books back those whose files were lost. */
+export async function replaceLostDownloads(dispatch: AppDispatch): Promise<void> {
+  if (await queueAutoDownloadListBooks()) await advanceDownloadQueue(dispatch, { reason: 'lost files' })
+}

@@ -883,20 +883,20 @@ test('a list that begins to download its books queues all of them at once, in it
 })
 
 test('a list that downloads its books gets back those whose files were lost', async () => {
-  await addBook('lost', { readaloud: undefined, audiobook: undefined })
-  await addBookToList('lost', await createList('Never without', { autoDownload: true }))
+  await addBook('mislaid', { readaloud: undefined, audiobook: undefined })
+  await addBookToList('mislaid', await createList('Never without', { autoDownload: true }))
   async function lose() {
-    await files.deleteAsync(getLocalBookArchiveUrl('lost', 'ebook'))
-    await files.deleteAsync(getLocalBookExtractedUrl('lost', 'ebook'))
+    await files.deleteAsync(getLocalBookArchiveUrl('mislaid', 'ebook'))
+    await files.deleteAsync(getLocalBookExtractedUrl('mislaid', 'ebook'))
   }
-  await download('lost')
-  await reaches('lost', 'DOWNLOADED')
+  await download('mislaid')
+  await reaches('mislaid', 'DOWNLOADED')
   await lose()
   expect((await runLibraryCleanup({ dispatch: store.dispatch })).demoted).toBe(1)
-  await reaches('lost', 'DOWNLOADED')
+  await reaches('mislaid', 'DOWNLOADED')
   await lose()
-  expect(await condemnMissingDownload((await getBook('lost'))!, 'ebook')).toBe(true)
-  expect(await statusOf('lost')).toBe('QUEUED')
+  expect(await condemnMissingDownload(store.dispatch, (await getBook('mislaid'))!, 'ebook')).toBe(true)
+  await reaches('mislaid', 'DOWNLOADED')
 })
 
 test('a download limit removes no book for another that can’t come now', async () => {

@@ -134,7 +134,7 @@ test('a book whose files a power cut has emptied is unpacked again, or comes bac
   await files.writeText(chapter, '')
   const countPages = async () => (await getPositionsForBook(uuid, 'ebook'))!.length
   const pagesLeft = await countPages()
-  expect(await condemnMissingDownload((await getBook(uuid))!, 'ebook')).toBe(false)
+  expect(await condemnMissingDownload(store.dispatch, (await getBook(uuid))!, 'ebook')).toBe(false)
   expect(await files.readText(chapter)).toBe(text)
   expect(await countPages()).toBeGreaterThan(pagesLeft)
 
@@ -145,7 +145,7 @@ test('a book whose files a power cut has emptied is unpacked again, or comes bac
   expect(await take()).toBe(uuid)
   expect(await files.readText(chapter)).toBe(text)
   await emptyAll()
-  expect(await condemnMissingDownload((await getBook(uuid))!, 'ebook')).toBe(true)
+  expect(await condemnMissingDownload(store.dispatch, (await getBook(uuid))!, 'ebook')).toBe(true)
 })
 
 const tracksNamed = (names: readonly string[]) =>
@@ -166,7 +166,7 @@ test('a folder of tracks that comes again is the book that it already is, also i
   const lost = `${getLocalBookExtractedUrl(uuid, 'audiobook')}2.m4b`
   await files.deleteAsync(lost)
   // The other track can still be heard
-  expect(await condemnMissingDownload((await getBook(uuid))!, 'audiobook')).toBe(false)
+  expect(await condemnMissingDownload(store.dispatch, (await getBook(uuid))!, 'audiobook')).toBe(false)
   expect(await take('1', '2')).toBe(uuid)
   expect(await files.exists(lost)).toBe(true)
   await removeBookDownloads(uuid, 'audiobook')

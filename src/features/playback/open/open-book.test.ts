@@ -940,7 +940,7 @@ test('a download of which a file is lost can be heard until its server can send 
   onTestFinished(() => void vi.unstubAllGlobals())
   await open('partly')
   vi.unstubAllGlobals()
-  expect(await condemnMissingDownload((await getBook('partly'))!, 'audiobook')).toBe(true)
+  expect(await condemnMissingDownload(store.dispatch, (await getBook('partly'))!, 'audiobook')).toBe(true)
 })
 
 test('a downloaded book without sound says so, whatever the network does', async () => {
