@@ -1,4 +1,5 @@
 import { View, type StyleProp, type ViewStyle } from 'react-native'
+import { knownImageAddress } from '#app/platform/display/images.ts'
 import { cn } from '#app/ui/variants.ts'
 import { CachedImage } from './cached-image.tsx'
 import { CoverPlaceholder } from './cover-placeholder.tsx'
@@ -52,9 +53,8 @@ export function CoverView({
   )
   const image = { ...picture!, blurRadius, onError }
   if (picture && fitWhole) {
-    const isFile = picture.uri.startsWith('file:')
-    const brief = <View className="bg-secondary absolute inset-0" />
-    return <WholeImage {...image} radius={radius} placeholder={isFile ? brief : placeholder} style={style} />
+    const brief = knownImageAddress(picture.uri) && <View className="bg-secondary absolute inset-0" />
+    return <WholeImage {...image} radius={radius} placeholder={brief ?? placeholder} style={style} />
   }
 
   const fit = coverContentFit(kind, isBackdrop)
