@@ -79,6 +79,7 @@ export const listShownEpisodes = (bookUuid: string) =>
       'title',
       'publishedAt',
       'durationSeconds',
+      'sizeBytes',
       'positionSeconds',
       'finishedAt',
       'downloadStatus',
@@ -309,12 +310,13 @@ export async function noteEpisodeDownloaded(bookUuid: string, episodeId: string)
     .execute()
 }
 
-/** For a download of the show as such: requests its next unplayed episode, unless others are waiting. */
-export async function requestNextEpisode(bookUuid: string): Promise<void> {
+/** For a download of the show as such: requests its next unplayed episode if that has room, unless others are waiting. */
+export async function requestNextEpisode(bookUuid: string, roomBytes = Infinity): Promise<void> {
   const episodes = await listShownEpisodes(bookUuid)
   if (episodes.some(({ downloadStatus }) => downloadStatus === 'WANTED')) return
   const next = nextEpisode(episodes.filter(({ downloadStatus }) => downloadStatus === 'NONE'))
-  if (next) await setEpisodeDownloadStatus(bookUuid, [next.episodeId], 'WANTED', 'manual')
+  if (next && (next.sizeBytes ?? 0) <= roomBytes)
+    await setEpisodeDownloadStatus(bookUuid, [next.episodeId], 'WANTED', 'manual')
 }
 
 /**

@@ -57,6 +57,7 @@ import { removeEpisodeFiles, removeHeardEpisodes } from './episode-files.ts'
 import {
   getPodcastEpisodes,
   listShownEpisodes,
+  requestNextEpisode,
   setEpisodeDownloadStatus,
   setEpisodePlayed,
 } from './episode-queries.ts'
@@ -194,6 +195,8 @@ test('a show that is downloaded or finished as such stands for its episodes', as
   await updatePreference('downloadLimit', { bytes: 1e9 })
   onTestFinished(() => updatePreference('downloadLimit', { bytes: null }))
   const limited = await publish('listed under a limit', 1, 2)
+  await requestNextEpisode(limited, 10)
+  expect(await downloads(limited)).toEqual([])
   await dispatch(listEndpoints.endpoints.addBookToList.initiate({ bookUuid: limited, listUuid })).unwrap()
   await soon(() => downloads(limited)).toEqual(['e2 DOWNLOADED manual'])
   await updateList(listUuid, { autoDownload: false })

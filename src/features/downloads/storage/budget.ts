@@ -148,7 +148,7 @@ async function reconcile({ dispatch, getState }: Store, reason: string): Promise
     if (error) logger.warn(`[download-limit] could not remove ${targetKey(target)}`, error)
   }
   for (const target of download)
-    if (relisted.includes(targetKey(target))) await requestNextEpisode(target.bookUuid)
+    if (relisted.includes(targetKey(target))) await requestNextEpisode(target.bookUuid, room)
   if (await queueMissingDownloads(download)) await advanceDownloadQueue(dispatch, { reason })
 }
 
