@@ -115,7 +115,7 @@ async function sendDueRows(accountUuid: string): Promise<Counts> {
 async function releaseMatchedBooks(): Promise<void> {
   for (const bookUuid of await listBlockedOutboxBookUuids()) {
     const keys = (await loadMatchableEntry(bookUuid))?.keys
-    if (keys && (await existingLink(keys))) await releaseHeldChanges(keys, NEEDS_MATCH)
+    if (keys && (await existingLink(keys))) await releaseHeldChanges(bookUuid, NEEDS_MATCH)
   }
 }
 

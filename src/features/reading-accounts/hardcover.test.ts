@@ -17,7 +17,7 @@ import { UNREADABLE_ANSWER } from '#app/lib/answer-json.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { hardcoverQuery } from '#app/services/hardcover/client.ts'
-import { getBookProviderLink, loadMatchableEntry } from '#app/services/hardcover/links.ts'
+import { getBookProviderLink } from '#app/services/hardcover/links.ts'
 import { findHardcoverFill } from '#app/services/hardcover/metadata-fill.ts'
 import {
   disconnectReadingAccount,
@@ -549,6 +549,21 @@ test('a rejected match stays away, and what the user wrote waits for another one
   expect(state.entries).toMatchObject([{ review_markdown: 'Salty.' }])
 })
 
+test('a book that isn’t tracked takes no changes from another person’s copy of it on the same server', async () => {
+  const [hers, his] = [await addBook(), await addBook()]
+  await db.updateTable('book').set({ serverBookUuid: 'same' }).where('uuid', 'in', [hers, his]).execute()
+  await saveFinish(store.dispatch, hers, {
+    sendProgress: false,
+    text: 'Salty.',
+    hasSpoilers: false,
+    asReview: true,
+  })
+  await enqueueStatusPush(hers)
+  await setDontTrack(store.dispatch, his, true)
+  await drainOutbox()
+  expect(state.entries).toMatchObject([{ status_id: 2, review_markdown: 'Salty.' }])
+})
+
 test('a link with a matched copy releases what waits for a match, and podcasts need none', async () => {
   const [mine, matched, show] = [await addBook({}), await addBook(), await addBook()]
   const facts = { source: 'rss', author: null, description: null, language: null, feedUrl: null }
@@ -625,12 +640,11 @@ test.each([
     await db.updateTable('providerOutbox').set({ attempts: 7 }).execute()
     const recover = hardcover.fail(GRAPHQL, { reply })
     expect(syncNowMessage(await syncOutboxNow(), [])).toBe(message)
-    const keys = (await loadMatchableEntry(book))!.keys
-    expect(await countOutboxForBook(keys)).toEqual({ ...left, blocked: 0 })
+    expect(await countOutboxForBook(book)).toEqual({ ...left, blocked: 0 })
     recover()
     await syncOutboxNow()
     expect(state.entries).toMatchObject([{ review_markdown: 'Salty.' }])
-    expect(await countOutboxForBook(keys)).toEqual({ waiting: 0, refused: 0, blocked: 0 })
+    expect(await countOutboxForBook(book)).toEqual({ waiting: 0, refused: 0, blocked: 0 })
   },
 )
 

@@ -87,12 +87,10 @@ async function askAboutBook<Outcome>(
   }
 }
 
-const releaseWaitingChanges = ({ keys }: MatchableEntry) => releaseHeldChanges(keys, NEEDS_MATCH)
-
 export const matchBook = (bookUuid: string): Promise<MatchOutcome> =>
   askAboutBook(bookUuid, async (token, entry) => {
     const outcome = await matchEntry(token, entry)
-    if (outcome.kind === 'matched') await releaseWaitingChanges(entry)
+    if (outcome.kind === 'matched') await releaseHeldChanges(bookUuid, NEEDS_MATCH)
     return outcome
   })
 
@@ -109,7 +107,7 @@ export async function confirmBookMatch(
   const entry = await loadMatchableEntry(bookUuid)
   if (!entry) return null
   const link = await confirmMatch(entry.keys, candidate)
-  await releaseWaitingChanges(entry)
+  await releaseHeldChanges(bookUuid, NEEDS_MATCH)
   // They may have been refused for the former match
   await releaseBackoff(entry.keys)
   misses.delete(missKey(entry))
@@ -120,7 +118,7 @@ export async function clearBookMatch(bookUuid: string): Promise<string | null> {
   const entry = await loadMatchableEntry(bookUuid)
   if (!entry) return null
   await rejectMatch(entry.keys)
-  await withdrawChanges(entry.keys, NEEDS_MATCH)
+  await withdrawChanges(bookUuid, NEEDS_MATCH)
   misses.delete(missKey(entry))
   return entry.keys[0]
 }

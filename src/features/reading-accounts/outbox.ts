@@ -161,18 +161,17 @@ export async function blockOutboxRow(row: ProviderOutboxRow): Promise<void> {
 }
 
 type Hold = typeof NEEDS_MATCH | typeof NOT_TRACKED
+/** Another person's copy on the same server has the same key, but its own changes. */
+const copiesOf = (bookUuid: string) =>
+  db.selectFrom('bookEntryMember').select('memberUuid').where('bookUuid', '=', bookUuid)
 
-/**
- * Releases the rows of a book with these keys in their order, because a rating must not be sent before the status that
- * preceded it.
- */
-export async function releaseHeldChanges(bookKeys: readonly string[], reason: Hold): Promise<void> {
-  if (bookKeys.length)
-    await updateRows()
-      .set({ blocked: null, nextAttemptAt: Date.now() })
-      .where('bookKey', 'in', bookKeys)
-      .where('blocked', '=', reason)
-      .execute()
+/** Releases a book's rows in their order, because a rating must not be sent before the status that preceded it. */
+export async function releaseHeldChanges(bookUuid: string, reason: Hold): Promise<void> {
+  await updateRows()
+    .set({ blocked: null, nextAttemptAt: Date.now() })
+    .where('bookUuid', 'in', copiesOf(bookUuid))
+    .where('blocked', '=', reason)
+    .execute()
 }
 
 /** Makes every deferred or refused row due now, or those with these keys. */
@@ -222,22 +221,19 @@ export async function countPendingOutbox() {
   return { waiting, needsMatch: needsMatchTitles.length, needsMatchTitles }
 }
 
-export async function countOutboxForBook(bookKeys: readonly string[]) {
-  const rows = bookKeys.length
-    ? await selectRows().select('blocked').where('bookKey', 'in', bookKeys).execute()
-    : []
+export async function countOutboxForBook(bookUuid: string) {
+  const rows = await selectRows().select('blocked').where('bookUuid', 'in', copiesOf(bookUuid)).execute()
   const waiting = rows.filter(({ blocked }) => blocked === null).length
   const refused = rows.filter(({ blocked }) => blocked === REFUSED).length
   return { waiting, refused, blocked: rows.length - waiting - refused }
 }
 
-/** Deletes the waiting changes of a book with these keys, except what the user wrote: that waits for `reason` to end. */
-export async function withdrawChanges(bookKeys: readonly string[], reason: Hold): Promise<void> {
-  if (!bookKeys.length) return
-  await deleteRows().where('bookKey', 'in', bookKeys).where('kind', 'not in', WRITTEN).execute()
+/** Deletes a book's waiting changes, except what the user wrote: that waits for `reason` to end. */
+export async function withdrawChanges(bookUuid: string, reason: Hold): Promise<void> {
+  await deleteRows().where('bookUuid', 'in', copiesOf(bookUuid)).where('kind', 'not in', WRITTEN).execute()
   await updateRows()
     .set({ blocked: reason, updatedAt: sql`updated_at + 1` })
-    .where('bookKey', 'in', bookKeys)
+    .where('bookUuid', 'in', copiesOf(bookUuid))
     .execute()
 }
 

@@ -1,7 +1,6 @@
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { loadMatchableEntry } from '#app/services/hardcover/links.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { scheduleOutboxDrain } from './drain.ts'
 import { ensureMappedList, existingListFor } from './mapped-lists.ts'
@@ -18,9 +17,8 @@ export async function setDontTrack(
   dontTrack: boolean,
 ): Promise<void> {
   await updateTracking(dispatch, bookUuid, { dontTrack })
-  const keys = (await loadMatchableEntry(bookUuid))?.keys ?? []
-  if (dontTrack) return withdrawChanges(keys, NOT_TRACKED)
-  await releaseHeldChanges(keys, NOT_TRACKED)
+  if (dontTrack) return withdrawChanges(bookUuid, NOT_TRACKED)
+  await releaseHeldChanges(bookUuid, NOT_TRACKED)
   scheduleOutboxDrain()
 }
 

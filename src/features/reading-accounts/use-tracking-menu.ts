@@ -64,9 +64,8 @@ function useSentChanges(bookUuid: string | null) {
     let latest = 0
     const count = async () => {
       const request = ++latest
-      const keys = (await loadMatchableEntry(bookUuid))?.keys ?? []
-      const outbox = await countOutboxForBook(keys)
-      const isSent = await hasUserBook(keys)
+      const outbox = await countOutboxForBook(bookUuid)
+      const isSent = await hasUserBook((await loadMatchableEntry(bookUuid))?.keys ?? [])
       if (request === latest) setChanges({ outbox, isSent })
     }
     const recount = () => void count().catch(() => {})
