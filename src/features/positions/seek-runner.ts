@@ -47,7 +47,7 @@ async function keepPlaceLeft(state: RootState): Promise<void> {
 }
 
 /** A download gives the tracks other names than the stream had. A podcast's episodes keep theirs, or are gone. */
-function findTarget({ relativeUri, position, share }: TrackChange, state: RootState): SeekTarget {
+export function findSeekTarget({ relativeUri, position, share }: TrackChange, state: RootState): SeekTarget {
   const tracks = getTracks(state)
   const [first] = tracks
   const isRenamed = first && !first.isEpisode && tracks.every((track) => track.relativeUri !== relativeUri)
@@ -77,7 +77,7 @@ async function runSeek(seek: Seek, { getState, dispatch }: Store): Promise<void>
     else if (playerPositionSeeked.match(seek)) await nativePlayer.skip(seek.payload.progress)
     else {
       const { follows, plays } = seek.payload
-      const target = findTarget(seek.payload, state)
+      const target = findSeekTarget(seek.payload, state)
       if (plays) await playAt(target)
       else await (follows ? nativePlayer.anchorTo : nativePlayer.seekTo)(target.relativeUri, target.seconds)
     }

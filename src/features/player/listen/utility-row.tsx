@@ -14,12 +14,12 @@ import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
 import { NumericText, SpeedSheetContent } from '#app/features/player/speed-sheet.tsx'
 import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-playing-book.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
+import { findSeekTarget } from '#app/features/positions/seek-runner.ts'
 import {
   useCreateBookmarkMutation,
   useDeleteBookmarksMutation,
   useGetBookBookmarksQuery,
 } from '#app/features/reader/contents/endpoints.ts'
-import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { audioSeekOf, isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { HAS_MUSIC } from '#app/platform/system.ts'
@@ -83,11 +83,11 @@ function BookmarkButton() {
       if (!isAudioLocator(locator))
         return locator.href === place?.href && locator.locations?.progression === place.locations?.progression
       // The stored place in the audio is older than what is heard
-      const { relativeUri, position } = audioSeekOf(locator)
+      const { relativeUri, seconds } = findSeekTarget(audioSeekOf(locator), state)
       return (
-        track !== null &&
-        isSameChapter(relativeUri, track.relativeUri) &&
-        Math.abs(getPosition() - position) <= BOOKMARK_REACH_SECONDS
+        track?.bookUuid === bookUuid &&
+        track.relativeUri === relativeUri &&
+        Math.abs(getPosition() - seconds) <= BOOKMARK_REACH_SECONDS
       )
     })
   })
