@@ -17,10 +17,9 @@ import { classifyDownloadError, type DownloadFailureKind, type QueuedDownload } 
  * cancellation.
  */
 
-/** Selects the books of which a download was requested. */
-export const requestedBooks = fromEveryFormat(
-  (format) => sql`select book_uuid from ${sql.table(format)} where download_status <> 'NONE'`,
-)
+/** Selects the books with such a download in any format. Without a condition, one that waits or has failed counts, too. */
+export const booksWithDownload = (condition: RawBuilder<unknown> = sql`download_status <> 'NONE'`) =>
+  fromEveryFormat((format) => sql`select book_uuid from ${sql.table(format)} where ${condition}`)
 
 /** Returns the queue in order, without books whose source is switched off. */
 export async function getQueuedDownloads(): Promise<QueuedDownload[]> {

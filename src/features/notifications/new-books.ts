@@ -11,7 +11,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { requestedBooks } from '#app/features/downloads/queries.ts'
+import { booksWithDownload } from '#app/features/downloads/queries.ts'
 import { creatorNames } from '#app/features/linking/matching/candidates.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
@@ -29,7 +29,7 @@ import { postAggregatedNewBooksNotification } from './posting.ts'
 const isUnseen = sql<boolean>`(${ownKeySql} is not null
   and not exists (select 1 from notification_state where book_key = ${ownKeySql}))`
 /** The user has borrowed or downloaded it from a catalog's page, or is having a readaloud made of it on the server. */
-const isFromUser = sql`(book.uuid in (${requestedBooks})
+const isFromUser = sql`(book.uuid in (${booksWithDownload(sql`download_origin = 'manual'`)})
   or ifnull(book.server_book_uuid, '') in (select target_server_book_uuid from readaloud_create_job))`
 
 async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {

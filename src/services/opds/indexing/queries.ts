@@ -9,7 +9,7 @@ import {
 } from '#app/database/servers/libraries.ts'
 import { findServer, getServers } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { requestedBooks } from '#app/features/downloads/queries.ts'
+import { booksWithDownload } from '#app/features/downloads/queries.ts'
 
 export type OpdsLibraryIndex = TableRow<'opdsLibraryIndex'>
 export type OpdsIndexChange = TableRowChange<'opdsLibraryIndex'>
@@ -78,7 +78,7 @@ export async function withoutTakenBooks(bookUuids: readonly string[]): Promise<s
     .select('uuid')
     .where('uuid', 'in', valueList(bookUuids))
     // Only books from an index have a stamp
-    .where(sql<boolean>`(server_updated_at is not null or uuid not in (${requestedBooks}))`)
+    .where(sql<boolean>`(server_updated_at is not null or uuid not in (${booksWithDownload()}))`)
     .execute()
   return books.map(({ uuid }) => uuid)
 }
