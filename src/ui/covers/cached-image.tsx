@@ -10,7 +10,7 @@ type Props = Omit<ImageViewProps, 'address' | 'onError'> & {
   headers?: Record<string, string>
   /** Called when the picture is missing or can't be shown. */
   onError?: () => void
-  /** Drawn behind the picture. */
+  /** Fills the box behind the picture. */
   placeholder?: ReactNode
   style?: StyleProp<ViewStyle>
 }

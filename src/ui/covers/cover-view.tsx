@@ -1,5 +1,4 @@
 import { View, type StyleProp, type ViewStyle } from 'react-native'
-import { knownImageAddress } from '#app/platform/display/images.ts'
 import { cn } from '#app/ui/variants.ts'
 import { CachedImage } from './cached-image.tsx'
 import { CoverPlaceholder } from './cover-placeholder.tsx'
@@ -52,10 +51,8 @@ export function CoverView({
     <CoverPlaceholder type={type} title={title} author={author} showText={showText} />
   )
   const image = { ...picture!, blurRadius, onError }
-  if (picture && fitWhole) {
-    const brief = knownImageAddress(picture.uri) && <View className="bg-secondary absolute inset-0" />
-    return <WholeImage {...image} radius={radius} placeholder={brief ?? placeholder} style={style} />
-  }
+  if (picture && fitWhole)
+    return <WholeImage {...image} radius={radius} placeholder={placeholder} style={style} />
 
   const fit = coverContentFit(kind, isBackdrop)
   // A blurred picture is pale at its edges, which are moved outside

@@ -1,4 +1,4 @@
-import { useState, type ComponentProps, type ReactNode } from 'react'
+import { type ComponentProps, useState } from 'react'
 import { StyleSheet, View, type ViewStyle } from 'react-native'
 import { CachedImage } from './cached-image.tsx'
 
@@ -18,27 +18,17 @@ export function WholeImage({
   placeholder,
   style,
   ...image
-}: ComponentProps<typeof CachedImage> & {
-  radius: number
-  /** Shown until the picture has loaded. */
-  placeholder: ReactNode
-}) {
+}: ComponentProps<typeof CachedImage> & { radius: number }) {
   const [ratio, setRatio] = useState(0)
+  const size = ratio ? fitInside(ratio) : { width: '100%' as const, height: '100%' as const }
   return (
     <View className="[container-type:size] size-full items-center justify-center" style={style}>
-      {!ratio && placeholder && (
-        <View className="absolute inset-0 overflow-hidden" style={{ ...EDGE, borderRadius: radius }}>
-          {placeholder}
-        </View>
-      )}
       <CachedImage
         {...image}
+        fit="contain"
+        placeholder={!ratio && placeholder}
         onLoad={({ width, height }) => setRatio(width && height && width / height)}
-        style={
-          ratio
-            ? { ...fitInside(ratio), ...EDGE, borderRadius: radius }
-            : { width: '100%', height: '100%', opacity: 0 }
-        }
+        style={{ ...size, ...EDGE, borderRadius: radius }}
       />
     </View>
   )

@@ -42,7 +42,7 @@ export function RemoteCover({
           uri={uri}
           headers={headers}
           radius={radius}
-          placeholder={<View className="bg-muted size-full" />}
+          placeholder={<View className="bg-muted absolute inset-0" />}
           onError={() => setFailedUri(uri)}
         />
       ) : (
