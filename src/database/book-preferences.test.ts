@@ -72,9 +72,9 @@ test('a new name of a theme doesn’t bring back what a copy had before it was l
       .values({ uuid: row.bookUuid, name: 'voduro', value, ...row })
       .execute()
   }
-  await rewriteBookPageThemes('Ink', 'Night')
+  await rewriteBookPageThemes({ from: 'Ink', to: 'Night' })
   expect(await getBookPreferences('here')).toEqual({ voduro: { pageLightTheme: 'Dusk' } })
-  await rewriteBookPageThemes('Dusk', 'Dawn')
+  await rewriteBookPageThemes({ from: 'Dusk', to: 'Dawn' })
   expect(await getBookPreferences('here')).toEqual({ voduro: { pageLightTheme: 'Dawn' } })
 })
 
@@ -102,7 +102,7 @@ test('settings go by name, and page themes follow a new name', async () => {
   const own = { pageLightTheme: 'Sepia', pageDarkTheme: 'Dark', keepScreenAwake: false }
   await updateBookPreference('here', 'voduro', own)
   await updateBookPreference('here', 'audio', { speed: 2 })
-  await rewriteBookPageThemes('Sepia', null)
+  await rewriteBookPageThemes({ from: 'Sepia', to: null })
   await deleteBookPreferences('there', ['audio'])
   await deleteBookPreferences('there', [])
   expect(await getBookPreferences('here')).toEqual({ voduro: { ...own, pageLightTheme: null } })

@@ -72,7 +72,7 @@ export async function deleteBookPreferences(bookUuid: string, names: readonly st
  * After a colour theme got a new name, or, with null, was deleted. Replaces the rows, because an update would make each the
  * latest change of its book.
  */
-export const rewriteBookPageThemes = (from: string, to: string | null): Promise<void> =>
+export const rewriteBookPageThemes = ({ from, to }: { from: string; to: string | null }): Promise<void> =>
   db.transaction().execute(async (transaction) => {
     const rows = await transaction
       .selectFrom('bookPreferences')

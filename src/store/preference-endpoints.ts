@@ -15,7 +15,7 @@ import {
   updateBookPreference,
 } from '#app/database/book-preferences.ts'
 import { getPreferences, updatePreferences } from '#app/database/preferences.ts'
-import { attempt, attemptWrite, queryWithSqliteRetry, reads, works, writes } from './attempts.ts'
+import { attempt, queryWithSqliteRetry, reads, works, writes } from './attempts.ts'
 import { localApi } from './local-api.ts'
 
 /** One preference and its new value. */
@@ -76,6 +76,9 @@ export const preferenceEndpoints = localApi.injectEndpoints({
             }),
           )
         const patch = show(bookUuid)
+        // The result of a read that began before the change lacks it
+        const read = preferenceEndpoints.util.getRunningQueryThunk('getBookPreferences', { uuid: bookUuid })
+        void dispatch(read)?.then(() => show(bookUuid))
         const written = await queryFulfilled.catch(patch.undo)
         for (const uuid of written?.data ?? []) if (uuid !== bookUuid) show(uuid)
       },
@@ -113,10 +116,7 @@ export const preferenceEndpoints = localApi.injectEndpoints({
         )
       }),
     ),
-    /** After a colour theme got a new name, or, with null, was deleted. */
-    rewriteBookPageThemes: build.mutation<null, { from: string; to: string | null }>({
-      queryFn: ({ from, to }) => attemptWrite(() => rewriteBookPageThemes(from, to)),
-    }),
+    rewriteBookPageThemes: build.mutation(writes(rewriteBookPageThemes)),
   }),
 })
 

@@ -215,6 +215,23 @@ test('the history of a book shows what was read since it was opened', async () =
   await expect.poll(() => history.select({ uuid: 'a' })(store.getState()).data).toHaveLength(1)
 })
 
+test('a book’s setting stays on its screen though it was changed while the settings were read', async () => {
+  await addBooks({ open: {} })
+  const { getBookPreferences } = preferenceEndpoints.endpoints
+  const uuid = 'open'
+  await store.dispatch(getBookPreferences.initiate({ uuid }))
+  const change = { bookUuid: uuid, name: 'font', value: 'Mono' }
+  // As during a sync, the read waits until its write has ended
+  const [read, changed] = await db
+    .transaction()
+    .execute(async () => [
+      store.dispatch(getBookPreferences.initiate({ uuid }, { forceRefetch: true })),
+      store.dispatch(changeSetting.initiate(change)),
+    ])
+  await Promise.all([read, changed])
+  expect(getBookPreferences.select({ uuid })(store.getState()).data).toEqual({ font: 'Mono' })
+})
+
 test('the settings show that a server is back with its page order', async () => {
   const { getGlobalPreferences } = preferenceEndpoints.endpoints
   await store.dispatch(getGlobalPreferences.initiate())
