@@ -24,7 +24,7 @@ import { useScrollToTopOnSearch, useVisibleRangeReport } from '#app/features/she
 import { useListAllServerBooks, useScopedRefresh } from '#app/features/sources/use-refresh.ts'
 import { IS_ANDROID, PULL_DOWN } from '#app/platform/system.ts'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
-import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_LIST_FLASH_PROPS, LIST_STYLE, useLongList } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -112,6 +112,7 @@ export function LibraryScreen() {
   const { refetch, isLoading } = narrowed ? scopedRefresh : fullRefresh
   const { refreshing, onRefresh } = usePullRefresh(refetch, isLoading)
 
+  const rows = useLongList(uuids, BOOK_LIST_FLASH_PROPS.drawDistance)
   const lane = sectionLetters.length ? SCRUBBER_LANE_WIDTH : 0
   const padding = useListColumnPadding(lane)
   const header = (
@@ -146,7 +147,7 @@ export function LibraryScreen() {
       <LegendList
         ref={listRef}
         {...BOOK_LIST_FLASH_PROPS}
-        data={uuids}
+        {...rows}
         extraData={booksByUuid}
         keyExtractor={(uuid) => uuid}
         estimatedItemSize={LIBRARY_ROW_HEIGHT + 1}

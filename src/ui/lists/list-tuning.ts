@@ -1,3 +1,4 @@
+import { useDeferredValue } from 'react'
 import { IS_ANDROID } from '#app/platform/system.ts'
 
 /** Long lists have a strip of letters at their end, which jumps to a letter. */
@@ -12,3 +13,14 @@ export const LIST_STYLE = { flex: 1, width: 'auto' } as const
 /** Settings for recycling lists: rows are rendered this many points beyond the visible area. */
 export const BOOK_GRID_FLASH_PROPS = { drawDistance: 500, recycleItems: true }
 export const BOOK_LIST_FLASH_PROPS = { drawDistance: 600, recycleItems: true }
+
+const FIRST_ROWS = 50
+
+/**
+ * The properties of a long list, which places all of its rows before it shows any. So it first gets only a few, and draws
+ * what is visible.
+ */
+export function useLongList<Row>(data: readonly Row[], drawDistance: number) {
+  const isShown = useDeferredValue(true, false)
+  return isShown ? { data, drawDistance } : { data: data.slice(0, FIRST_ROWS), drawDistance: 0 }
+}

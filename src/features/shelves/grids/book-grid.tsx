@@ -14,7 +14,7 @@ import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
-import { BOOK_GRID_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
+import { BOOK_GRID_FLASH_PROPS, LIST_STYLE, useLongList } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { useFontScale } from '#app/ui/text-scaling.ts'
@@ -97,6 +97,7 @@ export function BookCells({
   const { refetch, isLoading } = useScopedRefresh(ids)
   const { refreshing, onRefresh } = usePullRefresh(refetch, isLoading)
   const onViewableItemsChanged = useVisibleRangeReport(setVisibleRange)
+  const cells = useLongList(ids, BOOK_GRID_FLASH_PROPS.drawDistance)
   const list = useRef<LegendListRef>(null)
   useScrollToTopOnSearch(list, query)
   const drawCell = useCallback(
@@ -116,7 +117,7 @@ export function BookCells({
         ref={list}
         key={numColumns}
         {...BOOK_GRID_FLASH_PROPS}
-        data={ids}
+        {...cells}
         extraData={rowHeight}
         numColumns={numColumns}
         estimatedItemSize={rowHeight}
