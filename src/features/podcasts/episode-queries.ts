@@ -310,13 +310,18 @@ export async function noteEpisodeDownloaded(bookUuid: string, episodeId: string)
     .execute()
 }
 
-/** For a download of the show as such: requests its next unplayed episode if that has room, unless others are waiting. */
-export async function requestNextEpisode(bookUuid: string, roomBytes = Infinity): Promise<void> {
+/**
+ * For a download of the show as such: requests its next unplayed episode if that has room, unless others are waiting.
+ * Returns the size of what it has requested.
+ */
+export async function requestNextEpisode(bookUuid: string, roomBytes = Infinity): Promise<number> {
   const episodes = await listShownEpisodes(bookUuid)
-  if (episodes.some(({ downloadStatus }) => downloadStatus === 'WANTED')) return
+  if (episodes.some(({ downloadStatus }) => downloadStatus === 'WANTED')) return 0
   const next = nextEpisode(episodes.filter(({ downloadStatus }) => downloadStatus === 'NONE'))
-  if (next && (next.sizeBytes ?? 0) <= roomBytes)
-    await setEpisodeDownloadStatus(bookUuid, [next.episodeId], 'WANTED', 'manual')
+  const bytes = next?.sizeBytes ?? 0
+  if (!next || bytes > roomBytes) return 0
+  await setEpisodeDownloadStatus(bookUuid, [next.episodeId], 'WANTED', 'manual')
+  return bytes
 }
 
 /**

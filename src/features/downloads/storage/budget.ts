@@ -121,10 +121,10 @@ async function reconcile({ dispatch, getState }: Store, reason: string): Promise
   await removedByUser.add((await getDownloadsWithStatus('ERROR')).map(targetKey))
   const ranked = await getRankedEntries()
   const relisted = ranked.flatMap(({ entryUuid, targets }) =>
-    state.newlyListed.has(entryUuid) ? targets.map(targetKey) : [],
+    state.newlyListed.has(entryUuid) ? targets : [],
   )
   state.newlyListed.clear()
-  await removedByUser.forget(relisted)
+  await removedByUser.forget(relisted.map(targetKey))
   const plan = await planBudget({ getState }, limitBytes, { ranked })
   const removed = await inAllCopies(state.ownRemovals)
   const download = plan.download.filter((target) => !removed.has(targetKey(target)))
@@ -147,8 +147,7 @@ async function reconcile({ dispatch, getState }: Store, reason: string): Promise
       : dispatch(cancelDownload.initiate(target)))
     if (error) logger.warn(`[download-limit] could not remove ${targetKey(target)}`, error)
   }
-  for (const target of download)
-    if (relisted.includes(targetKey(target))) await requestNextEpisode(target.bookUuid, room)
+  for (const { bookUuid, missing } of relisted) if (missing) room -= await requestNextEpisode(bookUuid, room)
   if (await queueMissingDownloads(download)) await advanceDownloadQueue(dispatch, { reason })
 }
 
