@@ -52,7 +52,8 @@ export function CoverView({
   )
   const image = { ...picture!, blurRadius, onError }
   if (picture && fitWhole)
-    return <WholeImage {...image} radius={radius} placeholder={placeholder} style={style} />
+    // Lists reuse their cells, and the shape belongs to one picture
+    return <WholeImage key={picture.uri} {...image} radius={radius} placeholder={placeholder} style={style} />
 
   const fit = coverContentFit(kind, isBackdrop)
   // A blurred picture is pale at its edges, which are moved outside

@@ -22,5 +22,8 @@ const FIRST_ROWS = 50
  */
 export function useLongList<Row>(data: readonly Row[], drawDistance: number) {
   const isShown = useDeferredValue(true, false)
-  return isShown ? { data, drawDistance } : { data: data.slice(0, FIRST_ROWS), drawDistance: 0 }
+  // The list notices a new distance only together with new rows
+  return isShown || data.length <= FIRST_ROWS
+    ? { data, drawDistance }
+    : { data: data.slice(0, FIRST_ROWS), drawDistance: 0 }
 }

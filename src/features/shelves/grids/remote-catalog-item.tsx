@@ -39,6 +39,7 @@ export function RemoteCover({
     <View aria-hidden style={{ width, height }}>
       {uri && uri !== failedUri ? (
         <WholeImage
+          key={uri}
           uri={uri}
           headers={headers}
           radius={radius}
