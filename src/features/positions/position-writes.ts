@@ -183,7 +183,7 @@ async function anchorAudio(
     clipUrl: clip?.relativeUrl,
     clipStart: clip?.start,
   })
-  if (!clip) return
+  if (!clip) return nativePlayer.stay()
   await keepSpotBeforeMove(bookUuid, getTracks(state), { relativeUri: clip.relativeUrl, seconds: clip.start })
   if (!isLatest()) return
   if (move.type === bookDoubleTapped.type) {

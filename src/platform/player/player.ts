@@ -24,6 +24,7 @@ import {
   resetRecorder,
   recordSeek,
   recordSessionPosition,
+  recordStay,
   setPlaceLeft,
   startPositionRecorder,
 } from './position-recorder.ts'
@@ -180,6 +181,8 @@ export const anchorTo = operation(async (relativeUri: string, seconds: number) =
   trackPlayer.setLastStop(0)
   recordSessionPosition()
 })
+/** Follows a page that isn't spoken, by staying where it is. */
+export const stay = operation(recordStay)
 export const seekBy = operation(async (seconds: number) => {
   if (trackPlayer.tracks.length) await seekToPlace(placeFromHere(seconds))
 })

@@ -109,6 +109,15 @@ export function recordSessionPosition(): void {
   recorder.rewound = true
   keepSession()
 }
+/**
+ * Call this when the listener has chosen a place that isn't spoken. Where the player is becomes the book's place again as
+ * soon as it plays.
+ */
+export function recordStay(): void {
+  if (!trackPlayer.isPlaying) return recordSessionPosition()
+  recorder.rewound = true
+  recordPosition()
+}
 function keepSession() {
   const track = trackPlayer.tracks[trackPlayer.currentPlace().index]
   if (track) send([sessionPosition(track), null])
@@ -132,7 +141,8 @@ export function startPositionRecorder(): void {
   onDeviceEvent('deviceGone', () => trackPlayer.pause())
   onNativeEvent('positionChanged', () => {
     const interval = recordIntervalMs / trackPlayer.rate
-    if (!trackPlayer.isPlaying || !hasPassed(interval, recorder.lastRecordedAt)) return
+    // Until a place that was gone back to is recorded, the one further on could reach servers
+    if (!trackPlayer.isPlaying || !(recorder.rewound || hasPassed(interval, recorder.lastRecordedAt))) return
     if (recorder.playedMs < overrideAfterMs && recorder.playedMs + interval >= overrideAfterMs)
       recorder.rewound = true
     recorder.playedMs += interval

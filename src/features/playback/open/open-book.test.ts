@@ -42,6 +42,9 @@ import { getBookPosition, getHeldBook, getListenRemainingLabel } from '#app/feat
 import { findEpisode } from '#app/features/podcasts/episode-progress.ts'
 import { setEpisodePlayed } from '#app/features/podcasts/episode-queries.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
+import { placesSettled } from '#app/features/positions/places.ts'
+import { positionEvents } from '#app/features/positions/position-events.ts'
+import { moveUnderway } from '#app/features/positions/position-writes.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
@@ -69,12 +72,14 @@ import {
   nextTrackPressed,
   playerTrackChanged,
   playPressed,
+  positionStored,
   prevTrackPressed,
 } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { pathOf } from '#host/files/paths.ts'
 import { novel } from '../../../../test/books.ts'
-import { epub, unpackInto } from '../../../../test/epub.ts'
+import { epub, type Page, unpackInto } from '../../../../test/epub.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addSignedInServer } from '../../../../test/servers/add-server.ts'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../../../../test/servers/audiobookshelf.ts'
@@ -274,23 +279,72 @@ test('after a slip on the seek bar or to another chapter, the history leads back
   expect((await heardIn('slip')).length).toBeLessThan(length + 3)
 })
 
-test('the history of a readaloud leads back from a chapter that was chosen in its text', async () => {
-  await addBooks({ told: { readaloud: 'DOWNLOADED' } })
-  await storeAudioManifest('told', 'readaloud', { readingOrder, toc })
+/** Adds a book with two spoken chapters. Nobody reads the pages before and after them. */
+async function addTold(uuid: string, before: Page[] = [], after: Page[] = []) {
+  await addBooks({ [uuid]: { readaloud: 'DOWNLOADED', status: 'Reading' } })
+  await storeAudioManifest(uuid, 'readaloud', { readingOrder, toc })
   const clips = (page: number, file: string) =>
     `<par><text src="${page}.xhtml#out"/><audio src="../${file}" clipBegin="0s" clipEnd="200s"/></par>
     <par><text src="${page}.xhtml#in"/><audio src="../${file}" clipBegin="200s" clipEnd="600s"/></par>`
   const smil = `<smil xmlns="http://www.w3.org/ns/SMIL" version="3.0"><body>${clips(1, 'one.mp3')}${clips(2, 'two b.mp3')}</body></smil>`
-  const pages = [1, 2].map((page) => ({
+  const spoken = [1, 2].map((page) => ({
     name: `${page}`,
     title: `${page}`,
     item: 'media-overlay="smil"',
     body: '<p><span id="out">The tide went out.</span> <span id="in">It came back.</span></p>',
   }))
-  const folder = getLocalBookExtractedUrl('told', 'readaloud')
+  const pages = [...before, ...spoken, ...after]
+  const folder = getLocalBookExtractedUrl(uuid, 'readaloud')
   const item = 'id="smil" media-type="application/smil+xml"'
-  unpackInto(pathOf(folder), epub({ title: 'told', pages, files: { 'voice.smil': { item, content: smil } } }))
+  unpackInto(pathOf(folder), epub({ title: uuid, pages, files: { 'voice.smil': { item, content: smil } } }))
   for (const { href } of readingOrder) await files.writeText(folder + encodeURI(href), 'sound')
+}
+
+async function pauseAndSettle() {
+  await nativePlayer.pause()
+  await expect.poll(() => playback().isPlaying).toBe(false)
+  await placesSettled()
+}
+
+test.each([
+  ['plays on', false],
+  ['is paused and played again', true],
+])(
+  'a readaloud that %s while its glossary is shown keeps its place, and is not finished',
+  async (_, pauses) => {
+    const uuid = `glossed, ${pauses}`
+    const [preface, glossary] = ['Preface', 'Glossary'].map((name) => ({
+      name,
+      title: name,
+      body: '<p>Ebb: the tide that goes out.</p>'.repeat(5000),
+    }))
+    await addTold(uuid, [preface!], [glossary!])
+    await open(uuid, { format: 'readaloud', autoPlay: true, seekToHref: 'one.mp3#t=200' })
+    const stored = async () => {
+      await flushRecordedPositions('tick')
+      return (await getStoredPosition(uuid))?.locator.href
+    }
+    await expect.poll(stored).toBe('EPUB/1.xhtml')
+    if (pauses) await pauseAndSettle()
+    const locator = (await publications.getPositions(uuid)).at(-2)!
+    dispatch(navItemPressed({ bookUuid: uuid, locator, timestamp: Date.now() }))
+    await moveUnderway(uuid)
+    if (pauses) await nativePlayer.play()
+    // The voice is heard for long enough
+    await expect.poll(() => positionEvents.lookedUp, { timeout: 5000 }).toBeNull()
+    await placesSettled()
+    expect((await getStoredPosition(uuid))?.settledLocator?.href).toBe('EPUB/1.xhtml')
+    const judged = vi.fn()
+    const stop = startAppListening({ actionCreator: positionStored, effect: judged })
+    onTestFinished(() => stop())
+    await nativePlayer.pause()
+    await expect.poll(() => judged.mock.calls.some(([{ payload }]) => payload.urgent)).toBe(true)
+    expect((await getBook(uuid))?.status?.name).toBe('Reading')
+  },
+)
+
+test('the history of a readaloud leads back from a chapter that was chosen in its text', async () => {
+  await addTold('told')
   await open('told', { format: 'readaloud', autoPlay: true, seekToHref: 'one.mp3#t=200' })
   await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(202)
 
