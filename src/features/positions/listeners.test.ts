@@ -502,6 +502,22 @@ test('a look at the glossary finishes no book, and one at an earlier page begins
   expect(await lookAt(0.1)).toBe('Completed')
 })
 
+test('a book that was finished on another device stays so when something is looked up in it here', async () => {
+  const bookUuid = 'finished elsewhere'
+  const readAt = Date.now() - 3_600_000
+  await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED', status: 'Completed' } })
+  store.dispatch(bookOpened({ bookUuid, format: 'ebook', surface: 'read', autoPlay: false }))
+  await setEntryPosition([{ bookUuid, locator: page(0.99) }], readAt)
+  const place = { bookUuid, previous: page(0.5), next: page(0.99) }
+  store.dispatch(progressSyncedFromICloud({ ...place, deviceName: 'Phone' }))
+  await expect.poll(async () => (await getBookPosition(bookUuid))?.unsent).toBe(1)
+  store.dispatch(bookLocatorChanged({ ...move(0.99), bookUuid, format: 'ebook', initial: true }))
+  await moveUnderway(bookUuid)
+  store.dispatch(navItemPressed({ ...move(0.3), bookUuid }))
+  await moveUnderway(bookUuid)
+  expect((await getBookRow(bookUuid))?.status?.name).toBe('Completed')
+})
+
 test("a jump to a glossary that nobody narrates pauses a readaloud, and doesn't finish it", async () => {
   const bookUuid = 'narrated'
   await addBooks({ [bookUuid]: { readaloud: 'DOWNLOADED', status: 'Reading' } })

@@ -230,7 +230,8 @@ async function writePosition(move: Move, store: Store, earlier?: Promise<void>):
   if (isOvertaken || !(moved || confirms)) return
   latestStored.set(bookUuid, number)
   const isRead = isReport || move.type === speakSentenceChanged.type
-  noteSkipped(move.payload, isRead && !confirms)
+  // What is followed was read on another device
+  noteSkipped(move.payload, move.payload.follows || (isRead && !confirms))
   if (moved) {
     logger.debug('[PositionSync] Writing position for book:', bookUuid)
     positionEvents.lookedUp = isRead || move.payload.follows ? null : bookUuid
