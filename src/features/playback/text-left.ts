@@ -5,9 +5,9 @@ import type { AppDispatch, RootState } from '#app/store/types.ts'
 type Listener = Pick<ListenerEffectAPI<RootState, AppDispatch>, 'condition' | 'getState'>
 
 /**
- * Resolves once no copy of the book is in the reader or read aloud, or after an action that `isEnd` recognises. Await this
- * before anything that can't be undone is done to a completed book: its last pages may still be read, and whoever only looks
- * something up there goes back, and hasn't finished it.
+ * Resolves once no copy of the book is in the reader, played or read aloud, or after an action that `isEnd` recognises.
+ * Await this before anything that can't be undone is done to a completed book: its last pages may still be read, and
+ * whoever only looks something up there goes back, and hasn't finished it.
  */
 export async function textLeft(
   bookUuid: string,
@@ -18,6 +18,7 @@ export async function textLeft(
   const isOfBook = (uuid: string | null) => uuid !== null && copies.includes(uuid)
   const isLeft = ({ playback, speak }: RootState) =>
     !isOfBook(playback.openText) &&
+    !(playback.isPlaying && isOfBook(playback.currentTrack?.bookUuid ?? null)) &&
     !(['preparing', 'playing'].includes(speak.status) && isOfBook(speak.bookUuid))
   if (!isLeft(getState())) await condition((action, state) => isEnd(action) || isLeft(state))
 }
