@@ -1,4 +1,5 @@
 import type { MouseEvent } from 'react'
+
 /**
  * Call this when a long press is detected. If the finger is lifted before the browser's own, longer delay has passed,
  * the browser sends a click, which would hit what the long press has opened.

@@ -101,6 +101,13 @@ const downloads = async (bookUuid: string) =>
     .map(
       ({ episodeId, downloadStatus, downloadOrigin }) => `${episodeId} ${downloadStatus} ${downloadOrigin}`,
     )
+/** Downloads need Wi-Fi, and there is only mobile data. */
+async function leaveWifi() {
+  await updatePreference('network', { ...defaultPreferences.network, wifiOnlyDownloads: true })
+  onTestFinished(() => updatePreference('network', defaultPreferences.network))
+  vi.stubGlobal('navigator', { onLine: true, connection: { type: 'cellular' } })
+  onTestFinished(() => void vi.unstubAllGlobals())
+}
 const download = (bookUuid: string, ...episodeIds: string[]) =>
   dispatch(podcastEndpoints.endpoints.downloadPodcastEpisodes.initiate({ bookUuid, episodeIds }))
 
@@ -267,10 +274,7 @@ test('an episode stays until a newer one can take its place', async () => {
   const show = await publish('commute', 1)
   await dispatch(podcastEndpoints.endpoints.setPodcastAutoDownload.initiate({ bookUuid: show, count: 1 }))
   await soon(() => downloads(show)).toEqual(['e1 DOWNLOADED auto'])
-  await updatePreference('network', { ...defaultPreferences.network, wifiOnlyDownloads: true })
-  onTestFinished(() => updatePreference('network', defaultPreferences.network))
-  vi.stubGlobal('navigator', { onLine: true, connection: { type: 'cellular' } })
-  onTestFinished(() => void vi.unstubAllGlobals())
+  await leaveWifi()
   await publish('commute', 2)
   await soon(wereDownloadsRefused).toBe(true)
   expect(await downloads(show)).toEqual(['e1 DOWNLOADED auto'])
@@ -434,10 +438,7 @@ test('under a download limit, a show keeps the newest episodes that have room', 
   expect(await downloads(show)).toEqual(['e3 DOWNLOADED auto', 'e2 DOWNLOADED auto'])
 
   // The older ones go only when the newest may come
-  await updatePreference('network', { ...defaultPreferences.network, wifiOnlyDownloads: true })
-  onTestFinished(() => updatePreference('network', defaultPreferences.network))
-  vi.stubGlobal('navigator', { onLine: true, connection: { type: 'cellular' } })
-  onTestFinished(() => void vi.unstubAllGlobals())
+  await leaveWifi()
   await publish('crowded out', 4)
   await soon(wereDownloadsRefused).toBe(true)
   await soon(() => downloads(show)).toEqual(['e3 DOWNLOADED auto', 'e2 DOWNLOADED auto'])

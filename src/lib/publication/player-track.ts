@@ -32,7 +32,9 @@ type Titled = Partial<Pick<PlayerTrack, 'chapters' | 'title' | 'bookTitle' | 'is
  */
 export function chapterTitleAt(tracks: readonly Titled[], index: number, seconds: number): string {
   const { chapters, title = '', bookTitle, isEpisode } = tracks[index]!
-  const before = isEpisode ? [] : tracks.slice(0, index).flatMap((track) => track.chapters ?? [])
-  const found = (chapters?.findLast(({ startTime }) => startTime <= seconds) ?? before.at(-1))?.title || title
+  const begun = chapters?.findLast(({ startTime }) => startTime <= seconds)
+  const before =
+    begun || isEpisode ? undefined : tracks.slice(0, index).findLast((track) => track.chapters?.length)
+  const found = (begun ?? before?.chapters?.at(-1))?.title || title
   return found === bookTitle ? '' : found
 }

@@ -17,13 +17,13 @@ export const BOOK_LIST_FLASH_PROPS = { drawDistance: 600, recycleItems: true }
 const FIRST_ROWS = 50
 
 /**
- * The properties of a long list, which places all of its rows before it shows any. So it first gets only a few, and draws
- * what is visible.
+ * Properties for a `LegendList`, which computes the positions of all its rows before it draws any. So for the first frame
+ * it gets only a few rows, and draws none beyond the visible area.
  */
 export function useLongList<Row>(data: readonly Row[], drawDistance: number) {
-  const isShown = useDeferredValue(true, false)
+  const isFirstFrameDrawn = useDeferredValue(true, false)
   // The list notices a new distance only together with new rows
-  return isShown || data.length <= FIRST_ROWS
+  return isFirstFrameDrawn || data.length <= FIRST_ROWS
     ? { data, drawDistance }
     : { data: data.slice(0, FIRST_ROWS), drawDistance: 0 }
 }

@@ -21,7 +21,6 @@ import {
   stripPadding,
 } from './alphabet-strip.ts'
 
-const NONE: readonly never[] = []
 const BUBBLE_SIZE = 56
 const TOP_RESERVE = 92
 const BOTTOM_RESERVE = 56
@@ -141,8 +140,7 @@ function AlphabetIndexStrip({ letters, onSelect }: Props) {
 }
 
 /** The strip of letters over the trailing edge of its parent. Drag it, or focus it and type a letter. */
-export function AlphabetIndexBar({ letters, onSelect }: Props) {
-  // The list is drawn first
-  const drawn = useDeferredValue(letters, NONE)
-  return drawn.length > 0 && <AlphabetIndexStrip letters={drawn} onSelect={onSelect} />
+export function AlphabetIndexBar(props: Props) {
+  const isListDrawn = useDeferredValue(true, false)
+  return isListDrawn && props.letters.length > 0 && <AlphabetIndexStrip {...props} />
 }
