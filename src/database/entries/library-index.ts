@@ -62,7 +62,8 @@ function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: '
     .selectFrom(named.as('entry'))
     .select(['uuid', initialOf(sql`author`)])
     .orderBy(sortKeyOf(sql`author`), direction)
-    .orderBy(byTitle, direction)
+    // Only one author's titles are compared, so ignoring case there is faster than lower case for all
+    .orderBy(sql`iif(octet_length(title) = length(title), title, sort_key(title)) collate nocase`, direction)
 }
 
 /** The matching entries in the order in which they are shown. Their rows are read once they are seen. */
