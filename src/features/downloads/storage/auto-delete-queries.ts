@@ -3,6 +3,7 @@ import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
+import { linkKeySql } from '#app/database/links/book-keys.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -39,8 +40,8 @@ export async function endWaitForStatus(bookUuids: readonly string[]): Promise<vo
 }
 
 /**
- * Whether the user has finished the book since this copy was added and linked. It also gets the status of copies that were
- * finished before that, from their servers, other devices, or when they are removed.
+ * Whether the user has finished the book since this copy was added, linked and unlinked. It also gets the status of copies
+ * that were finished before that, from their servers, other devices, or when they are removed.
  */
 export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
   const row = await db
@@ -50,8 +51,9 @@ export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
     .select('bookUuid')
     .where('bookUuid', '=', bookUuid)
     .where('status.name', '=', 'Completed')
-    .where(sql<SqlBool>`set_at >= 1000 * max(unixepoch(book.created_at), ifnull((
-      select unixepoch(created_at) from book_link where book_uuid = book.uuid), 0))`)
+    .where(sql<SqlBool>`set_at >= 1000 * (select max(unixepoch(at)) from (select book.created_at as at
+      union all select created_at from book_link where book_uuid = book.uuid union all select created_at
+      from book_link_veto where reason like 'Unlinked%' and ${linkKeySql} in (book_key_a, book_key_b)))`)
     .where('bookUuid', 'not in', selectWaitingForStatus())
     .executeTakeFirst()
   return !!row
@@ -90,13 +92,11 @@ export async function readCompletedDownloads(transaction: Kysely<Database>): Pro
   const finished = selectCompletedDownloads(transaction).where('uuid', 'not in', selectWaitingForStatus())
   const before = new Set((await finished.execute()).map(({ uuid }) => uuid))
   return async () => {
-    const marked = (await selectCompletedDownloads(transaction).execute()).filter(
-      ({ uuid }) => !before.has(uuid),
-    )
+    const after = await selectCompletedDownloads(transaction).execute()
     await insertRows(
       transaction,
       'autoDeleteSchedule',
-      marked.map(({ uuid }) => ({ bookUuid: uuid, dueAt: WHEN_FINISHED_AGAIN })),
+      after.flatMap(({ uuid }) => (before.has(uuid) ? [] : { bookUuid: uuid, dueAt: WHEN_FINISHED_AGAIN })),
       sql`on conflict (book_uuid) do update set due_at = excluded.due_at`,
     )
   }
