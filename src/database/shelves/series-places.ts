@@ -1,3 +1,4 @@
+import { pick } from 'es-toolkit/object'
 import { type SqlBool, sql } from 'kysely'
 import { bookIsSerialOrShow } from '#app/database/books/serials.ts'
 import { decodeHtmlEntities, seriesKey } from '#app/database/books/text.ts'
@@ -19,6 +20,7 @@ export type SeriesPlace = {
   /** The entry's. */
   uuid: string
   title: string
+  serverUuid: string | null
   /** The copy that is a member. */
   bookUuid: string
   seriesUuid: string
@@ -64,6 +66,7 @@ export async function getTouchedSeriesPlaces(): Promise<SeriesPlace[]> {
     .select([
       'book.uuid',
       'book.title',
+      'book.serverUuid',
       'member.seriesUuid',
       'member.position',
       'place.timestamp as readAt',
@@ -81,18 +84,15 @@ export async function getTouchedSeriesPlaces(): Promise<SeriesPlace[]> {
     if (!series) return []
     const progress = Math.min(1, Math.max(0, row.progress ?? 0))
     return {
-      uuid: row.uuid,
+      ...pick(row, ['uuid', 'serverUuid', 'seriesUuid', 'position', 'readAt']),
       title: decodeHtmlEntities(row.title),
       bookUuid: row.copyUuid ?? row.uuid,
-      seriesUuid: series.uuid,
       seriesName: series.name,
       seriesKey: series.key,
-      position: row.position,
       isShown: Boolean(row.isShown),
       progress,
       completed: Boolean(row.markedCompleted) || progress === 1,
       lastActivityAt: row.at || null,
-      readAt: row.readAt,
     }
   })
 }

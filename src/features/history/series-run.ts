@@ -9,6 +9,7 @@ export type SeriesEntryFacts = {
   /** The uuid of the entry. */
   uuid: string
   title: string
+  serverUuid?: string | null
   /** Its number in the series, which can be 2.5. */
   position: number | null
   /** 0 to 1. */
@@ -71,10 +72,13 @@ export function buildSeriesRun(facts: readonly SeriesEntryFacts[]): SeriesRun {
   const candidates = entries.filter((entry) => entry.state !== 'finished' && entry !== current)
   const following = candidates.filter(({ order }) => order > (last?.order ?? 0))
   // Another copy of the same volume isn't the next one. A user who has read the last books continues with earlier ones
-  const next =
+  const first =
     following.find(({ position }) => position !== last?.position) ??
     following[0] ??
     (current ? null : (candidates[0] ?? null))
+  // Two people with accounts on one server each have a copy of it
+  const copies = candidates.filter((entry) => first && compareSeriesOrder(entry, first) === 0)
+  const next = copies.find(({ serverUuid }) => serverUuid === last?.serverUuid) ?? first
   return {
     entries,
     total: entries.length,

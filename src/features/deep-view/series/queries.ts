@@ -41,20 +41,19 @@ export async function listSeriesEntryFacts(seriesUuids: readonly string[]): Prom
     .select([
       'book.uuid',
       'book.title',
-      sql<number | null>`min(in_series.position)`.as('seriesPosition'),
+      'book.serverUuid',
+      sql<number | null>`min(in_series.position)`.as('position'),
       entryPositionProgress().as('progress'),
       entryPositionTimestamp().as('lastActivityAt'),
       hasStatus('Completed').as('completed'),
     ])
     .groupBy('book.uuid')
     .execute()
-  return rows.map(({ uuid, title, seriesPosition, progress, completed, lastActivityAt }) => ({
-    uuid,
-    title: decodeHtmlEntities(title),
-    position: seriesPosition,
-    progress: clamp(Number(progress) || 0, 0, 1),
-    completed: Boolean(completed),
-    lastActivityAt,
+  return rows.map((row) => ({
+    ...row,
+    title: decodeHtmlEntities(row.title),
+    progress: clamp(Number(row.progress) || 0, 0, 1),
+    completed: Boolean(row.completed),
   }))
 }
 

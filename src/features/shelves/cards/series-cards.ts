@@ -22,6 +22,7 @@ export type HomeSeriesCard = {
 export const entryFactsFromBook = (book: EntryBook, position: number | null): SeriesEntryFacts => ({
   uuid: book.uuid,
   title: book.title,
+  serverUuid: book.serverUuid,
   position,
   progress: progressFraction(book),
   completed: isBookFinished(book),
@@ -40,10 +41,7 @@ export function lowestPosition(memberships: readonly SeriesMembership[]): number
 export function buildHomeSeriesCards(places: readonly SeriesPlace[], limit = 15) {
   const series = [...Map.groupBy(places, ({ seriesKey }) => seriesKey)].map(([key, members]) => {
     const byEntry = Map.groupBy(members, ({ uuid }) => uuid)
-    const facts = [...byEntry.values()].map((own): SeriesEntryFacts => {
-      const { uuid, title, progress, completed, lastActivityAt } = own[0]!
-      return { uuid, title, progress, completed, lastActivityAt, position: lowestPosition(own) }
-    })
+    const facts = [...byEntry.values()].map((own) => ({ ...own[0]!, position: lowestPosition(own) }))
     return { key, members, byEntry, run: buildSeriesRun(facts) }
   })
   return seriesInProgress(series)
