@@ -37,7 +37,7 @@ function BarChart({
   const gap = data.length > 20 ? 1.5 : 3
   const plotWidth = Math.max(0, width - PLOT_LEFT - PLOT_RIGHT_MARGIN)
   const barWidth = data.length ? Math.max(1, (plotWidth - gap * (data.length - 1)) / data.length) : 0
-  const plotRight = width - PLOT_RIGHT_MARGIN
+  const line = { x1: PLOT_LEFT, x2: width - PLOT_RIGHT_MARGIN, stroke: mutedColor }
   return (
     <View style={{ height: HEIGHT }} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
       {width > 0 && (
@@ -46,21 +46,14 @@ function BarChart({
             const y = BASELINE - (value / top) * PLOT_HEIGHT
             return (
               <G key={value}>
-                <Line x1={PLOT_LEFT} x2={plotRight} y1={y} y2={y} stroke={mutedColor} strokeOpacity={0.2} />
+                <Line {...line} y1={y} y2={y} strokeOpacity={0.2} />
                 <SvgText {...FONT} x={PLOT_LEFT - 6} y={y + 3.5} textAnchor="end" fill={mutedColor}>
                   {axisLabel(value)}
                 </SvgText>
               </G>
             )
           })}
-          <Line
-            x1={PLOT_LEFT}
-            x2={plotRight}
-            y1={BASELINE}
-            y2={BASELINE}
-            stroke={mutedColor}
-            strokeOpacity={0.35}
-          />
+          <Line {...line} y1={BASELINE} y2={BASELINE} strokeOpacity={0.35} />
           {data.map(({ seconds, label }, index) => {
             const x = PLOT_LEFT + index * (barWidth + gap)
             return (
@@ -102,11 +95,14 @@ function risingBar(x: number, width: number, height: number) {
   return `M${x} ${BASELINE}v${radius - height}q0 ${-radius} ${radius} ${-radius}h${width - 2 * radius}q${radius} 0 ${radius} ${radius}v${height - radius}z`
 }
 
-/** A bar chart of reading times, coloured by the text colours of `className` and `mutedClassName`. */
-export const StatsBarChart = withUniwind(BarChart, {
+const ThemedBarChart = withUniwind(BarChart, {
   color: { fromClassName: 'className', styleProperty: 'color' },
   mutedColor: { fromClassName: 'mutedClassName', styleProperty: 'color' },
 })
+/** A bar chart of reading times in the colours of the theme. */
+export const StatsBarChart = (props: Props) => (
+  <ThemedBarChart className="text-primary" mutedClassName="text-muted-foreground" {...props} />
+)
 
 /** Frames a chart with its title and a summary. */
 export const StatsChartCard = ({

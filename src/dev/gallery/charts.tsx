@@ -11,7 +11,6 @@ const days = (count: number) =>
 const short = (ms: number) =>
   new Date(ms).toLocaleDateString('en', { month: 'short', day: 'numeric', timeZone: 'UTC' })
 const hours = Array.from({ length: 24 }, (_, hour) => ({ seconds: hour * 100, label: String(hour) }))
-const colours = { className: 'text-primary', mutedClassName: 'text-muted-foreground' }
 
 export const Charts = () => (
   <SpecimenPage>
@@ -21,14 +20,13 @@ export const Charts = () => (
       summary="14 days, 8 h"
       footer="Listening counts too."
     >
-      <StatsBarChart {...colours} data={daysToBars(days(14), short)} />
+      <StatsBarChart data={daysToBars(days(14), short)} />
     </StatsChartCard>
     <StatsChartCard header="Reading" title="By hour of day">
-      <StatsBarChart {...colours} data={hours} labelEvery={6} highlightPeak={false} />
+      <StatsBarChart data={hours} labelEvery={6} highlightPeak={false} />
     </StatsChartCard>
     <StatsChartCard header="Nothing yet" title="Time per day" summary="0 min">
       <StatsBarChart
-        {...colours}
         data={daysToBars(
           days(14).map((day) => ({ ...day, seconds: 0 })),
           short,

@@ -32,8 +32,6 @@ import {
   type StatItem,
 } from './stats-items.ts'
 
-const chartColors = { className: 'text-primary', mutedClassName: 'text-muted-foreground' }
-
 const CatalogStatsSection = ({ items, ...texts }: { items: StatItem[]; header: string; footer: string }) =>
   items.length > 0 && (
     <ListSection {...texts}>
@@ -58,7 +56,7 @@ const TimeCharts = ({ stats }: { stats: SessionStats }) => (
         title="Time per day"
         summary={`${formatTimeHuman(stats.dailyAverageSeconds)} a day`}
       >
-        <StatsBarChart {...chartColors} data={daysToBars(stats.last14Days, chartDayLabel)} />
+        <StatsBarChart data={daysToBars(stats.last14Days, chartDayLabel)} />
       </StatsChartCard>
     )}
     {stats.peakHour !== null && (
@@ -68,7 +66,6 @@ const TimeCharts = ({ stats }: { stats: SessionStats }) => (
         summary={`Peak ${hourLabel(stats.peakHour)}`}
       >
         <StatsBarChart
-          {...chartColors}
           labelEvery={6}
           data={stats.hourTotals.map((seconds, hour) => ({ seconds, label: hourLabel(hour) }))}
         />
@@ -127,7 +124,12 @@ export function StatsScreen() {
           title={`${stats.activeDaysLast30} of the last 30`}
           footer={measured}
         >
-          <StatsContributionGrid {...chartColors} weeks={stats.contributionWeeks} todayStartMs={today} />
+          <StatsContributionGrid
+            className="text-primary"
+            mutedClassName="text-muted-foreground"
+            weeks={stats.contributionWeeks}
+            todayStartMs={today}
+          />
         </StatsChartCard>
       )}
       <CatalogStatsSection header="Habits" footer={measured} items={habits} />
