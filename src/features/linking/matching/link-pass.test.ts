@@ -1,9 +1,10 @@
 import { sql } from 'kysely'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { createBooks, updateBook } from '#app/database/books/books.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { listIgnoredPairs, listLinkedGroups } from '#app/features/linking/queries.ts'
@@ -33,10 +34,14 @@ async function passUnderSameRules() {
   await recordLinkPass(0, BOOK_LINK_MATCHER_VERSION)
   await runAutoLinkPass()
 }
-/** Corrects the title in the app's editor. */
-async function retitle(uuid: string, title: string) {
+async function openEditor(uuid: string) {
   const adapter = await metadataEditAdapterFor((await getBook(uuid))!, store.dispatch, { onDevice: true })
   if ('error' in adapter) throw new Error(adapter.error)
+  return adapter
+}
+/** Corrects the title in the app's editor. */
+async function retitle(uuid: string, title: string) {
+  const adapter = await openEditor(uuid)
   const { original } = await adapter.load()
   await adapter.save(original, { ...original, title }, store.dispatch)
 }
@@ -246,6 +251,33 @@ test('correcting the title of one copy keeps it with the others', async () => {
   await passUnderSameRules()
   expect(await groups()).toContain('road-audio road-text')
 })
+
+test.each(['auto', 'manual'] as const)(
+  'undoing a wrong title parts the book from those of that name: %s links',
+  async (origin) => {
+    setLinkingMode(true)
+    onTestFinished(() => setLinkingMode(false))
+    const server = `shelf ${origin}`
+    await addServer(server, 'opds_manual')
+    const [wrong, first, second] = [`${origin} wrong`, `${origin} first`, `${origin} second`]
+    const name = `Harbour ${origin}`
+    const audio = copy(wrong, `Marsh ${origin}`, 'audiobook')
+    await createBooks(db, [
+      { ...audio, book: { ...audio.book, serverUuid: server, opdsEntryId: wrong } },
+      copy(first, name, 'ebook'),
+      copy(second, name, 'ebook'),
+    ])
+    await linkBooks([first, second], { origin })
+    await retitle(wrong, name)
+    await runAutoLinkPass()
+    expect(await groups()).toContain(`${first} ${second} ${wrong}`)
+    await (
+      await openEditor(wrong)
+    ).revert!(store.dispatch)
+    await passUnderSameRules()
+    expect((await groups()).filter((group) => group.includes(wrong))).toEqual([])
+  },
+)
 
 test.each([
   ['the same ebook file', { ebook: { uuid: 'second text', fileSizeBytes: 5000 } }],
