@@ -27,7 +27,7 @@ export function chaptersToLoad(
 
 const heading = ({ title }: RoyalRoadChapter) => `<h1>${escapeXml(title)}</h1>`
 const link = (chapter: RoyalRoadChapter, text: string) =>
-  `<a href="${escapeXml(chapterPageUrl(chapter))}">${text}</a>`
+  `<p class="lectern-source"><a href="${escapeXml(chapterPageUrl(chapter))}">${text}</a></p>`
 const authorNote = (html: string | null) =>
   html
     ? `<blockquote class="lectern-author-note"><p><strong>Author's note</strong></p>${htmlToXhtml(html)}</blockquote>`
@@ -38,14 +38,15 @@ export const placeholderBody = (chapter: RoyalRoadChapter, isFollowed = true): s
   [
     heading(chapter),
     `<p>${isFollowed ? UNLOADED_NOTICE.followed : UNLOADED_NOTICE.unfollowed}</p>`,
-    `<p>${link(chapter, 'Read it on Royal Road')}</p>`,
+    link(chapter, 'Read it on Royal Road'),
   ].join('\n')
 
+/** Its text doesn't name the site, which Deep View would take for a place in the story. */
 export const removedBody = (chapter: RoyalRoadChapter): string =>
   [
     heading(chapter),
-    "<p>Royal Road doesn't show this chapter any more. Its author may have removed it. You can read on with the next one.</p>",
-    `<p>${link(chapter, 'Look for it on Royal Road')}</p>`,
+    "<p>This chapter isn't on the site any more. Its author may have removed it. You can read on with the next one.</p>",
+    link(chapter, 'Look for it on Royal Road'),
   ].join('\n')
 
 /** Cleans the page's markup again, because any script of the page could have sent the message. */
@@ -56,7 +57,7 @@ export const chapterBody = (chapter: RoyalRoadChapter, page: RoyalRoadChapterPag
     htmlToXhtml(page.html),
     authorNote(page.notesAfter),
     '<hr />',
-    `<p class="lectern-source">${link(chapter, 'Comment on Royal Road')}</p>`,
+    link(chapter, 'Comment on Royal Road'),
   ]
     .flat()
     .join('\n')

@@ -19,6 +19,7 @@ import { runSerialsCheck } from '#app/features/serials/check.ts'
 import { contentFile, listContentFiles, serialFolder } from '#app/features/serials/epub-folder.ts'
 import { readChapter } from '#app/lib/publication/chapter-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { withoutPageLink } from '#app/lib/publication/unloaded-chapter.ts'
 import { openBookText } from '#app/platform/speech/speak-text.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
@@ -87,7 +88,10 @@ test(
 
     site.chapters.shift()
     await openRoyalRoadChapter('42', '1')
-    expect(await read('rr-1.xhtml')).toContain('Its author may have removed it')
+    const { text } = readChapter(withoutPageLink(await read('rr-1.xhtml')))
+    expect(text).toContain('Its author may have removed it')
+    // Deep View would list it among the places of the story
+    expect(text).not.toContain('Royal Road')
     const badGateway = { status: 502, headers: { 'content-type': 'text/html' }, body: '<h1>Bad gateway' }
     let stopFailing = () => {}
     for (const fault of [{ reply: badGateway }, { cutAfter: 0 }]) {
@@ -193,6 +197,11 @@ test(
     const noted = async () =>
       JSON.parse(await files.readText(contentFile(bookUuid, 'lectern-royal-road.json'))).loadedAt[id]
     await expect.poll(noted, { timeout: 20_000 }).toBeGreaterThan(Date.now() - 60_000)
+    expect(await shown()).toContain('Step 40')
+    // As after a power cut
+    await files.writeText(contentFile(bookUuid, 'lectern-royal-road.json'), '')
+    await openRoyalRoadChapter('42', id)
+    await expect.poll(noted, { timeout: 20_000 }).toBeGreaterThan(0)
     expect(await shown()).toContain('Step 40')
 
     await unfollowStory('42')
