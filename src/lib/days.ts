@@ -9,6 +9,9 @@ export const midnightOf = (time: number, daysBefore = 0): number =>
 export const daysUntil = (time: number, count: number): number[] =>
   Array.from({ length: count }, (_, at) => midnightOf(time, count - 1 - at))
 
+/** Nobody knows when the places of an imported history were read, so they have the first moments of 1970. */
+export const isDated = (time: number | null | undefined): time is number => !!time && time > 1000
+
 /** "Dec 29" or "Tue, Dec 29", with the year unless it is the present one. */
 export function shortDate(time: number, now = Date.now(), weekday?: 'short'): string {
   const date = new Date(time)

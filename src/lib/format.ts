@@ -1,3 +1,5 @@
+import { isDated } from './days.ts'
+
 export type CalendarParts = { year: number; month?: number; day?: number }
 /** A label with a prominent part and a smaller one beside it. */
 export type LabelParts = { primary: string; secondary?: string }
@@ -51,7 +53,7 @@ export function formatDateLabel(value: DateValue) {
 }
 export const formatEpochDateLabel = (ms: number | null | undefined) =>
   // The largest valid date
-  typeof ms === 'number' && Math.abs(ms) <= 8.64e15 ? formatDateLabel(new Date(ms).toISOString()) : undefined
+  isDated(ms) && ms <= 8.64e15 ? formatDateLabel(new Date(ms).toISOString()) : undefined
 
 export function formatDurationParts(seconds: number): LabelParts {
   const whole = Math.max(0, seconds)

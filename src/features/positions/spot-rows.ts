@@ -6,7 +6,7 @@ import { listPositionHistory } from '#app/database/positions/position-history.ts
 import { getSeedTimes } from '#app/database/positions/position-seeds.ts'
 import { getPositionsForBooks, settledOrLive } from '#app/database/positions/positions.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
-import { clockTime, midnightOf, shortDate } from '#app/lib/days.ts'
+import { clockTime, isDated, midnightOf, shortDate } from '#app/lib/days.ts'
 import { isSpokenAt } from '#app/lib/publication/audio-coordinates.ts'
 import {
   audioSeekOf,
@@ -95,6 +95,7 @@ function listSpots(candidates: readonly FoundSpot[]): FoundSpot[] {
 }
 
 function spotWhenLabel(at: number, now: number): string {
+  if (!isDated(at)) return 'Earlier'
   const time = clockTime(at)
   if (at >= midnightOf(now)) return `Today, ${time}`
   if (at >= midnightOf(now, 1)) return `Yesterday, ${time}`

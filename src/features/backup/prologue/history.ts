@@ -193,12 +193,5 @@ export async function importHistory(
 
 export async function readLastImport(): Promise<LastImport | null> {
   const stored = decodeJsonObject(await keyValues.get(LAST_IMPORT_KEY).catch(() => null))
-  if (typeof stored?.at !== 'number') return null
-  const count = (name: keyof HistoryCounts) => Number(stored[name]) || 0
-  return {
-    completedCount: count('completedCount'),
-    readingCount: count('readingCount'),
-    tbrCount: count('tbrCount'),
-    at: stored.at,
-  }
+  return typeof stored?.at === 'number' ? (stored as LastImport) : null
 }

@@ -1,9 +1,9 @@
 import { bookOrdinalLabel } from '#app/features/history/labels.ts'
 import type { SeriesRunEntry } from '#app/features/history/series-run.ts'
-import { shortDate, midnightOf } from '#app/lib/days.ts'
+import { isDated, midnightOf, shortDate } from '#app/lib/days.ts'
 
 export function relativeDay(time: number | null, now: number): string | null {
-  if (time === null) return null
+  if (!isDated(time)) return null
   if (time >= midnightOf(now)) return 'today'
   return time >= midnightOf(now, 1) ? 'yesterday' : shortDate(time, now)
 }
