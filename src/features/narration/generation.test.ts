@@ -50,6 +50,8 @@ import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { epub, packTo } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
+import { saveAnalysis } from './characters/analysis-store.ts'
+import { emptyAnalysis } from './characters/analysis.ts'
 import { narrationVoicing } from './characters/narration-voicing.ts'
 import { characterVoicePrefs } from './characters/roles.ts'
 import { playOn } from './commit.ts'
@@ -347,6 +349,17 @@ test('where the chosen voice can’t read a book, its dialogue gets another voic
   const dialogue = async (isRecorded: boolean) =>
     (await narrationVoicing({ ...request, language: 'en', isRecorded }))?.roles.dialogue
   expect([await dialogue(false), await dialogue(true)]).toEqual(['browser:en-GB', 'flite:rms'])
+
+  // A character's voice was picked before the book's language was corrected
+  const anna = { key: 'anna', name: 'Anna', maleVotes: 0, femaleVotes: 1, lines: 1, sample: '' }
+  await saveAnalysis({
+    ...emptyAnalysis('any', 1),
+    speakers: [{ ...anna, voiceIds: { apple: 'browser:en-GB' } }],
+    quotes: { one: { hello: 'anna' } },
+  })
+  const annasVoice = async (language: string) =>
+    (await narrationVoicing({ ...request, language }))?.speakers?.('one', 'hello')?.voiceId
+  expect([await annasVoice('en'), await annasVoice('de')]).toEqual(['browser:en-GB', null])
 })
 
 test('a stream refuses a language without a voice', async () => {

@@ -31,10 +31,9 @@ export async function narrationVoicing({
   const prefs = characterVoicePrefs(characterVoices)
   if (!prefs.enabled) return null
   try {
-    const canUse = (id: string) => !isRecorded || isRecordable({ id })
     const [listed, text] = await Promise.all([ttsListVoices(engine), getTextSample(bookUuid)])
     const voices = voicesForLetters(text, voicesFor(credibleLanguage(language, text), listed)).filter(
-      ({ id }) => canUse(id),
+      (voice) => !isRecorded || isRecordable(voice),
     )
     // If the chosen voice can't read the book, the first suitable one narrates, and must not get the dialogue too
     const narrator =
@@ -45,6 +44,8 @@ export async function narrationVoicing({
     // This is quick when no chapter is new or changed
     if (prefs.analyzeAutomatically && !analysisRun(bookUuid) && (await localModelAvailability()).available)
       void startAnalysis(bookUuid)
+    // The user may have picked a character's voice before the book's language was corrected
+    const canUse = (id: string) => voices.some((voice) => voice.id === id)
     return { roles, speakers: liveSpeakerLookup(bookUuid, engine, canUse) }
   } catch (error) {
     logger.warn(`[voices] reading in one voice: ${String(error)}`)
