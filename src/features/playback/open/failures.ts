@@ -19,12 +19,16 @@ import {
 } from '#app/features/playback/playback-slice.ts'
 import { isAudioFormat } from '#app/features/playback/track-records.ts'
 import { checkServerNow, connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { isServerDown } from '#app/features/sources/health/health-rules.ts'
 import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/error-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { findServer, isDownloaded, type OpenContext, openLog } from './open-context.ts'
 
 export type MissingCause = 'missing-file' | 'never-downloaded'
+
+const issue = (message: string, cause: string) => (bookUuid: string) =>
+  playbackIssueRaised({ bookUuid, message, cause, serverUuid: null })
 
 /** Shows why the book doesn't play: by the failure itself, or by the state of the servers. Never rejects. */
 export async function raisePlaybackIssue(
@@ -35,7 +39,7 @@ export async function raisePlaybackIssue(
   const isAway = failure instanceof BooksAwayError
   if (isAway || isDiskFull(failure)) {
     const [message, cause] = isAway ? [BOOKS_AWAY_MESSAGE, 'books-away'] : [DISK_FULL_MESSAGE, 'disk-full']
-    return void dispatch(playbackIssueRaised({ bookUuid: book.uuid, message, cause, serverUuid: null }))
+    return void dispatch(issue(message, cause)(book.uuid))
   }
   try {
     // What is stored is the state before this failure. Without `forceActive`, it would change only after several checks
@@ -66,22 +70,12 @@ export async function raisePlaybackIssue(
   }
 }
 
-export const recordingsMissing = (bookUuid: string) =>
-  playbackIssueRaised({
-    bookUuid,
-    message: 'The recordings of this book are missing',
-    cause: NO_RECORDINGS,
-    serverUuid: null,
-  })
-
+export const recordingsMissing = issue('The recordings of this book are missing', NO_RECORDINGS)
 /** Shown until another track plays, or the player starts, pauses or is closed. */
-export const chapterUnrecorded = (bookUuid: string) =>
-  playbackIssueRaised({
-    bookUuid,
-    message: 'The chapter that you are reading isn’t recorded yet.',
-    cause: NOT_RECORDED_YET,
-    serverUuid: null,
-  })
+export const chapterUnrecorded = issue(
+  'The chapter that you are reading isn’t recorded yet.',
+  NOT_RECORDED_YET,
+)
 
 /**
  * Resets a download whose files are missing, and returns whether it did. Throws when they may be there: on a disk that is
@@ -95,12 +89,14 @@ export async function condemnMissingDownload(
   if (!isDownloaded(book, format) || (format === 'audiobook' && book.podcast)) return false
   const target = { bookUuid: book.uuid, format }
   if (await recoverFiles(target)) return false
-  const canComeAgain =
+  const canComeAgain = async () =>
     !isDeviceOnlyBook(book) &&
     !(format === 'readaloud' && book.readaloud?.generated === 'true') &&
     isNetworkReachable() &&
-    !book.sources.some(({ bookUuid, isAway }) => bookUuid === book.uuid && isAway)
-  if (!canComeAgain && (await hasSomeTracks(target))) return false
+    !book.sources.some(({ bookUuid, isAway }) => bookUuid === book.uuid && isAway) &&
+    // Its server may have gone away since it was last asked
+    !(book.serverUuid && isServerDown((await checkServerNow(book.serverUuid, dispatch)).data?.status))
+  if ((await hasSomeTracks(target)) && !(await canComeAgain())) return false
   await requireBooksFolder()
   openLog.warn('DOWNLOADED row has no file on disk; marking not downloaded', target)
   await removeBookDownloads(book.uuid, format)
