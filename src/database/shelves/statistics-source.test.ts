@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { createBooks } from '#app/database/books/books.ts'
+import { setPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
@@ -104,6 +105,16 @@ test('statistics know each entry once, with all that its copies have', async () 
     bare: expect.objectContaining({ audioSeconds: 0 }),
   })
   expect(counts).toEqual({ highlightCount: 4, bookmarkCount: 2 })
+
+  // Its episodes were marked as played
+  const show = { bookUuid: 'tracks', source: 'rss', addedAt: 1, updatedAt: 1 }
+  await insertRows(db, 'podcast', [show])
+  setPodcastsMode(true)
+  const finished = (await getLibraryStatsSource()).books.filter(
+    ({ statusName }) => statusName === 'Completed',
+  )
+  await db.deleteFrom('podcast').execute()
+  expect(finished).toEqual([])
 
   setLinkingMode(false)
   const apart = await getLibraryStatsSource()

@@ -1,6 +1,7 @@
-import { sql } from 'kysely'
+import { type RawBuilder, sql } from 'kysely'
 import { creditedNames, inSeries, status } from '#app/database/books/book-details.ts'
 import { withDecodedTitle } from '#app/database/books/book-query.ts'
+import { bookIsShow } from '#app/database/books/serials.ts'
 import { parseCopies } from '#app/database/entries/copies.ts'
 import { libraryEntries } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
@@ -31,18 +32,15 @@ export type LibraryStatsSource = {
   bookmarkCount: number
 }
 
-const longest = (format: 'readaloud' | 'audiobook') =>
-  sql`(select max(duration_seconds) from ${sql.table(format)} where book_uuid in ${entryMemberUuids()})`
-/** Returns the length from the list of tracks, because a book that was never opened may have no other. */
-const ofTracks = (format: 'readaloud' | 'audiobook', manifest: string) =>
-  sql`(select max(${secondsOfTracks(sql.ref(manifest))}) from ${sql.table(format)}
-    where book_uuid in ${entryMemberUuids()})`
+const longest = (format: 'readaloud' | 'audiobook', seconds: RawBuilder<unknown> = sql`duration_seconds`) =>
+  sql`(select max(${seconds}) from ${sql.table(format)} where book_uuid in ${entryMemberUuids()})`
+/** A book that was never opened may have no other length than that of its tracks. */
 const audioSeconds = () =>
   sql<number>`coalesce(${sql.join([
     longest('readaloud'),
     longest('audiobook'),
-    ofTracks('readaloud', 'readaloud.audioManifest'),
-    ofTracks('audiobook', 'audiobook.manifest'),
+    longest('readaloud', secondsOfTracks(sql.ref('readaloud.audioManifest'))),
+    longest('audiobook', secondsOfTracks(sql.ref('audiobook.manifest'))),
     sql`0`,
   ])})`
 
@@ -66,7 +64,8 @@ export async function getLibraryStatsSource(): Promise<LibraryStatsSource> {
         copyUuids().as('copies'),
         'book.title',
         audioSeconds().as('audioSeconds'),
-        status().as('status'),
+        // A show is never finished
+        sql<{ name: string } | null>`iif(${bookIsShow()}, null, ${status()})`.as('status'),
         creditedNames('aut', true).as('authors'),
         creditedNames('nrt', true).as('narrators'),
         all(record(columns('series', ['name'])), inSeries(true)).as('series'),
