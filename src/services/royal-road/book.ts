@@ -5,7 +5,6 @@ import { getBookRow } from '#app/database/books/book-query.ts'
 import { createBook, updateBook } from '#app/database/books/books.ts'
 import { getSourceMetadata } from '#app/database/books/metadata.ts'
 import { db } from '#app/database/handles.ts'
-import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { withSourceLink } from '#app/features/serials/serial-kinds.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -93,10 +92,8 @@ async function ensureBook({
   return uuid
 }
 
-async function savedChapterId(bookUuid: string): Promise<string | null> {
-  const href = decodeJsonObject((await getBookPosition(bookUuid))?.locator)?.href
-  return typeof href === 'string' ? chapterIdFromHref(href) : null
-}
+const savedChapterId = async (bookUuid: string): Promise<string | null> =>
+  chapterIdFromHref((await getBookPosition(bookUuid))?.locator.href ?? '')
 
 async function openUpdatedBook(follow: RoyalRoadFollow, chapterId: string | null) {
   const { fictionId } = follow

@@ -8,11 +8,7 @@ const timeoutMs = 15_000
 class RoyalRoadFeedError extends Error {
   override name = 'RoyalRoadFeedError'
   /** Null when there was no answer. */
-  statusCode: number | null
-  constructor(message: string, statusCode: number | null) {
-    super(message)
-    this.statusCode = statusCode
-  }
+  statusCode: number | null = null
 }
 
 /** Returns the story and its latest chapters, in the order of the feed. */
@@ -39,11 +35,9 @@ export async function fetchFeed(fictionId: string): Promise<RoyalRoadFeed> {
     const response = await deviceFetch(feedUrl(fictionId), { headers, signal })
     if (response.ok) return parseFeed(await response.text())
     const { status } = response
-    throw new RoyalRoadFeedError(
-      status === 404 ? "This story isn't on Royal Road." : `Royal Road feed error: ${status}`,
-      status,
-    )
+    const message = status === 404 ? "This story isn't on Royal Road." : `Royal Road feed error: ${status}`
+    throw Object.assign(new RoyalRoadFeedError(message), { statusCode: status })
   } catch (error) {
-    throw signal.aborted ? new RoyalRoadFeedError('Royal Road feed timed out', null) : error
+    throw signal.aborted ? new RoyalRoadFeedError('Royal Road feed timed out') : error
   }
 }

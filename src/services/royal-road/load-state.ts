@@ -1,6 +1,8 @@
-import { contentFile, readStateFile } from '#app/features/serials/epub-folder.ts'
+import { contentFile, listContentFiles, readStateFile } from '#app/features/serials/epub-folder.ts'
 import { isRecord } from '#app/lib/is-record.ts'
+import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { chapterIdFromHref } from './book-plan.ts'
 import type { RoyalRoadChapter } from './chapters.ts'
 
 /* A file in the book's folder says which chapters are loaded. The others are placeholders. */
@@ -22,11 +24,23 @@ export type LoadState = {
   /** The loaded chapters of a story that isn't followed any more. Its author may take them off the site. */
   keptChapters?: RoyalRoadChapter[]
 }
+/** For a book that lost this file in a power cut: its author may have taken loaded chapters off the site since. */
+async function findLoaded(bookUuid: string): Promise<string[]> {
+  const loaded: string[] = []
+  for (const name of await listContentFiles(bookUuid)) {
+    const id = chapterIdFromHref(name)
+    const markup = id && (await files.readText(contentFile(bookUuid, name)))
+    if (markup && !isUnloadedChapter(markup)) loaded.push(id)
+  }
+  return loaded
+}
 export async function readLoadState(bookUuid: string): Promise<LoadState> {
   const { loaded, loadedAt, isCounted, isFollowed, keptChapters } =
     (await readStateFile(bookUuid, STATE_FILE)) ?? {}
   const times = isRecord(loadedAt) ? loadedAt : {}
-  const ids = Array.isArray(loaded) ? loaded.filter((id) => typeof id === 'string') : []
+  const ids = Array.isArray(loaded)
+    ? loaded.filter((id) => typeof id === 'string')
+    : await findLoaded(bookUuid)
   return {
     times: new Map(ids.map((id) => [id, Number(times[id]) || 0])),
     isCounted: isCounted === true,

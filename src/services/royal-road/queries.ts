@@ -186,7 +186,5 @@ export const recordRoyalRoadStory = (
 export const setRoyalRoadBook = (fictionId: string, bookUuid: string) =>
   updateFiction(fictionId, { bookUuid })
 
-export async function getRoyalRoadFictionIdForBook(bookUuid: string): Promise<string | null> {
-  const row = await readRow('royalRoadFiction', { bookUuid }, 'fictionId')
-  return row?.fictionId ?? null
-}
+export const getRoyalRoadFictionIdForBook = async (bookUuid: string): Promise<string | null> =>
+  (await readRow('royalRoadFiction', { bookUuid }, 'fictionId'))?.fictionId ?? null
