@@ -16,7 +16,7 @@ import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, addServer } from '../../../test/small-library.ts'
-import { subscribeToAuthor, subscribeToServer } from './follows.ts'
+import { subscribeToAuthor, subscribeToServer, unsubscribeFromServer } from './follows.ts'
 import { whenNewBooksEvaluated } from './listeners.ts'
 import { pickNewEntries, selectMatchingBooks } from './new-book-rules.ts'
 import { evaluateNewBookNotifications } from './new-books.ts'
@@ -47,6 +47,15 @@ test('books that arrived while nothing was followed are not announced once anoth
   await switchTo(true)
   early.addBook({ title: 'Fog', authors: ['Ida Lund'] })
   expect(await sync(server)).toEqual(['New book added: Fog by Ida Lund was added to Early.'])
+  await switchTo(false)
+
+  // Also while only another server was followed
+  await subscribeToServer('another', 'Another')
+  onTestFinished(() => unsubscribeFromServer('another'))
+  early.addBook({ title: 'Elm' })
+  expect(await sync(server)).toEqual([])
+  await switchTo(true)
+  expect(await sync(server)).toEqual([])
   await switchTo(false)
 }, 60_000)
 

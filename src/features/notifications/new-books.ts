@@ -79,7 +79,7 @@ async function evaluate(serverUuid: string): Promise<void> {
   ])
   const { anyNewBook } = notifications
   const serverFormat = subscribedServers.get(serverUuid)
-  if (!anyNewBook && serverFormat === undefined && !subscribedAuthors.size) return
+  if (!anyNewBook && serverFormat === undefined && !subscribedAuthors.size) return seedBaseline(serverUuid)
   if (!(await hasNotificationPermission())) return
 
   const server = await getServer(serverUuid)
