@@ -1,7 +1,7 @@
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import { emitNativeEvent, onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { publications } from '#app/platform/storage/publications.ts'
-import { endOfClip, lastBegun, spokenClip } from './places.ts'
+import { endOfClip, spokenClip } from './places.ts'
 import { trackPlayer } from './track-player.ts'
 
 /** By track, its sentences in the order in which they are spoken. */
@@ -39,9 +39,9 @@ export function findMissingClips(): void {
 const clipsHere = () =>
   clipsByTrack.get(trackPlayer.tracks[trackPlayer.currentPlace().index]?.relativeUri ?? '') ?? []
 const indexAt = (clips: Clip[], seconds: number) =>
-  lastBegun(
-    clips.map(({ start }) => start),
-    seconds,
+  Math.max(
+    0,
+    clips.findLastIndex(({ start }) => start <= seconds),
   )
 /** Returns the sentence at the player's place: the one being spoken, else the last before it, else the first. */
 export function nearestClip(): Clip | null {
@@ -61,10 +61,10 @@ export async function currentClip(): Promise<Clip | null> {
  */
 export function isSpokenNow(relativeUri: string, seconds: number): boolean {
   const clips = clipsHere()
-  if (!trackPlayer.isPlaying || clips[0]?.relativeUrl !== relativeUri) return false
-  // Before the first sentence, as at the beginning of the book, nothing is spoken
-  if (seconds < clips[0].start) return false
-  return Math.abs(indexAt(clips, seconds) - indexAt(clips, trackPlayer.currentPlace().seconds)) <= 1
+  // Not before the first sentence, nor where none has been recognised yet
+  const clip = spokenClip(clips, seconds)
+  if (!trackPlayer.isPlaying || clip?.relativeUrl !== relativeUri) return false
+  return Math.abs(clips.indexOf(clip) - indexAt(clips, trackPlayer.currentPlace().seconds)) <= 1
 }
 
 /** `clip` is null between two sentences, and undefined when the next one must be reported in any case. */

@@ -17,12 +17,6 @@ export function placeAfter(tracks: PlayerTrack[], { index, seconds }: Place, by:
   return { index, seconds: Math.max(0, at) }
 }
 
-/** The index of the last start that isn't after `seconds`, or 0. */
-export function lastBegun(starts: number[], seconds: number): number {
-  const next = starts.findIndex((start) => start > seconds)
-  return next === -1 ? starts.length - 1 : Math.max(0, next - 1)
-}
-
 /** Seconds. A shorter pause belongs to the sentence before it. */
 const LONG_PAUSE = 1.5
 /** The second at which a sentence is over. `clips` are those of its track, in order. */
