@@ -35,6 +35,7 @@ import {
 const LOOKUP_TIMEOUT_MS = 2000
 /** Before a longer move, the old position is saved. */
 const KEEP_SPOT_BEFORE_MOVE_SECONDS = 120
+const STAY_MS = 5000
 
 export type SeekTarget = { relativeUri: string; seconds: number }
 
@@ -148,7 +149,12 @@ export async function secondsToMove(
   return from === null || to === null ? 0 : Math.abs(to - from)
 }
 
-/** Call this before the player leaves its place because of a move in the text. */
+/** When moves in the text have last taken the player far away, by book. */
+const movedAt = new Map<string, number>()
+/**
+ * Call this before the player leaves its place because of a move in the text. Who has hardly listened there since the last
+ * one is still looking for a place: otherwise a few search results would push out of the history what was heard.
+ */
 export async function keepSpotBeforeMove(
   bookUuid: string,
   tracks: readonly PlayerTrack[],
@@ -156,7 +162,9 @@ export async function keepSpotBeforeMove(
 ): Promise<void> {
   try {
     if ((await secondsToMove(bookUuid, tracks, target)) <= KEEP_SPOT_BEFORE_MOVE_SECONDS) return
-    const locator = await readPlayerLocator(bookUuid)
+    const hasStayed = (await nativePlayer.getHeardAt()) - (movedAt.get(bookUuid) ?? -Infinity) >= STAY_MS
+    movedAt.set(bookUuid, Date.now())
+    const locator = hasStayed && (await readPlayerLocator(bookUuid))
     if (locator) await recordSpot({ bookUuid, locator, at: Date.now(), jumpedSinceLast: true })
   } catch (error) {
     logger.warn('[linkedVoduroFollow] history before move failed', { bookUuid, error: errorText(error) })

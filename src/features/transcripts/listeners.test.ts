@@ -501,10 +501,36 @@ describe('a loaded audiobook', () => {
     store.dispatch(choose({ bookUuid: uuid, locator, timestamp: Date.now() }))
     await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(539)
     expect(await heard()).toContainEqual(expect.closeTo(5, 0))
+    // It was listened to there for a while
+    vi.spyOn(nativePlayer, 'getHeardAt').mockResolvedValue(Date.now() + 10_000)
     locate.mockResolvedValue({ trackKey: `${uuid}.mp3`, start: 60 })
     store.dispatch(choose({ bookUuid: uuid, locator, timestamp: Date.now() }))
     await expect.poll(() => nativePlayer.getPosition()).toBeLessThan(70)
     expect(await heard()).toContainEqual(expect.closeTo(540, -1))
+  })
+
+  test('goes to each search result that is chosen while it plays, and its history only has what was heard', async () => {
+    const locate = vi.spyOn(speech, 'locate')
+    await load('sought', { ebook: true, minutes: 600 })
+    await sync().toMatchObject({ status: 'ready' })
+    await play()
+    for (const hour of [1, 2, 3]) {
+      locate.mockResolvedValue({ trackKey: 'sought.mp3', start: hour * 3600 })
+      const locator = { href: `${hour}.xhtml`, type: 'text/html', locations: { totalProgression: hour / 10 } }
+      const result = {
+        bookUuid: 'sought',
+        locator,
+        timestamp: Date.now(),
+        format: 'ebook',
+        chosen: true,
+      } as const
+      store.dispatch(bookLocatorChanged(result))
+      await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(hour * 3600)
+    }
+    const spots = await listPositionHistory(['sought'])
+    expect(spots.map(({ locator }) => locator && audioSeekOf(locator).position)).toEqual([
+      expect.closeTo(5, 0),
+    ])
   })
 
   test('falls silent at a passage that it lacks, and the text stays there', async () => {
