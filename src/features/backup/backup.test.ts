@@ -308,6 +308,8 @@ test('what is whole stays while more of it is on its way, and a show that lacks 
   await emptyLibrary()
   await restoreBackup(later.name, { passphrase })
   expect(await show()).toBe('NONE')
+  // Also before its server was asked
+  expect((await getBook('show'))?.podcast).toMatchObject({ episodeCount: 2 })
 })
 
 test('audio that was generated here stays on this device, and its book on others can have it generated anew', async () => {

@@ -15,7 +15,7 @@ import { valueList } from '#app/database/value-list.ts'
 import { readCompletedDownloads } from '#app/features/downloads/storage/auto-delete-queries.ts'
 import { devicePreferenceKeys } from '#app/features/icloud-sync/preference-scopes.ts'
 import { bookKeyMaps } from '#app/features/icloud-sync/records/pass-helpers.ts'
-import { refreshPodcastSummary } from '#app/features/podcasts/queries.ts'
+import { getShowUuids, refreshPodcastSummary } from '#app/features/podcasts/queries.ts'
 import { isFileName } from '#app/lib/file-name.ts'
 import {
   BACKUP_TABLES,
@@ -215,10 +215,9 @@ async function unqueueNeedlessDownloads(handle: Handle): Promise<void> {
     )
 }
 
-async function recountPodcasts(episodes: readonly Row[] | null | undefined): Promise<void> {
+async function recountPodcasts(): Promise<void> {
   try {
-    for (const bookUuid of new Set(textsOf(episodes, 'bookUuid')))
-      await refreshPodcastSummary(bookUuid, Date.now())
+    for (const bookUuid of await getShowUuids()) await refreshPodcastSummary(bookUuid, Date.now())
   } catch (error) {
     logger.warn("[backup] couldn't recount podcast episodes after restore", error)
   }
@@ -239,7 +238,6 @@ export async function restoreTables(
 ): Promise<PendingRows> {
   const tables = BACKUP_TABLES.filter((table) => table in dump)
   let inserted = 0
-  const episodes: Row[] = []
   const deferred: PendingRows = {}
   if (!tables.length) return deferred
 
@@ -281,7 +279,6 @@ export async function restoreTables(
         // Two books of the backup can be the same book here, and the remaining ones have their rows already
         await insertCheckedRows(transaction, table, rows, MERGES[table] ?? orSkip)
         inserted += rows.length
-        if (table === 'podcastEpisode') episodes.push(...rows)
       }
     // The restored books are older than what the last syncs of the servers here read
     if (dump.book)
@@ -297,11 +294,15 @@ export async function restoreTables(
     await joinStatuses(transaction, dump)
     await detachFromMissingServers(transaction)
     await unqueueNeedlessDownloads(transaction)
+    // Without this, shows would be audiobooks until their server answers
+    await sql`insert or ignore into podcast (book_uuid, source, added_at, updated_at)
+      select book_uuid, 'audiobookshelf', min(podcast_episode.added_at), 0
+      from podcast_episode join book on book.uuid = book_uuid group by book_uuid`.execute(transaction)
     await keepMarkedAsCompleted()
     await beforeCommit(transaction, deferred, renamed)
   })
 
-  await recountPodcasts(episodes)
+  if (dump.podcastEpisode) await recountPodcasts()
   const waiting = countDeferredRows(deferred)
   logger.info(
     `[backup] restored ${tables.length} table(s), ${inserted} row(s)${waiting ? `, deferred ${waiting} row(s) awaiting their books` : ''}`,
@@ -338,5 +339,5 @@ export async function insertDeferredRows(
       )
     await applyMetadataOverrides(transaction, textsOf(ready.bookMetadataOverride, 'bookUuid'))
   })
-  await recountPodcasts(ready.podcastEpisode)
+  if (ready.podcastEpisode) await recountPodcasts()
 }
