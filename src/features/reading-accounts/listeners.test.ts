@@ -12,7 +12,12 @@ import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-sl
 import { getBookProviderLink } from '#app/services/hardcover/links.ts'
 import { signInToReadingProvider } from '#app/services/hardcover/sign-in.ts'
 import { store } from '#app/startup/store.ts'
-import { mediaSessionExited, voduroEndOfBookReached, voduroSessionEnded } from '#app/store/actions.ts'
+import {
+  mediaSessionExited,
+  navItemPressed,
+  voduroEndOfBookReached,
+  voduroSessionEnded,
+} from '#app/store/actions.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { startHardcover } from '../../../test/servers/hardcover.ts'
 import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library.ts'
@@ -134,6 +139,12 @@ test('pausing audio and closing the reader queue the place of that book, and of 
   // Another book is open by the time the position of the paused one is read
   open(read, 'ebook')
   closeReader(read)
+  // Who only looks something up goes back, and Hardcover wouldn't
+  const searched = await addBook({ ebook: 'NONE', progress: 0.1 })
+  open(searched, 'ebook')
+  const found = { href: 'a', type: 'b', locations: { totalProgression: 0.7 } }
+  store.dispatch(navItemPressed({ bookUuid: searched, locator: found, timestamp: Date.now() }))
+  closeReader(searched)
   // The reader may be closed long before the voice has ended
   const locator = { href: 'a', type: 'b' }
   store.dispatch(speakRequested({ bookUuid: spoken, locator }))

@@ -9,6 +9,7 @@ import { hasVoicePaused } from '#app/features/narration/speak/slice.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getAudioBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { textLeft } from '#app/features/playback/text-left.ts'
+import { positionEvents } from '#app/features/positions/position-events.ts'
 import {
   appForegrounded,
   migrationsComplete,
@@ -94,7 +95,9 @@ function startProgressListeners() {
   })
   // The text may be that of an ebook beside its audiobook, which is the book that was opened
   onAction(voduroSessionEnded, async ({ payload: { bookUuid } }) => {
-    if (bookUuid !== heardReadaloud) await (await progress())?.sendReadingEnd(bookUuid)
+    // Hardcover's place wouldn't go back with whoever only looks something up
+    const isLook = positionEvents.lookedUp === bookUuid
+    if (bookUuid !== heardReadaloud) await (await progress())?.sendReadingEnd(bookUuid, isLook)
   })
   startAppListening({
     predicate: (_, state, before) => hasVoicePaused(state, before),
