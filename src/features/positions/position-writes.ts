@@ -183,6 +183,7 @@ async function anchorAudio(
     clipUrl: clip?.relativeUrl,
     clipStart: clip?.start,
   })
+  if (!clip && move.type === bookDoubleTapped.type) store.dispatch(noticeUnrecorded())
   if (!clip) return nativePlayer.stay()
   await keepSpotBeforeMove(bookUuid, getTracks(state), { relativeUri: clip.relativeUrl, seconds: clip.start })
   if (!isLatest()) return

@@ -77,6 +77,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { undoToastDismissed } from '#app/store/undo-toast.ts'
 import { pathOf } from '#host/files/paths.ts'
 import { novel } from '../../../../test/books.ts'
 import { epub, type Page, unpackInto } from '../../../../test/epub.ts'
@@ -698,6 +699,17 @@ test('Play goes on where a copy was read that was linked while the book was load
   await expect.poll(async () => (await readLastPlace('loaded'))?.bookUuid).toBe('readApart')
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(place).toEqual(['loaded', 'two b.mp3', 300])
+})
+
+test('a readaloud says so when a page is to be played that its narrator leaves out', async () => {
+  const body = '<p>Ebb: the tide that goes out.</p>'.repeat(500)
+  await addTold('introduced', [{ name: 'Foreword', title: 'Foreword', body }])
+  await open('introduced', { format: 'readaloud' })
+  const [locator] = await publications.getPositions('introduced')
+  dispatch(bookDoubleTapped({ bookUuid: 'introduced', locator: locator!, timestamp: Date.now() }))
+  const notice = () => store.getState().undoToast.current
+  await expect.poll(() => notice()?.message).toBe("This passage isn't in the recording.")
+  dispatch(undoToastDismissed(notice()!))
 })
 
 test('a book whose files got other names while it was paused goes on at its newest place, in the new files', async () => {
