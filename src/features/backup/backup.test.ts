@@ -593,6 +593,20 @@ test.each(contents.flatMap((parts) => [['this', parts] as const, ['a second', pa
   },
 )
 
+test('what was read since the backup still counts in the statistics after its restore', async () => {
+  const read = (uuid: string, endedAt: number) => {
+    const session = { uuid, bookUuid: 'alder', format: 'ebook', startedAt: 1, endedAt, seconds: 60 } as const
+    return db.insertInto('readingSession').values(session).execute()
+  }
+  await read('before', 1)
+  const { name } = await createBackup(['progress'])
+  await db.deleteFrom('readingSession').execute()
+  await read('since', 2)
+  await restoreBackup(name)
+  const sessions = await listReadingSessionsForBook('alder')
+  expect(sessions.map(({ uuid }) => uuid).toSorted()).toEqual(['before', 'since'])
+})
+
 test('progress finds its books by key, now or when they arrive', async () => {
   await db
     .insertInto('readingSession')
