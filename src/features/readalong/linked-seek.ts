@@ -149,12 +149,9 @@ export async function secondsToMove(
   return from === null || to === null ? 0 : Math.abs(to - from)
 }
 
-/** When moves in the text have last taken the player far away, by book. */
+/** By book, when the text last took the player far away. Who hasn't listened since is still looking for a place. */
 const movedAt = new Map<string, number>()
-/**
- * Call this before the player leaves its place because of a move in the text. Who has hardly listened there since the last
- * one is still looking for a place: otherwise a few search results would push out of the history what was heard.
- */
+/** Call this before the player leaves its place because of a move in the text. */
 export async function keepSpotBeforeMove(
   bookUuid: string,
   tracks: readonly PlayerTrack[],

@@ -38,15 +38,11 @@ export function findMissingClips(): void {
 
 const clipsHere = () =>
   clipsByTrack.get(trackPlayer.tracks[trackPlayer.currentPlace().index]?.relativeUri ?? '') ?? []
-const indexAt = (clips: Clip[], seconds: number) =>
-  Math.max(
-    0,
-    clips.findLastIndex(({ start }) => start <= seconds),
-  )
 /** Returns the sentence at the player's place: the one being spoken, else the last before it, else the first. */
 export function nearestClip(): Clip | null {
   const clips = clipsHere()
-  return clips[indexAt(clips, trackPlayer.currentPlace().seconds)] ?? null
+  const { seconds } = trackPlayer.currentPlace()
+  return clips.findLast(({ start }) => start <= seconds) ?? clips[0] ?? null
 }
 const clipNow = () => spokenClip(clipsHere(), trackPlayer.currentPlace().seconds)
 export async function currentClip(): Promise<Clip | null> {
@@ -64,7 +60,7 @@ export function isSpokenNow(relativeUri: string, seconds: number): boolean {
   // Not before the first sentence, nor where none has been recognised yet
   const clip = spokenClip(clips, seconds)
   if (!trackPlayer.isPlaying || clip?.relativeUrl !== relativeUri) return false
-  return Math.abs(clips.indexOf(clip) - indexAt(clips, trackPlayer.currentPlace().seconds)) <= 1
+  return Math.abs(clips.indexOf(clip) - clips.indexOf(nearestClip()!)) <= 1
 }
 
 /** `clip` is null between two sentences, and undefined when the next one must be reported in any case. */
