@@ -2,7 +2,6 @@ import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import { sortBy } from 'es-toolkit/array'
 import { noop } from 'es-toolkit/function'
-import { omit } from 'es-toolkit/object'
 import { sql } from 'kysely'
 import pLimit from 'p-limit'
 import {
@@ -87,16 +86,12 @@ async function restoreFiles(existing: string, imported: NewBook): Promise<void> 
   await restoreCovers(existing, imported.book)
   const isOtherFile = await db.transaction().execute(async (transaction) => {
     const isOther = await changeContentKey(transaction, existing, imported.book.localContentKey)
-    const { numUpdatedRows } = await transaction
-      .updateTable(format)
-      .set(omit(imported[format]!, ['uuid']))
-      .where('bookUuid', '=', existing)
-      .executeTakeFirstOrThrow()
-    if (!numUpdatedRows)
-      await transaction
-        .insertInto(format)
-        .values({ ...imported[format]!, bookUuid: existing })
-        .execute()
+    const { uuid, ...file } = imported[format]!
+    await transaction
+      .insertInto(format)
+      .values({ uuid, ...file, bookUuid: existing })
+      .onConflict((conflict) => conflict.column('bookUuid').doUpdateSet(file))
+      .execute()
     await reelectGroupOfBook(existing, transaction)
     return isOther
   })
