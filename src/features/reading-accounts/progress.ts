@@ -131,17 +131,17 @@ export async function getProgressFromHardcover(bookUuid: string, dispatch: AppDi
     place = await fetchRemotePlace(bookUuid)
   } catch (error) {
     logger.warn('[reading-accounts] read progress failed', { error: syncErrorMessage(error) })
-    return void (await showAlert("Couldn't Get Progress", hardcoverErrorText(error)))
+    return void showAlert("Couldn't Get Progress", hardcoverErrorText(error))
   }
   if (!place) {
     const reason = 'Hardcover has no place for this book, or its last read is finished.'
-    return void (await showAlert('No progress on Hardcover', reason))
+    return void showAlert('No progress on Hardcover', reason)
   }
   const target = await findPlaceAt(bookUuid, place.progression)
   const title = 'Progress on Hardcover'
   const message = `Hardcover has you at ${describeRemote(place.progression, place.read)}.`
   // The place can't be found before the book's chapters are known
-  if (!target) return void (await showAlert(title, `${message} Open the book once, then you can go there.`))
+  if (!target) return void showAlert(title, `${message} Open the book once, then you can go there.`)
   if (!(await showConfirmation(title, message, 'Go There'))) return
   await logFailure("taking Hardcover's place", async () => {
     const { copyUuid, next } = target
