@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { getHomeShelfSources } from '#app/database/shelves/home-shelves.ts'
 import { TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { addBooks } from '../../../test/small-library.ts'
+import { addBooks, addServer } from '../../../test/small-library.ts'
 import { homeBookLabel } from './book-progress.ts'
 import { homeChapterLine, mainTitle, mainTitleOf, wrappedLineCount } from './book-text.ts'
 import { bookGridGeometry, centerStageCoverSize, posterShelfSizing } from './metrics.ts'
@@ -63,6 +63,27 @@ test('a series with gaps and doubles is counted once for each book, and only the
     book: { uuid: 'fen4' },
     run: { total: 23, finishedCount: 1 },
   })
+})
+
+test('of two people with accounts on one server, each goes on with their own copies', async () => {
+  for (const username of ['ada', 'ben'])
+    await addServer(username, 'audiobookshelf_manual', { username, baseUrl: 'http://home' })
+  const copy = (on: string, position: number) => ({
+    on,
+    title: `Reed ${position}`,
+    series: { Reed: position },
+  })
+  await addBooks({
+    ada1: copy('ada', 1),
+    ada2: copy('ada', 2),
+    ben1: { ...copy('ben', 1), status: 'Completed' },
+    ben2: copy('ben', 2),
+  })
+  const { nextUpUuids, cards } = await getHomeSeriesShelves()
+  expect(nextUpUuids.filter((uuid) => /^ada|^ben/.test(uuid))).toEqual(['ben2'])
+  expect(cards.find(({ name }) => name === 'Reed')?.book.uuid).toBe('ben2')
+  await addBooks({ ada0: { ...copy('ada', 0), status: 'Completed' } })
+  expect((await getHomeSeriesShelves()).nextUpUuids).toEqual(expect.arrayContaining(['ada1', 'ada2', 'ben2']))
 })
 
 test('a stored order comes first, without repeats, unknown keys and lists that left Home', () => {
