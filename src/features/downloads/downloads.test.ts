@@ -998,7 +998,8 @@ test('what a download limit had removed comes back when the limit is switched of
   vi.stubGlobal('navigator', { onLine: true, connection: { type: 'cellular' } })
   onTestFinished(() => void vi.unstubAllGlobals())
   await limit(null)
-  await expect.poll(() => statusOf('kept away'), { timeout: 8000 }).toBe('QUEUED')
+  // Soon, as the app may be closed next
+  await expect.poll(() => statusOf('kept away')).toBe('QUEUED')
   const { updateGlobalPreference } = preferenceEndpoints.endpoints
   await store.dispatch(updateGlobalPreference.initiate({ name: 'network', value: network }))
   await reaches('kept away', 'DOWNLOADED')
