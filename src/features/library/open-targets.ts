@@ -1,3 +1,4 @@
+import { isNetworkReachable } from '#app/core/network-policy.ts'
 import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { providerStreams } from '#app/database/servers/provider-facts.ts'
@@ -149,10 +150,11 @@ export function resolveBookTap(book: EntryBook, readaloudTapOpensIn: OpenMode): 
   return { kind: 'open', mode, ...(targets[mode] ?? first) }
 }
 
-/** Whether the format is downloaded, or streams from its server. */
+/** Whether the format is downloaded, or can stream from its server. */
 function playsNow(copy: EntrySource, format: ListenFormat): boolean {
   const status = copy[`${format}DownloadStatus`]
-  return status === 'DOWNLOADED' || (!!status && providerStreams(copy.provider, format))
+  if (status === 'DOWNLOADED') return true
+  return !!status && isNetworkReachable() && providerStreams(copy.provider, format)
 }
 /** Returns the format in which one copy can be heard now. */
 export const listenFormatOf = (copy: EntrySource): ListenFormat | undefined =>
