@@ -22,9 +22,11 @@ test.each([
   [[0, 3], { title: 'B', body: '3 new chapters, latest: B0', route: '/B' }],
   [[1, 1], { title: '2 new chapters', body: 'A and B' }],
   [[1, 2, 4], { title: '7 new chapters', body: 'A, B and 1 more' }],
+  // The fourth is the first story on its other site
+  [[1, 0, 0, 1], { title: 'A', body: '2 new chapters, latest: A0', route: '/A' }],
 ])('the notice for %j new chapters', (counts, notice) => {
   const updates = counts.map((length, index) => {
-    const title = 'ABC'.charAt(index)
+    const title = 'ABCA'.charAt(index)
     return { title, route: `/${title}`, chapterTitles: Array.from({ length }, (_, number) => title + number) }
   })
   expect(serialsNotice(updates)).toEqual(notice)

@@ -1,4 +1,4 @@
-import { sumBy } from 'es-toolkit/math'
+import { uniqBy } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { getPreferences } from '#app/database/preferences.ts'
@@ -34,9 +34,10 @@ const BACKGROUND_BUDGET_MS = 15_000
 
 export function serialsNotice(updates: readonly SerialUpdate[]): NewChapterNotice | null {
   const grown = updates.filter(({ chapterTitles }) => chapterTitles.length)
-  const [first, second, ...others] = grown
+  // An author can publish a story on both sites
+  const [first, second, ...others] = uniqBy(grown, ({ title }) => title)
   if (!first) return null
-  const count = sumBy(grown, ({ chapterTitles }) => chapterTitles.length)
+  const count = grown.flatMap(({ chapterTitles }) => chapterTitles).length
   if (second)
     return {
       title: `${count} new chapters`,
