@@ -25,13 +25,11 @@ function getNextUp(places: readonly SeriesPlace[], areTwoPeople: PeopleTest): st
     const lastFirst = finished.toSorted((a, b) => (b.position ?? 0) - (a.position ?? 0))
     return unread.flatMap(({ uuid, serverUuid, position }) => {
       const last = lastFirst.find((one) => !areTwoPeople(one.serverUuid, serverUuid))
-      return last && (position ?? 0) > (last.position ?? 0)
-        ? { uuid, readAt: last.readAt ?? 0, position }
-        : []
+      return last && (position ?? 0) > (last.position ?? 0) ? { uuid, readAt: last.readAt, position } : []
     })
   })
   return uniqBy(following, ({ uuid }) => uuid)
-    .toSorted((a, b) => b.readAt - a.readAt || (a.position ?? 0) - (b.position ?? 0))
+    .toSorted((a, b) => (b.readAt ?? 0) - (a.readAt ?? 0) || (a.position ?? 0) - (b.position ?? 0))
     .map(({ uuid }) => uuid)
 }
 
