@@ -84,7 +84,8 @@ test('a slip leaves its place in the history, from which it plays on', async () 
 
   await nativePlayer.pause()
   act(() => router.push('/player-history'))
-  await press('button', /3:20/)
+  // And not one that was heard at 3:20 in the afternoon
+  await press('button', /^[^,]*3:20/)
   await expect.poll(place).toEqual(['b.mp3', 3, true])
   cleanup()
 })
