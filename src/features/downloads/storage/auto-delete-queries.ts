@@ -44,7 +44,7 @@ export async function endWaitForStatus(bookUuids: readonly string[]): Promise<vo
  * that were finished before that, from their servers, other devices, or when they are removed.
  */
 export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
-  const row = await db
+  return !!(await db
     .selectFrom('bookToStatus')
     .innerJoin('status', 'status.uuid', 'statusUuid')
     .innerJoin('book', 'book.uuid', 'bookUuid')
@@ -55,8 +55,7 @@ export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
       union all select created_at from book_link where book_uuid = book.uuid union all select created_at
       from book_link_veto where reason like 'Unlinked%' and ${linkKeySql} in (book_key_a, book_key_b)))`)
     .where('bookUuid', 'not in', selectWaitingForStatus())
-    .executeTakeFirst()
-  return !!row
+    .executeTakeFirst())
 }
 
 /** Whether the user has highlighted or bookmarked anything in this copy. */
