@@ -1,5 +1,5 @@
 import { openBarePage } from '../test/bare-page.ts'
-import type { Area, Measurement, Stage } from './measure.ts'
+import { type Area, type Measurement, medianOf, type Stage } from './measure.ts'
 import { openUnwatched } from './unwatched.ts'
 
 // In this order, because the last one measures the memory after the others
@@ -35,17 +35,30 @@ if (unknown.length) {
   process.exit(1)
 }
 
+const numbered = Array.from({ length: 20_000 }, (_, n) => ({ title: `Book ${(n * 104_729) % 20_011}` }))
+const text = JSON.stringify(numbered)
+const sortText = () => (JSON.parse(text) as typeof numbered).sort((a, b) => (a.title < b.title ? -1 : 1))
+/** What `sortText` takes on the machine for which the limits by the clock were chosen. */
+const FULL_SPEED_MS = 12.5
+/**
+ * How many times as long as there it takes just now. A shared machine can be half as fast for a minute, whatever the
+ * app does.
+ */
+const slowness = async () => Math.max(1, (await medianOf(9, sortText)) / FULL_SPEED_MS)
+
 const shown = (value: number, unit: string) => `${value.toFixed(value < 10 ? 2 : 0)} ${unit}`
-function line({ name, measured, yardstick, atMost, unit }: Measurement) {
-  const ratio = yardstick === undefined ? measured : measured / yardstick
-  if (ratio > atMost) process.exitCode = 1
-  const limit = yardstick === undefined ? shown(atMost, unit) : `${atMost} ×`
+/** A time without a yardstick is shown with the machine's slowness and without its effect. */
+function line({ name, measured, yardstick, atMost, unit }: Measurement, slower: number) {
+  const byClock = unit === 'ms' && yardstick === undefined
+  const compared = measured / (yardstick ?? (byClock ? slower : 1))
+  const show = (value: number) => (yardstick === undefined ? shown(value, unit) : shown(value, '×'))
+  if (compared > atMost) process.exitCode = 1
   const cells = [
     shown(measured, unit),
-    yardstick === undefined ? '' : shown(yardstick, unit),
-    yardstick === undefined ? '' : `${ratio.toFixed(2)} ×`,
-    limit,
-    ratio > atMost ? 'TOO SLOW' : 'ok',
+    byClock ? shown(slower, '×') : yardstick === undefined ? '' : shown(yardstick, unit),
+    show(compared),
+    show(atMost),
+    compared > atMost ? 'TOO SLOW' : 'ok',
   ]
   return name.padEnd(42) + cells.map((cell) => cell.padStart(12)).join('')
 }
@@ -55,7 +68,14 @@ const prefix = await page.evaluate(() => app.fileAddress('file://'))
 const stage: Stage = { host, browser, page, mediaAddress: (uri) => prefix + uri.slice('file://'.length) }
 console.log(
   ''.padEnd(42) +
-    ['measured', 'yardstick', 'ratio', 'at most', ''].map((title) => title.padStart(12)).join(''),
+    ['measured', 'yardstick', 'compared', 'at most', ''].map((title) => title.padStart(12)).join(''),
 )
-for (const name of chosen) for await (const one of (await areas[name]!())(stage)) console.log(line(one))
+for (const name of chosen) {
+  let before = await slowness()
+  for await (const one of (await areas[name]!())(stage)) {
+    const after = await slowness()
+    console.log(line(one, (before + after) / 2))
+    before = after
+  }
+}
 await close()
