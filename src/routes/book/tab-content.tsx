@@ -233,10 +233,11 @@ function Notes({ book, state, actions }: TabProps) {
   const orbitCopies = memberUuids.length ? { memberUuids } : skipToken
   const { currentData: orbitHighlights } = useGetUnplacedOrbitHighlightsQuery(orbitCopies)
   const { currentData: unsentHighlights } = useGetUnsentHighlightsQuery(orbitCopies)
+  if (!notes) return null
   return (
     <NotesTab
-      bookmarkRows={notes?.bookmarks ?? []}
-      highlightRows={notes?.highlights ?? []}
+      bookmarkRows={notes.bookmarks}
+      highlightRows={notes.highlights}
       orbitHighlights={orbitHighlights}
       unsentHighlights={unsentHighlights}
       canOpen={(row) => !!actions.markTarget(row)}
