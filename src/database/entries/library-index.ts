@@ -58,12 +58,13 @@ function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: '
     .select(['book.uuid', 'book.title', entryAuthor().as('author')])
     .limit(sql.lit(-1))
     .offset(sql.lit(0))
+  // Only one author's titles are compared, so ignoring case there is faster than lower case for all
+  const title = sql`iif(octet_length(title) = length(title), title, sort_key(title)) collate nocase`
   return db
     .selectFrom(named.as('entry'))
     .select(['uuid', initialOf(sql`author`)])
     .orderBy(sortKeyOf(sql`author`), direction)
-    // Only one author's titles are compared, so ignoring case there is faster than lower case for all
-    .orderBy(sql`iif(octet_length(title) = length(title), title, sort_key(title)) collate nocase`, direction)
+    .orderBy(title, direction)
 }
 
 /** The matching entries in the order in which they are shown. Their rows are read once they are seen. */
