@@ -37,7 +37,7 @@ if (unknown.length) {
 
 const numbered = Array.from({ length: 20_000 }, (_, n) => ({ title: `Book ${(n * 104_729) % 20_011}` }))
 const text = JSON.stringify(numbered)
-const sortText = () => (JSON.parse(text) as typeof numbered).sort((a, b) => (a.title < b.title ? -1 : 1))
+const sortText = () => (JSON.parse(text) as typeof numbered).toSorted((a, b) => (a.title < b.title ? -1 : 1))
 /** What `sortText` takes on the machine for which the limits by the clock were chosen. */
 const FULL_SPEED_MS = 12.5
 /**

@@ -46,9 +46,19 @@ type Variant = (typeof variants)[keyof typeof variants]
  */
 const firstLoadBudgetMb = 4.8
 
-function firstLoadMb(folder: string): number {
-  const scripts = readFileSync(join(folder, 'index.html'), 'utf8').matchAll(/<script[^>]* src="([^"]+)"/g)
-  return [...scripts].reduce((bytes, [, path]) => bytes + statSync(join(folder, path!)).size, 0) / 1e6
+const firstScripts = (folder: string) =>
+  [...readFileSync(join(folder, 'index.html'), 'utf8').matchAll(/<script[^>]* src="\/([^"]+)"/g)].map(
+    ([, path]) => join(folder, path!),
+  )
+
+/**
+ * Lets Chromium compile the scripts of later screens in the background while they load, and not function by function
+ * when such a screen first opens. For the first scripts, that would slow down the first start.
+ */
+function compileAhead(folder: string, first: string[]) {
+  for (const file of globSync(join(folder, '_expo/**/*.js')))
+    if (!first.includes(file))
+      writeFileSync(file, `//# allFunctionsCalledOnLoad\n${readFileSync(file, 'utf8')}`)
 }
 
 async function build({ folder, env }: Variant, wanted: string): Promise<Run> {
@@ -57,10 +67,12 @@ async function build({ folder, env }: Variant, wanted: string): Promise<Run> {
   const staging = `${folder}.new`
   const run = await exportApp(staging, { env })
   if (!run.ok) return run
-  const size = firstLoadMb(staging)
+  const first = firstScripts(staging)
+  const size = first.reduce((bytes, file) => bytes + statSync(file).size, 0) / 1e6
   console.log(`First load of ${folder}: ${size.toFixed(2)} MB of script`)
   if (size > firstLoadBudgetMb)
     return { ok: false, output: `The first load is over its budget of ${firstLoadBudgetMb} MB.` }
+  compileAhead(staging, first)
   writeFileSync(join(staging, buildFile), JSON.stringify(newBuildFacts()))
   writeFileSync(join(staging, 'inputs'), wanted)
   await remove(folder)
