@@ -1,5 +1,6 @@
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { createListeners } from '#app/lib/listeners.ts'
+import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
 
 /**
  * Dialogs that any part of the app can show and await. They appear one after the other, drawn by
@@ -65,12 +66,17 @@ export const currentDialog = () => waiting[0]
 /** Calls the listener when `currentDialog` changes. Returns the function that stops listening. */
 export const onDialogChange = listeners.add
 
+/** Each download of a list can end with the same message, which is shown once. */
+const messages = createKeyedSingleFlight<string>()
 /** Shows a message with buttons. Resolves to the text of the one that was pressed. */
-export const showAlert = <const T extends string = 'OK'>(
+export function showAlert<const T extends string = 'OK'>(
   title: string,
   message?: string,
   buttons: readonly DialogButton<T>[] = [{ text: 'OK' as T }],
-) => showDialog<T>({ kind: 'alert', title, message, buttons })
+): Promise<T> {
+  const show = () => showDialog<T>({ kind: 'alert', title, message, buttons })
+  return buttons.length > 1 ? show() : (messages(`${title}\n${message}`, show) as Promise<T>)
+}
 
 /** Returns a handler for a failure, which shows the reason in an alert. */
 export const alertFailure =

@@ -27,6 +27,8 @@ function renderWithOpener() {
 test('questions wait their turn, and the focus comes back after the last', async () => {
   const opener = renderWithOpener()
   const first = await ask(() => showAlert('First'))
+  // Each of many downloads can say the same
+  const again = await ask(() => showAlert('First'))
   const second = await ask(() =>
     showAlert('Second', 'Why', [
       { text: 'Go', style: 'destructive' },
@@ -35,7 +37,7 @@ test('questions wait their turn, and the focus comes back after the last', async
   )
   expect(screen.queryByText('Second')).toBeNull()
   press('OK')
-  expect(await first.answer).toBe('OK')
+  for (const { answer } of [first, again]) expect(await answer).toBe('OK')
   await screen.findByText('Second')
   // Enter must press a harmless button
   expect(document.activeElement?.textContent).toBe('No')
