@@ -1,6 +1,7 @@
 import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { closePublication, getPositions, openPublication } from '#app/core/native/native-player.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { prepareBooksFolder } from '#app/database/storage/book-files.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { escapeXml, XML_DECLARATION } from './xhtml.ts'
 
@@ -44,8 +45,11 @@ export const contentHref = (name: string): string => `OEBPS/${name}`
 export const contentFile = (bookUuid: string, name: string): string =>
   serialFolder(bookUuid) + contentHref(name)
 
-export const createContentFolder = (bookUuid: string): Promise<void> =>
-  files.makeDirectoryAsync(contentFile(bookUuid, ''), { intermediates: true })
+/** Throws while the disk with all books is away: otherwise the book would be begun anew elsewhere. */
+export async function createContentFolder(bookUuid: string): Promise<void> {
+  await prepareBooksFolder()
+  await files.makeDirectoryAsync(contentFile(bookUuid, ''), { intermediates: true })
+}
 
 export async function listContentFiles(bookUuid: string): Promise<Set<string>> {
   const folder = contentFile(bookUuid, '')

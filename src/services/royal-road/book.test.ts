@@ -1,5 +1,5 @@
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
-import { getBookDirUrl } from '#app/core/files/storage-layout.ts'
+import { getBookDirUrl, getBooksDirectoryUrl } from '#app/core/files/storage-layout.ts'
 import { getPositions, openPublication, search } from '#app/core/native/native-player.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
@@ -22,6 +22,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import { withoutPageLink } from '#app/lib/publication/unloaded-chapter.ts'
 import { openBookText } from '#app/platform/speech/speak-text.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { png } from '../../../test/media.ts'
@@ -317,5 +318,25 @@ test(
     expect([...spoken, await readChapterText(bookUuid, { href })].join('\n')).not.toContain('Royal Road')
     // Deep View doesn't know the names in it
     await expect.poll(async () => (await getDeepViewStatus(bookUuid))?.engineVersion).toBe(0)
+  },
+)
+
+test(
+  'a story’s book isn’t begun anew while the disk with all books is away',
+  { timeout: 60_000 },
+  async () => {
+    site.publish('Alder')
+    const id = String(site.chapters.at(-1)!.id)
+    await recordRoyalRoadFeed('42', await fetchFeed('42'))
+    const { bookUuid } = await openRoyalRoadChapter('42', id)
+    const books = getBooksDirectoryUrl()
+    const disk = `${dataDirectory}disk`
+    await files.moveAsync({ from: books, to: disk })
+    await files.makeDirectoryAsync(books)
+    await expect(openRoyalRoadChapter('42', id)).rejects.toThrow('Connect its disk')
+    await expect(updateRoyalRoadBook(bookUuid, '42')).rejects.toThrow('Connect its disk')
+    expect(await files.list(books)).toEqual([])
+    await files.moveAsync({ from: disk, to: books })
+    expect(await openRoyalRoadChapter('42', id)).toMatchObject({ bookUuid })
   },
 )
