@@ -31,7 +31,7 @@ import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { publications } from '#app/platform/storage/publications.ts'
-import { chapterBody, chapterHref, placeholderBody, removedBody } from './book-plan.ts'
+import { chapterBody, chapterHref, chaptersToLoad, placeholderBody, removedBody } from './book-plan.ts'
 import type { RoyalRoadChapter } from './chapters.ts'
 import {
   currentIds,
@@ -204,11 +204,12 @@ export const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
     emitNativeEvent('chapterRewritten', { bookUuid, href, newFiles: written.map(contentHref) })
   })
 
-/** Loads the following chapters, new ones first, up to the first that fails. Never rejects. */
-export async function readAhead(bookUuid: string, chapters: readonly RoyalRoadChapter[]): Promise<void> {
+/** Loads the chapter and those after it, new ones first, up to the first that fails. Never rejects. */
+export async function readAhead(bookUuid: string, plan: readonly RoyalRoadChapter[], chapterId: string) {
   try {
     const times = await readLoadTimes(bookUuid)
-    for (const chapter of sortBy(chapters, [({ id }) => times.has(id)])) await loadChapter(bookUuid, chapter)
+    const wanted = chaptersToLoad(plan, chapterId, currentIds(times))
+    for (const chapter of sortBy(wanted, [({ id }) => times.has(id)])) await loadChapter(bookUuid, chapter)
   } catch (error) {
     logger.info(`[royalRoadVoduro] read-ahead stopped: ${syncErrorMessage(error)}`)
   }

@@ -18,10 +18,10 @@ import {
   markUnfollowed,
   readAhead,
 } from './book-files.ts'
-import { chapterIdFromHref, chaptersToLoad, storyOrder } from './book-plan.ts'
+import { chapterIdFromHref, storyOrder } from './book-plan.ts'
 import { fetchFeed } from './feed.ts'
 import { fictionUrl } from './fiction.ts'
-import { currentIds, readLoadState, readLoadTimes } from './load-state.ts'
+import { readLoadState, readLoadTimes } from './load-state.ts'
 import { loadStoryPage, type PageOptions } from './page-loader.ts'
 import {
   addEarlierChapters,
@@ -104,12 +104,11 @@ async function openUpdatedBook(follow: RoyalRoadFollow, chapterId: string | null
   const target = chapterId ?? saved ?? plan[0]?.id
   if (!target) throw new Error('This story has no chapters yet.')
 
-  const times = await readLoadTimes(bookUuid)
-  const wanted = chaptersToLoad(plan, target, currentIds(times))
-  if (wanted[0]?.id === target && !times.has(target)) await loadChapter(bookUuid, wanted[0])
+  const chapter = plan.find(({ id }) => id === target)
+  if (chapter && !(await readLoadTimes(bookUuid)).has(target)) await loadChapter(bookUuid, chapter)
   await buildBook(bookUuid, story, plan)
   await markRoyalRoadChapterOpened(fictionId, target)
-  void readAhead(bookUuid, wanted)
+  void readAhead(bookUuid, plan, target)
   return { bookUuid, href: hrefInBook(target), resume: target === saved }
 }
 
@@ -201,8 +200,5 @@ export async function loadAheadOfVoduro(bookUuid: string, fictionId: string, hre
   const follow = await getRoyalRoadFollow(fictionId)
   if (!follow) return
   await markRoyalRoadChapterOpened(fictionId, chapterId)
-  await readAhead(
-    bookUuid,
-    chaptersToLoad(storyOrder(follow.chapters), chapterId, currentIds(await readLoadTimes(bookUuid))),
-  )
+  await readAhead(bookUuid, storyOrder(follow.chapters), chapterId)
 }
