@@ -4,7 +4,6 @@ import { canDownloadNow, isNetworkReachable } from '#app/core/network-policy.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getPreferences } from '#app/database/preferences.ts'
-import type { BookFormat } from '#app/database/schema.ts'
 import { getList } from '#app/database/shelves/reading-lists.ts'
 import { areBooksAway } from '#app/database/storage/book-files.ts'
 import {
@@ -167,14 +166,6 @@ export function scheduleStorageBudgetPass(store: Store, reason: string): void {
   state.timer = setTimeout(() => void runPass(store, reason), DEBOUNCE_MS)
 }
 
-async function recordRemoval({ bookUuid, format }: { bookUuid: string; format?: BookFormat }): Promise<void> {
-  // Without a limit, no pass has taken note of an earlier wish to have it here
-  for (const copy of await entryMemberUuidsOf(bookUuid)) state.newlyListed.delete(copy)
-  await removedByUser.add(
-    (format ? [format] : BOOK_FORMATS).map((each) => targetKey({ bookUuid, format: each })),
-  )
-}
-
 async function forgetOwnRemoval(target: DownloadTarget): Promise<void> {
   for (const key of await inAllCopies([targetKey(target)])) state.ownRemovals.delete(key)
 }
@@ -218,8 +209,12 @@ export function startStorageBudgetListeners(): void {
     return forgetOwnRemoval({ bookUuid: chosenUuid, format })
   })
   onAction(isAnyOf(deleteBook.matchFulfilled, cancelDownload.matchFulfilled), async ({ meta }) => {
-    const removal = meta.arg.originalArgs
-    if (!removal.comesBack) await recordRemoval(removal)
+    const { bookUuid, format, comesBack } = meta.arg.originalArgs
+    if (comesBack) return
+    // Without a limit, no pass has taken note of an earlier wish to have it here
+    for (const copy of await entryMemberUuidsOf(bookUuid)) state.newlyListed.delete(copy)
+    const removed = format ? [format] : BOOK_FORMATS
+    await removedByUser.add(removed.map((each) => targetKey({ bookUuid, format: each })))
   })
   onAction(deleteBook.matchFulfilled, async ({ meta }) => {
     const { bookUuid, comesBack } = meta.arg.originalArgs
