@@ -31,12 +31,12 @@ beforeAll(openLibrary)
 
 const chapters = ['one', 'two', 'three'].map((name) => `${name}.xhtml`)
 const fileOf = (bookUuid: string, href: string) => getLocalBookExtractedUrl(bookUuid, 'ebook') + href
-async function addBook(bookUuid: string) {
+async function addBook(bookUuid: string, hrefs = chapters) {
   await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED' } })
-  const readingOrder = chapters.map((href) => ({ href, type: 'application/xhtml+xml' }))
+  const readingOrder = hrefs.map((href) => ({ href, type: 'application/xhtml+xml' }))
   const manifest = JSON.stringify({ metadata: { title: '', language: 'en' }, readingOrder })
   await db.updateTable('ebook').set({ manifest }).where('bookUuid', '=', bookUuid).execute()
-  for (const href of chapters)
+  for (const href of hrefs)
     await lecternNarration.writeText(fileOf(bookUuid, href), '<p>“Who goes there?” asked Anna.</p>')
 }
 
@@ -147,4 +147,27 @@ test('linked copies share a cast, which stays when the copy goes for which it wa
   expect((await loadAnalysis('new edition'))?.speakers).toMatchObject([{ name: 'Anna', voiceIds }])
   await removeAnalysis('new edition')
   expect(await loadAnalysis('new edition')).toBeNull()
+})
+
+test('a copy with other chapters is analysed once, however often the reader switches between the two', async () => {
+  setLinkingMode(true)
+  await addBook('scan')
+  await addBook('store', ['part1.xhtml', 'part2.xhtml'])
+  await linkBooks('scan', 'store')
+  generate.mockClear().mockResolvedValue({ text: 'Q1 | Anna | female', refused: false })
+  for (const [bookUuid, total, asked] of [
+    ['scan', 3, 3],
+    ['store', 2, 5],
+    ['scan', 3, 5],
+    ['store', 2, 5],
+  ] as const) {
+    await startAnalysis(bookUuid)
+    expect(analysisRun(bookUuid)).toMatchObject({ status: 'done', chaptersDone: total })
+    expect(await loadAnalysis(bookUuid)).toMatchObject({
+      chapters: { length: total },
+      chaptersTotal: total,
+      speakers: [{ name: 'Anna', lines: asked }],
+    })
+    expect(generate).toHaveBeenCalledTimes(asked)
+  }
 })

@@ -1,4 +1,4 @@
-import { compact } from 'es-toolkit/array'
+import { compact, union } from 'es-toolkit/array'
 import { isEqual } from 'es-toolkit/predicate'
 import { hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -137,13 +137,11 @@ async function analyzeBook(bookUuid: string): Promise<void> {
   const chapters = narrationChapters(source.manifest)
   const chaptersTotal = chapters.length
   const saved = (await loadAnalysis(bookUuid)) ?? emptyAnalysis(bookUuid, chaptersTotal)
-  const analysis = {
-    ...structuredClone(saved),
-    // That of a linked copy can have others
-    chapters: saved.chapters.filter((href) => chapters.some((chapter) => chapter.href === href)),
-    chaptersTotal,
-    hashes: { ...saved.hashes },
-  }
+  const hashes = { ...saved.hashes }
+  // The stored list can be that of a linked copy with other chapters, but each analysed chapter has its hash
+  const analysed = union(saved.chapters, Object.keys(hashes))
+  const own = analysed.filter((href) => chapters.some((chapter) => chapter.href === href))
+  const analysis = { ...structuredClone(saved), chapters: own, chaptersTotal, hashes }
   let isIncomplete = false
   for (const index of narrationChapterOrder(
     [...chapters.keys()],
@@ -174,8 +172,8 @@ async function analyzeBook(bookUuid: string): Promise<void> {
     analysis.updatedAt = Date.now()
     await saveAnalysis(withPickedVoices(analysis, bookUuid))
   }
-  // Those of an earlier version's results are new
-  if (!latest.stopRequested && !isEqual(analysis.hashes, saved.hashes ?? {}))
+  // Hashes are new in an earlier version's results, and the list of chapters in those of a linked copy
+  if (!latest.stopRequested && !isEqual(analysis, { hashes: {}, ...saved }))
     await saveAnalysis(withPickedVoices(analysis, bookUuid))
   if (isIncomplete && !latest.stopRequested) throw new Error(UNREADABLE_CHAPTERS)
   const status = latest.stopRequested ? 'stopped' : 'done'
