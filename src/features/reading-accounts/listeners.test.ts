@@ -9,6 +9,7 @@ import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { speakRequested, speakSentenceChanged, speakStopped } from '#app/features/narration/speak/slice.ts'
 import type { MediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
+import { positionEvents } from '#app/features/positions/position-events.ts'
 import { getBookProviderLink } from '#app/services/hardcover/links.ts'
 import { signInToReadingProvider } from '#app/services/hardcover/sign-in.ts'
 import { store } from '#app/startup/store.ts'
@@ -144,6 +145,10 @@ test('pausing audio and closing the reader queue the place of that book, and of 
   open(searched, 'ebook')
   const found = { href: 'a', type: 'b', locations: { totalProgression: 0.7 } }
   store.dispatch(navItemPressed({ bookUuid: searched, locator: found, timestamp: Date.now() }))
+  closeReader(searched)
+  // Nor when the book is opened there again, and nothing is read
+  await expect.poll(() => positionEvents.lookedUp).toBeNull()
+  open(searched, 'ebook')
   closeReader(searched)
   // The reader may be closed long before the voice has ended
   const locator = { href: 'a', type: 'b' }

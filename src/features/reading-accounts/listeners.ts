@@ -95,7 +95,6 @@ function startProgressListeners() {
   })
   // The text may be that of an ebook beside its audiobook, which is the book that was opened
   onAction(voduroSessionEnded, async ({ payload: { bookUuid } }) => {
-    // Hardcover's place wouldn't go back with whoever only looks something up
     const isLook = positionEvents.lookedUp === bookUuid
     if (bookUuid !== heardReadaloud) await (await progress())?.sendReadingEnd(bookUuid, isLook)
   })
