@@ -38,9 +38,7 @@ import { onAppState } from '#app/platform/app-state.ts'
 import {
   bookDoubleTapped,
   bookLocatorChanged,
-  bookmarkPressed,
   isReaderMove,
-  miniPlayerSliderChapterPositionChanged,
   navItemPressed,
   playerClipChanged,
   voduroEndOfBookReached,
@@ -69,18 +67,9 @@ type Move = {
 const isWritableLocator = (locator: Partial<Locator> | null | undefined): boolean =>
   typeof locator?.href === 'string' && locator.href !== ''
 
-const shouldReleaseSeedAfterLocatorWrite = ({
-  actionType,
-  withinOpenWindow,
-}: {
-  actionType: string
-  withinOpenWindow: boolean
-}): boolean =>
-  actionType === bookLocatorChanged.type
-    ? !withinOpenWindow
-    : [navItemPressed, bookmarkPressed, miniPlayerSliderChapterPositionChanged, speakSentenceChanged].some(
-        ({ type }) => type === actionType,
-      )
+/** A double tap only moves the audio. */
+const shouldReleaseSeedAfterLocatorWrite = (actionType: string, withinOpenWindow: boolean): boolean =>
+  !withinOpenWindow && actionType !== bookDoubleTapped.type
 
 /** By book, the latest move until it and those before it are stored and everything that follows is done. */
 const underway = new Map<string, { move: Move; before?: Locator; store: Store; done: Promise<void> }>()
@@ -239,7 +228,7 @@ async function writePosition(move: Move, store: Store, earlier?: Promise<void>):
     await movePlace(store, { bookUuid, locator, at: timestamp }, isRead ? 'page' : 'jump')
     if (!isRead && (await hasOnlySeenLastPages(store, bookUuid)))
       await reconcileStatusWithUsage(store.dispatch, bookUuid)
-    if (shouldReleaseSeedAfterLocatorWrite({ actionType: move.type, withinOpenWindow })) releaseSeed(store)
+    if (shouldReleaseSeedAfterLocatorWrite(move.type, withinOpenWindow)) releaseSeed(store)
   }
   const book = await readBook(store.dispatch, bookUuid)
   const isLatest = () => latestStored.get(bookUuid) === number
