@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -10,7 +10,9 @@ import { store } from '#app/startup/store.ts'
 import { navItemPressed } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { addBooks } from '../../../test/small-library.ts'
+import { addSignedInServer } from '../../../test/servers/add-server.ts'
+import { startStoryteller } from '../../../test/servers/storyteller.ts'
+import { addBooks, type SmallBook } from '../../../test/small-library.ts'
 import { saveAnalysis } from './characters/analysis-store.ts'
 import { emptyAnalysis } from './characters/analysis.ts'
 import { characterVoicePrefs } from './characters/roles.ts'
@@ -44,8 +46,8 @@ beforeEach(() => {
     said = sentences.at(-1)?.text
   })
 })
-async function speak(bookUuid: string) {
-  await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED' } })
+async function speak(bookUuid: string, more: SmallBook = {}) {
+  await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED', ...more } })
   dispatch(speakRequested({ bookUuid, locator: at('one') }))
   await expect.poll(() => store.getState().speak.voiceName).toBeTruthy()
 }
@@ -67,6 +69,21 @@ test.each([
   await expect.poll(status).toBe('paused')
   dispatch(speakResumeRequested())
   await expect.poll(() => opened).toEqual(['one', 'five'])
+})
+
+test('a voice that goes on after a pause follows another device that has read on', async () => {
+  const peer = await startStoryteller()
+  onTestFinished(() => peer.stop())
+  const { uuid: on } = await addSignedInServer(peer)
+  const { uuid } = peer.addBook({ title: 'Shared' })
+  await speak(uuid, { on, serverBookUuid: uuid })
+  dispatch(speakSentenceChanged({ locator: { ...at('two'), locations: { totalProgression: 0.2 } } }))
+  dispatch(speakPauseRequested())
+  await expect.poll(() => peer.positions.has(uuid)).toBe(true)
+  const locator = { ...at('four'), locations: { totalProgression: 0.6 } }
+  peer.positions.set(uuid, { locator, timestamp: Date.now() + 100_000 })
+  dispatch(speakResumeRequested())
+  await expect.poll(() => opened).toEqual(['one', 'four'])
 })
 
 test('a word with another pronunciation is said so from the current sentence on, after a pause too', async () => {
