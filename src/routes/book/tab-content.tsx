@@ -206,11 +206,11 @@ function useHydratedAudiobook(book: PageBook | null | undefined): boolean {
   const { hydrate, isLoading } = useHydrateAudioManifest()
   const bookUuid = book?.audiobook ? book.uuid : null
   const provider = book?.serverProvider
-  const isMissing = !book?.audiobook?.manifest
+  const hasChapters = !!book?.audiobook?.manifest
   useEffect(() => {
     if (bookUuid) hydrate(bookUuid, provider)
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a removed download takes them along
-  }, [bookUuid, provider, hydrate, isMissing])
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a removed download takes its chapters along
+  }, [bookUuid, provider, hydrate, hasChapters])
   return isLoading
 }
 
@@ -246,12 +246,14 @@ function Notes({ book, state, actions }: TabProps) {
   )
 }
 
+/** The chapters of `_heard` name the spots, so these are read again when it gets them. */
 const loadSpots = ({ uuid: bookUuid, sources }: PageBook, now: number, _heard: unknown) =>
   loadSpotRows({ bookUuid, sources, now })
 
 function History({ book, state, data, actions }: TabProps) {
   const { currentData: sessions } = useListBookReadingSessionsQuery({ uuid: book.uuid })
   const today = useToday()
+  const { data: spots = [] } = useLoaded(loadSpots, [book, today, useHeardCopy(state)])
   const sessionHistory = useMemo(() => deriveBookSessionHistory(sessions ?? [], today), [sessions, today])
   const names = Object.fromEntries(book.sources.map((copy) => [copy.bookUuid, sourceDisplayName(copy)]))
   return (
@@ -260,7 +262,7 @@ function History({ book, state, data, actions }: TabProps) {
       sessionHistory={sessionHistory}
       sessionSourceLabels={uniq(Object.values(names)).length > 1 ? names : {}}
       historyRows={data.historyRows}
-      spots={useLoaded(loadSpots, [book, today, useHeardCopy(state)]).data ?? []}
+      spots={spots}
       progressSync={hasBookKey(book) && <BookProgressSyncSection bookUuid={book.uuid} />}
       onJumpToSpot={(spot) => void actions.jumpToSpot(spot)}
     />
