@@ -10,6 +10,7 @@ import { speakRequested, speakSentenceChanged, speakStopped } from '#app/feature
 import type { MediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { positionEvents } from '#app/features/positions/position-events.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
 import { getBookProviderLink } from '#app/services/hardcover/links.ts'
 import { signInToReadingProvider } from '#app/services/hardcover/sign-in.ts'
 import { store } from '#app/startup/store.ts'
@@ -145,8 +146,12 @@ test('pausing audio and closing the reader queue the place of that book, and of 
   open(searched, 'ebook')
   const found = { href: 'a', type: 'b', locations: { totalProgression: 0.7 } }
   store.dispatch(navItemPressed({ bookUuid: searched, locator: found, timestamp: Date.now() }))
+  // Also if the app is closed there
+  await expect.poll(() => keyValues.get('reading-accounts.lastJump')).toBeTruthy()
+  await startReadingSession(searched, 'ebook', Date.now() + 1)
+  await sendInterruptedSession()
   closeReader(searched)
-  // Nor when the book is opened there again, and nothing is read
+  // Or if the book is opened there again, and nothing is read
   await expect.poll(() => positionEvents.lookedUp).toBeNull()
   open(searched, 'ebook')
   closeReader(searched)

@@ -13,6 +13,7 @@ import { positionEvents } from '#app/features/positions/position-events.ts'
 import {
   appForegrounded,
   migrationsComplete,
+  positionStored,
   sourceSynced,
   voduroEndOfBookReached,
   voduroSessionEnded,
@@ -95,8 +96,10 @@ function startProgressListeners() {
   })
   // The text may be that of an ebook beside its audiobook, which is the book that was opened
   onAction(voduroSessionEnded, async ({ payload: { bookUuid } }) => {
-    const isLook = positionEvents.lookedUp === bookUuid
-    if (bookUuid !== heardReadaloud) await (await progress())?.sendReadingEnd(bookUuid, isLook)
+    if (bookUuid !== heardReadaloud) await (await progress())?.sendReadingEnd(bookUuid)
+  })
+  onAction(positionStored, async ({ payload: { bookUuid } }) => {
+    if (positionEvents.lookedUp === bookUuid) await (await progress())?.noteJump(bookUuid)
   })
   startAppListening({
     predicate: (_, state, before) => hasVoicePaused(state, before),
