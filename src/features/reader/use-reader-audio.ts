@@ -69,12 +69,15 @@ export function useReaderAudio({
   const speechFailed = useAppSelector(({ speak }) => speak.status === 'error')
   const miniPlayer = speakingBookUuid ? null : (ownPlayer ?? linkedPlayer)
 
-  const targets = playTargetsFor(book, format === 'readaloud' || playsReadaloud || undefined)
-  const hasRecording = !!(targets.readaloudUuid ?? targets.audiobookUuid)
+  const findTargets = () => playTargetsFor(book, format === 'readaloud' || playsReadaloud || undefined)
+  const { readaloudUuid, audiobookUuid } = findTargets()
+  const hasRecording = !!(readaloudUuid ?? audiobookUuid)
   const narration = book.readaloud?.audioManifest
   const isUnfinished = !!narration?.metadata?.unfinished
   const isMissing = ({ href }: Locator) => lacksNarration(narration, href)
   const playFromHere = (locator: Locator) => {
+    // The network may have gone or come back since the text was drawn
+    const targets = findTargets()
     dispatch(
       playFromHereRequested({
         bookUuid,
