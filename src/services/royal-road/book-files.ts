@@ -73,15 +73,16 @@ function isRewritten(before: string, after: string): boolean {
 async function estimatePages(
   bookUuid: string,
   plan: readonly RoyalRoadChapter[],
-  { times, isFollowed }: Pick<LoadState, 'times' | 'isFollowed'>,
+  times: LoadState['times'],
 ): Promise<void> {
-  const encoder = new TextEncoder()
   const sizes: PackedSizes = {}
-  for (const chapter of plan)
-    if (!times.has(chapter.id)) {
-      const { length } = encoder.encode(wrapInDocument(placeholderBody(chapter, isFollowed), chapter.title))
-      sizes[hrefInBook(chapter.id)] = [length, USUAL_CHAPTER_BYTES]
-    }
+  await Promise.all(
+    plan.map(async ({ id }) => {
+      if (times.has(id)) return
+      const { size } = await files.information(contentFile(bookUuid, chapterHref(id)))
+      sizes[hrefInBook(id)] = [size, USUAL_CHAPTER_BYTES]
+    }),
+  )
   await files.writeText(serialFolder(bookUuid) + packedSizesFile, JSON.stringify(sizes))
 }
 
@@ -131,7 +132,7 @@ export const buildBook = (bookUuid: string, story: RoyalRoadFollow, plan: readon
       if (!existing.has(chapterHref(chapter.id)) || (!wasFollowed && !times.has(chapter.id)))
         await writeChapter(bookUuid, chapter, placeholderBody(chapter))
     await writePackage(bookUuid, packageOf(story, plan))
-    await estimatePages(bookUuid, plan, { times, isFollowed: true })
+    await estimatePages(bookUuid, plan, times)
     const { positions, columns } = await reopenPublication(bookUuid)
     await db
       .updateTable('ebook')
@@ -152,7 +153,7 @@ export const markUnfollowed = (bookUuid: string, chapters: readonly RoyalRoadCha
     for (const chapter of chapters)
       if (existing.has(chapterHref(chapter.id)) && !times.has(chapter.id))
         await writeChapter(bookUuid, chapter, placeholderBody(chapter, false))
-    await estimatePages(bookUuid, chapters, state)
+    await estimatePages(bookUuid, chapters, times)
     await writeLoadState(bookUuid, state)
   })
 

@@ -269,13 +269,14 @@ test(
     expect(position?.locator?.locations?.totalProgression).toBeLessThan(1)
 
     site.settings.title = 'The Longer Stair'
-    site.chapters.at(-1)!.title = 'Larch'
+    site.chapters.at(-1)!.title = 'Old Larch'
     await runSerialsCheck('manual', store.dispatch)
-    expect((await titles()).slice(-2)).toEqual(['Juniper', 'Larch'])
+    expect((await titles()).slice(-2)).toEqual(['Juniper', 'Old Larch'])
+    expect(await storedPages('Old Larch')).toBe(5)
     // After a restore, the row can be older than the files
     await db.updateTable('ebook').set({ manifest: earlier }).where('bookUuid', '=', bookUuid).execute()
     expect(await updateBook()).toBe(true)
-    expect((await titles()).at(-1)).toBe('Larch')
+    expect((await titles()).at(-1)).toBe('Old Larch')
     expect(await getBookRow(bookUuid)).toMatchObject({
       title: 'The Longer Stair',
       description: expect.stringContaining('>The Longer Stair on Royal Road<') as string,
