@@ -1,7 +1,6 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { transactWithPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, Database, LinkOrigin } from '#app/database/schema.ts'
 import { withPreference } from '#app/database/servers/preferred-formats.ts'
@@ -21,6 +20,7 @@ import {
   vetoPairKey,
 } from './link-plans.ts'
 import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
+import { releaseCopies } from './parted-copies.ts'
 import { electPrimary, selfHealGroups } from './primary-election.ts'
 import { partMatches } from './shared-matches.ts'
 import { getBookNamespaces, travellingKey } from './travelling-keys.ts'
@@ -236,7 +236,7 @@ export async function unlinkBook(
   })
   if (!done) return null
   const { groupUuid, dissolved, freed } = done
-  await revertUnsettledMoves(freed)
+  await releaseCopies(freed)
   if (byPerson) scheduleLinkPush()
   markFilesShelfDirty()
   return { groupUuid, dissolved }

@@ -3,7 +3,6 @@ import { omitBy } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { transactWithPreferences } from '#app/database/preferences.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
@@ -14,6 +13,7 @@ import { groupChangedAt, groupChangeTime, scheduleLinkPush, withTimes } from './
 import { type VetoPair, vetoPair, vetoPairKey } from './link-plans.ts'
 import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
 import { restoreOrphanLinks } from './orphan-links.ts'
+import { releaseCopies } from './parted-copies.ts'
 import { electPrimaries } from './primary-election.ts'
 import { partMatches } from './shared-matches.ts'
 
@@ -118,7 +118,7 @@ export async function restoreLinks({ bookUuids, groups, links, vetoes }: LinksBe
     return { moved: left.filter((link) => groupOf.get(link.bookUuid) !== link.groupUuid), departed: gone }
   })
   await restoreOrphanLinks(departed)
-  await revertUnsettledMoves(moved.map(({ bookUuid }) => bookUuid))
+  await releaseCopies(moved.map(({ bookUuid }) => bookUuid))
   scheduleLinkPush()
   markFilesShelfDirty()
 }

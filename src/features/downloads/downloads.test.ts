@@ -10,7 +10,7 @@ import {
 import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
-import { linkBooks } from '#app/database/links/link-groups.ts'
+import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { upsertBookPosition } from '#app/database/positions/positions.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
@@ -598,7 +598,13 @@ test('auto-delete leaves a download that is linked with a finished copy since, u
   await expect.poll(() => statusOf('for the flight')).toBe('NONE')
 })
 
-test('auto-delete leaves an import that was wrongly linked with the book that the user has finished', async () => {
+test.each([
+  ['by the matcher', () => unlinkBook('unread', { veto: false, byPerson: false })],
+  [
+    'by the user',
+    () => store.dispatch(bookLinksEndpoints.endpoints.unlinkBook.initiate({ bookUuid: 'unread' })).unwrap(),
+  ],
+])('auto-delete leaves an import that was unlinked %s from the book that was finished', async (_, unlink) => {
   setLinkingMode(true)
   onTestFinished(() => setLinkingMode(false))
   await updatePreference('autoDelete', { completedBooks: true, delay: '24h' })
@@ -614,9 +620,9 @@ test('auto-delete leaves an import that was wrongly linked with the book that th
     .updateTable('bookToStatus')
     .set({ setAt: Date.now() - 5000 })
     .execute()
-  await store.dispatch(bookLinksEndpoints.endpoints.unlinkBook.initiate({ bookUuid: 'unread' })).unwrap()
-
   await db.updateTable('autoDeleteSchedule').set({ dueAt: 1 }).execute()
+  await unlink()
+
   await runDueAutoDeletes(store.dispatch)
   expect([await statusOf('heard', 'audiobook'), await statusOf('unread')]).toEqual(['NONE', 'DOWNLOADED'])
 })

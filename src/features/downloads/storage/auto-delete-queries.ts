@@ -3,8 +3,8 @@ import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import { linkKeySql } from '#app/database/links/book-keys.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
+import { WHEN_FINISHED_AGAIN } from '#app/database/links/parted-copies.ts'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 
@@ -25,8 +25,6 @@ export async function clearAutoDelete(bookUuid: string): Promise<void> {
   await db.deleteFrom('autoDeleteSchedule').where('bookUuid', '=', bookUuid).execute()
 }
 
-/** The due time of a download that stays until the user sets the book's status. */
-const WHEN_FINISHED_AGAIN = Number.MAX_SAFE_INTEGER
 const selectWaitingForStatus = () =>
   db.selectFrom('autoDeleteSchedule').select('bookUuid').where('dueAt', '=', WHEN_FINISHED_AGAIN)
 
@@ -40,7 +38,7 @@ export async function endWaitForStatus(bookUuids: readonly string[]): Promise<vo
 }
 
 /**
- * Whether the user has finished the book since this copy was added, linked and unlinked. It also gets the status of copies
+ * Whether the user has finished the book since this copy was added, linked or unlinked. It also gets the status of copies
  * that were finished before that, from their servers, other devices, or when they are removed.
  */
 export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
@@ -51,9 +49,8 @@ export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
     .select('bookUuid')
     .where('bookUuid', '=', bookUuid)
     .where('status.name', '=', 'Completed')
-    .where(sql<SqlBool>`set_at >= 1000 * (select max(unixepoch(at)) from (select book.created_at as at
-      union all select created_at from book_link where book_uuid = book.uuid union all select created_at
-      from book_link_veto where reason like 'Unlinked%' and ${linkKeySql} in (book_key_a, book_key_b)))`)
+    .where(sql<SqlBool>`set_at >= 1000 * max(unixepoch(book.created_at), ifnull((
+      select unixepoch(created_at) from book_link where book_uuid = book.uuid), 0))`)
     .where('bookUuid', 'not in', selectWaitingForStatus())
     .executeTakeFirst())
 }
