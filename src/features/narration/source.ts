@@ -6,9 +6,11 @@ import { db } from '#app/database/handles.ts'
 import { readRow } from '#app/database/read-row.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
+import { voicesForText } from '#app/lib/speech/narration-plan.ts'
 import { maybeEnglish } from '#app/lib/speech/scripts.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
 import { languageCode, manifestLanguage } from '#app/lib/speech/sentences.ts'
+import type { TtsVoice } from '#app/platform/speech/voices.ts'
 
 type TocEntry = { href?: string; title?: string; children?: readonly TocEntry[] }
 export type NarrationSource = NonNullable<Awaited<ReturnType<typeof getNarrationSource>>>
@@ -43,10 +45,6 @@ export async function getNarrationSource(bookUuid: string) {
   }
 }
 
-/** Returns the language that the downloaded ebook states, or the user. */
-export const getBookLanguage = async (bookUuid: string): Promise<string | undefined> =>
-  manifestLanguage((await getNarrationSource(bookUuid))?.manifest?.metadata.language)
-
 /** Letters that suffice to recognise the script. */
 const SAMPLE_LENGTH = 500
 /** Returns some text from the middle of the book, as the first pages can be in another language. */
@@ -59,6 +57,12 @@ export async function getTextSample(bookUuid: string): Promise<string> {
     if (sample.length > SAMPLE_LENGTH) break
   }
   return sample
+}
+
+/** Returns those of the voices that can read the downloaded ebook. */
+export async function voicesForBook(bookUuid: string, voices: readonly TtsVoice[]): Promise<TtsVoice[]> {
+  const [source, text] = await Promise.all([getNarrationSource(bookUuid), getTextSample(bookUuid)])
+  return voicesForText(text, manifestLanguage(source?.manifest?.metadata.language), voices)
 }
 
 /** Returns false if the book isn't in English. Without the ebook's text, the stated language counts. */

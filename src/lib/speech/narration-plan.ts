@@ -103,6 +103,13 @@ export const voicesForLetters = <Voice extends Speaker>(text: string, voices: re
 export const credibleLanguage = (stated: string | null | undefined, text: string): string | undefined =>
   stated && isInLettersOf(stated, text) ? stated : undefined
 
+/** Returns the voices that can read a book with this text and stated language. */
+export const voicesForText = <Voice extends Speaker>(
+  text: string,
+  stated: string | null | undefined,
+  voices: readonly Voice[],
+): Voice[] => voicesForLetters(text, voicesFor(credibleLanguage(stated, text), voices))
+
 export function requireVoiceFor<Voice extends Speaker>(
   language: string | null | undefined,
   voices: readonly Voice[],

@@ -2,7 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { localModelAvailability } from '#app/features/language-models/local-model.ts'
 import { getTextSample } from '#app/features/narration/source.ts'
 import type { NarrationPreferences } from '#app/features/narration/speak/voice-choice.ts'
-import { credibleLanguage, voicesFor, voicesForLetters } from '#app/lib/speech/narration-plan.ts'
+import { voicesForText } from '#app/lib/speech/narration-plan.ts'
 import { isRecordable, ttsListVoices } from '#app/platform/speech/synthesis.ts'
 import { analysisRun, startAnalysis } from './analysis-run.ts'
 import { liveSpeakerLookup, loadAnalysis } from './analysis-store.ts'
@@ -32,9 +32,7 @@ export async function narrationVoicing({
   if (!prefs.enabled) return null
   try {
     const [listed, text] = await Promise.all([ttsListVoices(engine), getTextSample(bookUuid)])
-    const voices = voicesForLetters(text, voicesFor(credibleLanguage(language, text), listed)).filter(
-      (voice) => !isRecorded || isRecordable(voice),
-    )
+    const voices = voicesForText(text, language, listed).filter((voice) => !isRecorded || isRecordable(voice))
     // If the chosen voice can't read the book, the first suitable one narrates, and must not get the dialogue too
     const narrator =
       voices.find(({ id }) => id === chosenId) ?? voices.find(({ downloaded }) => downloaded !== false)
