@@ -59,6 +59,22 @@ test('books that arrived while nothing was followed are not announced once anoth
   await switchTo(false)
 }, 60_000)
 
+test('a new book of a followed server is announced though another server has shown it first', async () => {
+  const peers = await Promise.all([startStoryteller(), startStoryteller()])
+  onTestFinished(() => Promise.all(peers.map((peer) => peer.stop())).then(() => {}))
+  const add = (peer: typeof home, name: string) =>
+    addSignedInServer(peer, { provider: 'storyteller_manual', name })
+  const [other, followed] = [await add(peers[0], 'Isle'), await add(peers[1], 'Quay')]
+  peers[0].addBook({ title: 'Rock' })
+  peers[1].addBook({ title: 'Pier' })
+  for (const server of [other, followed]) await sync(server)
+  await subscribeToServer(followed.uuid, 'Quay')
+  onTestFinished(() => unsubscribeFromServer(followed.uuid))
+  for (const peer of peers) peer.addBook({ title: 'Reed Warbler', authors: ['Ida Lund'] })
+  expect(await sync(other)).toEqual([])
+  expect(await sync(followed)).toEqual([expect.stringContaining('Reed Warbler')])
+})
+
 test('only books that arrive after a follow are announced, once, and a background run gathers all servers', async () => {
   await subscribeToAuthor('ann marsh')
   const homeServer = await addSignedInServer(home, { provider: 'storyteller_manual', name: 'Home' })

@@ -56,19 +56,32 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
 
 /**
  * Checks which copies are new: those on a server with a baseline that haven't been seen, and were added at most a day
- * before the candidate. How long ago that was doesn't matter, as the app may have been closed since.
+ * before the candidate. How long ago that was doesn't matter, as the app may have been closed since. A copy that was seen
+ * on a server whose books aren't announced still counts as new.
  */
-async function readMemberVerdicts(candidates: readonly NewBookCandidate[]): Promise<MemberVerdict[]> {
-  const isNew = sql<number>`(${isUnseen} and datetime(book.created_at) >= datetime(candidate.created_at, '-1 day')
+async function readMemberVerdicts(
+  candidates: readonly NewBookCandidate[],
+  mayAnnounce: (serverUuid: string) => boolean,
+): Promise<MemberVerdict[]> {
+  const arrivedNow = sql<number>`(datetime(book.created_at) >= datetime(candidate.created_at, '-1 day')
     and exists (select 1 from notification_state where server_uuid = book.server_uuid))`
   const members = await db
     .selectFrom('bookEntryMember as entry')
     .innerJoin('book', 'book.uuid', 'entry.memberUuid')
     .innerJoin('book as candidate', 'candidate.uuid', 'entry.bookUuid')
-    .select(['entry.bookUuid as candidateUuid', 'entry.memberUuid', isNew.as('isNew')])
+    .select([
+      'entry.bookUuid as candidateUuid',
+      'entry.memberUuid',
+      'book.serverUuid',
+      isUnseen.as('isUnseen'),
+      arrivedNow.as('arrivedNow'),
+    ])
     .where('entry.bookUuid', 'in', valueList(candidates.map(({ bookUuid }) => bookUuid)))
     .execute()
-  return members.map((member) => ({ ...member, owned: !member.isNew }))
+  return members.map(({ candidateUuid, memberUuid, serverUuid, ...member }) => {
+    const isNew = member.arrivedNow && (member.isUnseen || !mayAnnounce(serverUuid!))
+    return { candidateUuid, memberUuid, owned: !isNew }
+  })
 }
 
 async function evaluate(serverUuid: string): Promise<void> {
@@ -79,7 +92,9 @@ async function evaluate(serverUuid: string): Promise<void> {
   ])
   const { anyNewBook } = notifications
   const serverFormat = subscribedServers.get(serverUuid)
-  if (!anyNewBook && serverFormat === undefined && !subscribedAuthors.size) return seedBaseline(serverUuid)
+  const mayAnnounce = (server: string) =>
+    anyNewBook || subscribedAuthors.size > 0 || subscribedServers.has(server)
+  if (!mayAnnounce(serverUuid)) return seedBaseline(serverUuid)
   if (!(await hasNotificationPermission())) return
 
   const server = await getServer(serverUuid)
@@ -93,7 +108,7 @@ async function evaluate(serverUuid: string): Promise<void> {
   const candidates = await readCandidates(serverUuid)
   if (!candidates.length) return
 
-  const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates))
+  const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates, mayAnnounce))
   // If another call has claimed a key first, that call announces the book
   const claimed = await claimNewBookKeys(candidates.map(({ bookKey }) => ({ bookKey, serverUuid })))
   const matching = selectMatchingBooks(entries, { anyNewBook, serverFormat, subscribedAuthors })
