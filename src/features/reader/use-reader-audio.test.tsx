@@ -21,7 +21,8 @@ test('a voice reads an open text aloud once the network has gone over which its 
   )
   const playsFrom = () => {
     result.current.playFromHere!(locator)
-    return dispatch.mock.calls.map(([action]) => action).findLast(playFromHereRequested.match)?.payload.targets
+    return dispatch.mock.calls.map(([action]) => action).findLast(playFromHereRequested.match)?.payload
+      .targets
   }
   expect(playsFrom()).toEqual({ readaloudUuid: null, audiobookUuid: 'novel' })
   const online = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
