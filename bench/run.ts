@@ -36,28 +36,34 @@ if (unknown.length) {
 }
 
 const numbered = Array.from({ length: 20_000 }, (_, n) => ({ title: `Book ${(n * 104_729) % 20_011}` }))
-const text = JSON.stringify(numbered)
-const sortText = () => (JSON.parse(text) as typeof numbered).toSorted((a, b) => (a.title < b.title ? -1 : 1))
-/** What `sortText` takes on the machine for which the limits by the clock were chosen. */
+const numberedText = JSON.stringify(numbered)
+const sortText = () =>
+  (JSON.parse(numberedText) as typeof numbered).toSorted((a, b) => (a.title < b.title ? -1 : 1))
+/** The time of `sortText` on the machine for which the limits were chosen. */
 const FULL_SPEED_MS = 12.5
-/**
- * How many times as long as there it takes just now. A shared machine can be half as fast for a minute, whatever the
- * app does.
- */
+/** How many times slower than that machine this one is just now. A shared one can be half as fast for a minute. */
 const slowness = async () => Math.max(1, (await medianOf(9, sortText)) / FULL_SPEED_MS)
 
 const shown = (value: number, unit: string) => `${value.toFixed(value < 10 ? 2 : 0)} ${unit}`
-/** A time without a yardstick is shown with the machine's slowness and without its effect. */
-function line({ name, measured, yardstick, atMost, unit }: Measurement, slower: number) {
-  const byClock = unit === 'ms' && yardstick === undefined
-  const compared = measured / (yardstick ?? (byClock ? slower : 1))
-  const show = (value: number) => (yardstick === undefined ? shown(value, unit) : shown(value, '×'))
+
+/** Returns by what a measurement is divided before it is compared with its limit, so that a slow machine changes nothing. */
+function divisorOf({ yardstick, unit }: Measurement, slower: number): { divisor: number; text: string } {
+  if (yardstick !== undefined) return { divisor: yardstick, text: shown(yardstick, unit) }
+  if (unit === 'ms') return { divisor: slower, text: shown(slower, '×') }
+  return { divisor: 1, text: '' }
+}
+
+function line(measurement: Measurement, slower: number) {
+  const { name, measured, yardstick, atMost, unit } = measurement
+  const { divisor, text } = divisorOf(measurement, slower)
+  const compared = measured / divisor
+  const comparedUnit = yardstick === undefined ? unit : '×'
   if (compared > atMost) process.exitCode = 1
   const cells = [
     shown(measured, unit),
-    byClock ? shown(slower, '×') : yardstick === undefined ? '' : shown(yardstick, unit),
-    show(compared),
-    show(atMost),
+    text,
+    shown(compared, comparedUnit),
+    shown(atMost, comparedUnit),
     compared > atMost ? 'TOO SLOW' : 'ok',
   ]
   return name.padEnd(42) + cells.map((cell) => cell.padStart(12)).join('')

@@ -107,11 +107,14 @@ export const sourcesEndpoints = localApi.injectEndpoints({
     >({
       async queryFn({ bookUuid, provider, force = false }) {
         const read = async () => (await loadProvider(provider))?.audioManifest?.(bookUuid, force)
-        // The book page shows the chapters that are known
-        const updated = await reading(`${bookUuid} ${force}`, read).catch(
-          (error: unknown) => void logFailure(`[hydrateAudioManifest] ${provider} error`, error),
-        )
-        return { data: { updated: updated === true } }
+        try {
+          const updated = await reading(`${bookUuid} ${force}`, read)
+          return { data: { updated: updated ?? false } }
+        } catch (error) {
+          // The book page shows the chapters that are known
+          logFailure(`[hydrateAudioManifest] ${provider} error`, error)
+          return { data: { updated: false } }
+        }
       },
     }),
   }),

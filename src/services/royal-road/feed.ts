@@ -8,7 +8,11 @@ const timeoutMs = 15_000
 class RoyalRoadFeedError extends Error {
   override name = 'RoyalRoadFeedError'
   /** Null when there was no answer. */
-  statusCode: number | null = null
+  statusCode: number | null
+  constructor(message: string, statusCode: number | null) {
+    super(message)
+    this.statusCode = statusCode
+  }
 }
 
 /** Returns the story and its latest chapters, in the order of the feed. */
@@ -36,8 +40,8 @@ export async function fetchFeed(fictionId: string): Promise<RoyalRoadFeed> {
     if (response.ok) return parseFeed(await response.text())
     const { status } = response
     const message = status === 404 ? "This story isn't on Royal Road." : `Royal Road feed error: ${status}`
-    throw Object.assign(new RoyalRoadFeedError(message), { statusCode: status })
+    throw new RoyalRoadFeedError(message, status)
   } catch (error) {
-    throw signal.aborted ? new RoyalRoadFeedError('Royal Road feed timed out') : error
+    throw signal.aborted ? new RoyalRoadFeedError('Royal Road feed timed out', null) : error
   }
 }

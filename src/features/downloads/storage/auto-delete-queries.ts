@@ -42,7 +42,7 @@ export async function endWaitForStatus(bookUuids: readonly string[]): Promise<vo
  * that were finished before that, from their servers, other devices, or when they are removed.
  */
 export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
-  return !!(await db
+  const row = await db
     .selectFrom('bookToStatus')
     .innerJoin('status', 'status.uuid', 'statusUuid')
     .innerJoin('book', 'book.uuid', 'bookUuid')
@@ -52,7 +52,8 @@ export async function wasCopyFinished(bookUuid: string): Promise<boolean> {
     .where(sql<SqlBool>`set_at >= 1000 * max(unixepoch(book.created_at), ifnull((
       select unixepoch(created_at) from book_link where book_uuid = book.uuid), 0))`)
     .where('bookUuid', 'not in', selectWaitingForStatus())
-    .executeTakeFirst())
+    .executeTakeFirst()
+  return !!row
 }
 
 /** Whether the user has highlighted or bookmarked anything in this copy. */
