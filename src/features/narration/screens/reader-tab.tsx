@@ -22,8 +22,10 @@ export function NarrationTab({
   const voices = listed ?? []
   const ready = voices.filter(({ downloaded }) => downloaded !== false)
   const voice = narratorVoice(prefs, ready)
-  const [standIn] = useBookVoices(bookUuid, useLoaded(readyVoicesFrom, [prefs.engine]).data) ?? []
-  const otherVoice = standIn ? voiceLabel(standIn) : NO_VOICE_FOR_LANGUAGE
+  const isNoneReady = !!listed && !ready.length
+  const others = useLoaded(readyVoicesFrom, isNoneReady ? [prefs.engine] : null).data
+  const standIns = useBookVoices(bookUuid, others)
+  const otherVoice = standIns?.[0] ? voiceLabel(standIns[0]) : NO_VOICE_FOR_LANGUAGE
 
   async function openCast() {
     await onRequestClose()
@@ -34,7 +36,7 @@ export function NarrationTab({
       <CardSection label="Read Aloud" note="Select a sentence and tap Play to hear the book from there.">
         <CharacterVoiceMenuRow
           title="Voice"
-          subtitle={voice ? voiceLabel(voice) : listed && !ready.length ? otherVoice : 'Default'}
+          subtitle={voice ? voiceLabel(voice) : isNoneReady && standIns ? otherVoice : 'Default'}
           options={ready}
           selectedId={voice?.id ?? null}
           none="Default"
