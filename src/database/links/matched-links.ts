@@ -1,3 +1,4 @@
+import { compact } from 'es-toolkit/array'
 import { type Kysely, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
@@ -15,12 +16,17 @@ import { electPrimaries } from './primary-election.ts'
 
 export type MatchedPair = {
   uuids: [string, string]
+  /** The titles that were compared. Books that were renamed since then aren't linked. */
+  titles?: [string, string]
   reason: string
   confidence: number
   /** The evidence is strong enough to join two groups. */
   mayMerge: boolean
 }
 export type MatchedLinks = { linked: number; vetoed: number; gone: number; affected: string[] }
+
+/** As much of a title as the matcher reads: longer ones would take seconds to compare. */
+export const comparedTitle = sql<string>`substr(book.title, 1, 500)`
 
 type Group = { uuid: string; members: LinkCandidate[]; personLinked: boolean; isStored: boolean }
 
@@ -40,7 +46,8 @@ async function readEntries(handle: Kysely<Database>, bookUuids: string[]) {
     .orderBy('createdAt')
     .orderBy('uuid')
     .execute()
-  const books: LinkCandidate[] = await keyedBooks(handle)
+  const books: (LinkCandidate & { title: string })[] = await keyedBooks(handle)
+    .select(comparedTitle.as('title'))
     .where(
       'book.uuid',
       'in',
@@ -68,8 +75,10 @@ function joinPairs(
   const outcome: MatchedLinks = { linked: 0, vetoed: 0, gone: 0, affected: [] }
   const newLinks: { book: LinkCandidate; reason: string; confidence: number }[] = []
   const merges: { target: string; absorbed: string }[] = []
-  for (const { uuids, reason, confidence, mayMerge } of pairs) {
-    const candidates = uuids.flatMap((uuid) => books.get(uuid) ?? [])
+  for (const { uuids, titles, reason, confidence, mayMerge } of pairs) {
+    const candidates: LinkCandidate[] = compact(uuids.map((uuid) => books.get(uuid))).filter(
+      ({ title }, at) => !titles || title === titles[at],
+    )
     if (candidates.length < 2) {
       outcome.gone++
       continue

@@ -171,7 +171,8 @@ async function followLanguage(bookUuid: string, language: string | null, dispatc
 }
 
 /** A wrong title may have been taken for that of another book. Call it once the copies have their own titles again. */
-async function partOtherBooks(bookUuid: string, copies: readonly string[]): Promise<void> {
+async function partOtherBooks(bookUuid: string): Promise<void> {
+  const copies = await entryMemberUuidsOf(bookUuid)
   const [book, ...others] = compact(await Promise.all([bookUuid, ...copies].map((uuid) => getBookRow(uuid))))
   const byMatcher = { veto: false, byPerson: false }
   for (const { uuid, title } of others)
@@ -198,7 +199,7 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
     await db.transaction().execute(async (transaction) => {
       for (const uuid of copies) await clearMetadataOverride(uuid, transaction)
     })
-    if (former.some(({ title }) => title !== undefined)) await partOtherBooks(book.uuid, copies)
+    if (former.some(({ title }) => title !== undefined)) await partOtherBooks(book.uuid)
     await reelectGroupOfBook(book.uuid)
     await removeCovers(covers)
     await forgetFormerCovers(copies, ['ebook', 'audiobook'])

@@ -5,6 +5,7 @@ import { bookIsRoyalRoad, bookIsShow } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { all, one, record } from '#app/database/json-records.ts'
 import { formerServerSql, linkKeySql } from '#app/database/links/book-keys.ts'
+import { comparedTitle } from '#app/database/links/matched-links.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { containsFolded } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -76,8 +77,7 @@ const candidateQuery = () =>
       'server.name as serverName',
       'server.provider',
       'server.color as serverColor',
-      // Longer ones would take seconds to compare
-      sql<string>`substr(book.title, 1, 500)`.as('title'),
+      comparedTitle.as('title'),
       creatorNames('aut').as('authors'),
       creatorNames('nrt').as('narrators'),
       all(

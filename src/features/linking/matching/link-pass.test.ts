@@ -275,7 +275,15 @@ test.each(['auto', 'manual'] as const)(
       await openEditor(wrong)
     ).revert!(store.dispatch)
     await passUnderSameRules()
-    expect((await groups()).filter((group) => group.includes(wrong))).toEqual([])
+    const joined = async () => (await groups()).filter((group) => group.includes(wrong))
+    expect(await joined()).toEqual([])
+
+    // Also while a pass compares the wrong title
+    await retitle(wrong, name)
+    const editor = await openEditor(wrong)
+    await Promise.all([runAutoLinkPass(), editor.revert!(store.dispatch)])
+    await passUnderSameRules()
+    expect(await joined()).toEqual([])
   },
 )
 

@@ -121,7 +121,13 @@ async function findMatches(indexed: IndexedCandidates, areApart: PairTest, slice
     const verdict = evaluatePair(a, b, { vetoed: areApart(a, b), ...indexed.index.contextOf(a, b) })
     if (verdict.kind !== 'link' || ((first || second) && nameOtherBooks(a, b))) continue
     const { reason, confidence, tier } = verdict
-    matches.push({ uuids: [a.uuid, b.uuid], reason, confidence, mayMerge: strongTiers.has(tier) })
+    matches.push({
+      uuids: [a.uuid, b.uuid],
+      titles: [a.title, b.title],
+      reason,
+      confidence,
+      mayMerge: strongTiers.has(tier),
+    })
   }
   return { matches, pairs }
 }
