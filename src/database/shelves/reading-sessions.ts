@@ -5,6 +5,7 @@ import { creditedAuthors } from '#app/database/entries/counts.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import type { BookFormat, TableRow } from '#app/database/schema.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
@@ -28,19 +29,13 @@ export async function startReadingSession(
     .execute()
   return uuid
 }
-/** Fails when the session is gone, as after a restore: then another must begin. */
 export async function extendReadingSession(
   uuid: string,
   endedAt: number,
   seconds: number,
   listening?: Pick<ReadingSessionRow, 'avgSpeed' | 'sleepSeconds'>,
 ): Promise<void> {
-  await db
-    .updateTable('readingSession')
-    .set({ endedAt, seconds, ...listening })
-    .where('uuid', '=', uuid)
-    .returning('uuid')
-    .executeTakeFirstOrThrow()
+  await updateRows(db, 'readingSession', { uuid }, { endedAt, seconds, ...listening })
 }
 
 export const getLastReadingSession = (): Promise<ReadingSessionRow | undefined> =>

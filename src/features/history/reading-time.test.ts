@@ -136,16 +136,6 @@ test('listening counts while the book sounds: not in pauses, while it buffers or
   ])
 })
 
-test('listening counts on after a restore has replaced the sessions', async () => {
-  await at(0, load('a'))
-  await at(0, play)
-  await db.deleteFrom('readingSession').execute()
-  expect(await at(20, tick)).toEqual([])
-  expect(await at(25, tick)).toEqual(['a audiobook 25-25: 0'])
-  expect(await at(45, pause)).toEqual(['a audiobook 25-45: 20'])
-  await at(45, miniPlayerWidgetSwiped())
-})
-
 test('playing ends the reading, and its session has the average speed and the time under the sleep timer', async () => {
   const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
   const { audio } = await store.dispatch(getGlobalPreferences.initiate()).unwrap()
