@@ -57,5 +57,5 @@ test('a missing chapter is passed over, but a book whose files are gone doesn’
   await remove(1)
   expect(await next()).toEqual(['three'])
   for (const index of [0, 3]) await remove(index)
-  await expect(next()).rejects.toThrow('Download the book again')
+  await expect(next()).rejects.toThrow('open it again')
 })

@@ -91,7 +91,7 @@ export async function openBookText(bookUuid: string, from: Locator) {
   /** One chapter that can't be read is passed over. Rejects when that's because the files of the book are gone. */
   const requireFiles = () =>
     publications.getResource(bookUuid, opening).catch((cause: unknown) => {
-      throw new Error('The book’s text could not be read. Download the book again.', { cause })
+      throw new Error('The book’s text could not be read. Close the book and open it again.', { cause })
     })
   let held: SpeakTextBlock[] = []
   /** Reads chapters until there is text. Returns false if the next one isn't loaded yet. */
