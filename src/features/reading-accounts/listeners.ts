@@ -98,8 +98,8 @@ function startProgressListeners() {
   onAction(voduroSessionEnded, async ({ payload: { bookUuid } }) => {
     if (bookUuid !== heardReadaloud) await (await progress())?.sendReadingEnd(bookUuid)
   })
-  onAction(positionStored, async ({ payload: { bookUuid } }) => {
-    if (positionEvents.lookedUp === bookUuid) await (await progress())?.noteJump(bookUuid)
+  onAction(positionStored, async ({ payload: { bookUuid, chosen } }) => {
+    if (chosen && positionEvents.lookedUp === bookUuid) await (await progress())?.noteJump(bookUuid)
   })
   startAppListening({
     predicate: (_, state, before) => hasVoicePaused(state, before),
