@@ -4,7 +4,7 @@ import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { openPublication } from '#app/core/native/native-player.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
-import type { EntrySource } from '#app/database/entries/entry-books.ts'
+import { type EntrySource, getEntryBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { unlinkBook } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
@@ -21,6 +21,7 @@ import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
+import { decideStartOfOpening } from '#app/features/playback/open/begin-playing.ts'
 import {
   audioChapterChanged,
   audioTrackChanged,
@@ -592,9 +593,9 @@ test.each([
 })
 
 test.each([
-  [5, 'serial', 6, 'Reading', 0.4],
+  [5, 'serial', 6, 'Reading', 5 / 6],
   [3, 'serial', 3, 'Completed', 1],
-  [3, 'novel', 6, 'Reading', 0.4],
+  [3, 'novel', 6, 'Reading', 0.5],
   [5, 'novel', 6, 'Completed', 1],
 ])(
   'after a recording of %d chapters of a %s with %d was heard, that is %s, at %d',
@@ -624,15 +625,18 @@ test.each([
     await linkBooks(serial, edition)
     await upsertBookPosition(serial, JSON.stringify({ ...page(0.4), href: '3.xhtml' }), 1)
     const last = {
-      href: '3.mp3',
+      href: `${heard}.mp3`,
       type: 'audio/mpeg',
       locations: { fragments: ['t=999'], totalProgression: 0.9997 },
     }
     await upsertBookPosition(edition, JSON.stringify(last), 2)
     await reconcileStatusWithUsage(dispatch, edition)
     await finishPlayedBook(dispatch, edition, 'audiobook')
-    expect((await getBookRow(serial))?.status?.name).toBe(status)
-    expect((await stored(serial)).locator?.locations?.totalProgression).toBe(share)
+    const { status: shown, entryPosition } = (await getEntryBook(serial))!
+    expect([shown?.name, entryPosition?.locator.locations?.totalProgression]).toEqual([status, share])
+    // Who listens again hears it from its beginning
+    const heardAgain = { book: (await getEntryBook(edition))!, format: 'audiobook', isAsked: false } as const
+    expect(await decideStartOfOpening(store, heardAgain)).toBe('beginning')
   },
 )
 

@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
-import { getBookPosition } from '#app/database/positions/positions.ts'
+import { getBookPosition, type PositionEntry, setEntryPosition } from '#app/database/positions/positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import {
   COMPLETION_THRESHOLD,
@@ -53,18 +53,19 @@ async function setStatus(
   )
 }
 
-/** Whether a linked copy goes on where this one ends: a serial, or the whole of which it is the first part. */
-async function endsWithinCopy(bookUuid: string, end: Locator | null): Promise<boolean> {
+/** Returns where a linked copy goes on after this one's end: a serial, or the whole of which it is the first part. */
+async function findRest(bookUuid: string, end: Locator | null): Promise<PositionEntry | null> {
   const [, ...copies] = await entryMemberUuidsOf(bookUuid)
   const book = end && copies.length ? await getBookRow(bookUuid) : null
-  if (!book) return false
+  if (!book) return null
   for (const uuid of copies) {
     const target = await getBookRow(uuid)
     const format = (target?.ebook ?? target?.readaloud) ? 'ebook' : 'audiobook'
     const there = target && (await projectPlace({ book, locator: end! }, target, format))
-    if (there && !isAtEnd(there.locator) && (there.isFirstPart || (await isSerial(uuid)))) return true
+    if (there && !isAtEnd(there.locator) && (there.isFirstPart || (await isSerial(uuid))))
+      return { bookUuid: uuid, locator: there.locator }
   }
-  return false
+  return null
 }
 
 /**
@@ -92,7 +93,7 @@ export async function reconcileStatusWithUsage(
     if (
       book.podcast ||
       ((await isSerial(bookUuid)) && !serialMayComplete(locator, fraction ?? 0, hrefs)) ||
-      (await endsWithinCopy(bookUuid, endOfBookLocator(locator)))
+      (await findRest(bookUuid, endOfBookLocator(locator)))
     )
       wanted = 'Reading'
   }
@@ -113,7 +114,9 @@ export async function finishPlayedBook(
   if (!book || book.podcast) return
   if (format === 'readaloud' && (await narrationLacksEnd(uuid))) return
   const endOfFile = endOfBookLocator((await readLivePlace(uuid)) ?? book.position?.locator)
-  if (await endsWithinCopy(uuid, endOfFile)) return
+  const rest = await findRest(uuid, endOfFile)
+  // Otherwise the book would be shown as finished
+  if (rest) return setEntryPosition([rest], Date.now())
   // A serial goes on after it
   const end = (await isSerial(uuid)) ? null : endOfFile
   const completed = book.status?.name !== 'Completed'

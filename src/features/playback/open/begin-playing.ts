@@ -58,9 +58,11 @@ type Session = {
   from: number | null
 }
 
-/** The last place, as it is in this copy: one may end where another goes on. */
+/** The last place, as it is in this copy: one may end where another goes on. Then this one stays at its end. */
 const placeHere = (last: LastPlace | null, row: PositionRow | undefined): Locator | undefined =>
-  last && row && last.bookUuid !== row.bookUuid && row.timestamp >= last.at ? row.locator : last?.locator
+  last && row && last.bookUuid !== row.bookUuid && (row.timestamp >= last.at || isAtEnd(row.locator))
+    ? row.locator
+    : last?.locator
 
 /** Whether the server has added tracks since the last one was heard to its end. */
 function hasNewTracks(end: Locator, manifest: AudiobookManifest | null): boolean {
