@@ -59,16 +59,18 @@ test('books that arrived while nothing was followed are not announced once anoth
   await switchTo(false)
 }, 60_000)
 
-test('a new book of a followed server is announced though another server has shown it first', async () => {
-  const peers = await Promise.all([startStoryteller(), startStoryteller()])
+test.each([
+  ['another server', 2],
+  ['another person’s account there', 1],
+])('a new book of a followed server is announced though %s has shown it first', async (_, peerCount) => {
+  const peers = await Promise.all(Array.from({ length: peerCount }, () => startStoryteller()))
   onTestFinished(() => Promise.all(peers.map((peer) => peer.stop())).then(() => {}))
-  const add = (peer: typeof home, name: string) =>
-    addSignedInServer(peer, { provider: 'storyteller_manual', name })
-  const [other, followed] = [await add(peers[0], 'Isle'), await add(peers[1], 'Quay')]
-  peers[0].addBook({ title: 'Rock' })
-  peers[1].addBook({ title: 'Pier' })
+  for (const peer of peers) peer.addBook({ title: 'Rock' })
+  const add = (peer: typeof home, username: string) =>
+    addSignedInServer(peer, { provider: 'storyteller_manual', name: `Den of ${username}`, username })
+  const [other, followed] = [await add(peers[0]!, 'ida'), await add(peers.at(-1)!, 'tom')]
   for (const server of [other, followed]) await sync(server)
-  await subscribeToServer(followed.uuid, 'Quay')
+  await subscribeToServer(followed.uuid, 'Den of tom')
   onTestFinished(() => unsubscribeFromServer(followed.uuid))
   for (const peer of peers) peer.addBook({ title: 'Reed Warbler', authors: ['Ida Lund'] })
   expect(await sync(other)).toEqual([])

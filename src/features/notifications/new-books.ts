@@ -9,6 +9,7 @@ import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import { claimNewBookKeys, hasSeededServer, seedBaseline } from '#app/database/links/new-book-baseline.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
+import { getServerIdentities, isSameServer } from '#app/database/servers/server-identity.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { booksWithDownload } from '#app/features/downloads/queries.ts'
@@ -84,6 +85,16 @@ async function readMemberVerdicts(
   })
 }
 
+/** Whether one of the others is an account on the same server. */
+async function isOnServerOf(serverUuid: string, others: readonly string[]): Promise<boolean> {
+  const identities = await getServerIdentities()
+  const own = identities.get(serverUuid)
+  return others.some((uuid) => {
+    const other = identities.get(uuid)
+    return !!own && !!other && isSameServer(own, other)
+  })
+}
+
 async function evaluate(serverUuid: string): Promise<void> {
   const [{ notifications }, subscribedServers, subscribedAuthors] = await Promise.all([
     getPreferences(),
@@ -94,7 +105,11 @@ async function evaluate(serverUuid: string): Promise<void> {
   const serverFormat = subscribedServers.get(serverUuid)
   const mayAnnounce = (server: string) =>
     anyNewBook || subscribedAuthors.size > 0 || subscribedServers.has(server)
-  if (!mayAnnounce(serverUuid)) return seedBaseline(serverUuid)
+  if (!mayAnnounce(serverUuid)) {
+    // Two accounts on a server have the same book keys, and the followed one has yet to announce its books
+    if (!(await isOnServerOf(serverUuid, [...subscribedServers.keys()]))) await seedBaseline(serverUuid)
+    return
+  }
   if (!(await hasNotificationPermission())) return
 
   const server = await getServer(serverUuid)
