@@ -1,3 +1,4 @@
+import { isAnyOf } from '@reduxjs/toolkit'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { type EntryBook, getEntryBook } from '#app/database/entries/entry-books.ts'
@@ -183,11 +184,7 @@ async function applyResetProgress(dispatch: AppDispatch, bookUuid: string): Prom
 }
 
 /** Cancels whatever would delete a book that the user downloads again. */
-async function rescueOnDownload(
-  dispatch: AppDispatch,
-  book: EntryBook,
-  rules: AutoDeleteRules,
-): Promise<void> {
+async function rescueOnDownload(dispatch: AppDispatch, book: EntryBook, rules: AutoDeleteRules) {
   for (const member of await entryMemberUuidsOf(book.uuid)) await clearAutoDelete(member)
   const { resetProgress, removeFromLists } = computeRescue(book, rules)
   if (resetProgress) await applyResetProgress(dispatch, book.uuid)
@@ -214,11 +211,15 @@ export async function keepImportedBook(dispatch: AppDispatch, bookUuid: string):
 }
 
 export function startAutoDeleteListeners(): void {
+  const { updateStatus, setEntryPosition } = bookRecordEndpoints.endpoints
+  const { updateGlobalPreference } = preferenceEndpoints.endpoints
   startAppListening({
     predicate: (_, now, before) => haveBooksInUseChanged(now, before),
     effect: (_, { dispatch }) => runDueAutoDeletes(dispatch),
   })
-  onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }, { dispatch }) => {
+  // An audiobook counts as finished before its last seconds. At its end, only its place is set
+  const isFinish = isAnyOf(updateStatus.matchFulfilled, setEntryPosition.matchFulfilled)
+  onAction(isFinish, async ({ meta }, { dispatch }) => {
     const { bookUuid } = meta.arg.originalArgs
     await endWaitForStatus(await entryMemberUuidsOf(bookUuid))
     const rules = await loadRules()
@@ -236,18 +237,15 @@ export function startAutoDeleteListeners(): void {
     const { uuid, patch } = meta.arg.originalArgs
     if (patch.autoDelete) await applyTriggerToEntries(dispatch, await getBooksOnList(uuid), await loadRules())
   })
-  onAction(
-    preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
-    async ({ meta }, { dispatch }) => {
-      const { name, value } = meta.arg.originalArgs
-      // A book may have been closed at its end
-      if (name === 'openMediaSession' && value === null) await runDueAutoDeletes(dispatch)
-      if (name !== 'autoDelete') return
-      const rules = await loadRules()
-      if (rules.completedBooks)
-        await applyTriggerToEntries(dispatch, await getBooksWithStatus('Completed'), rules)
-    },
-  )
+  onAction(updateGlobalPreference.matchFulfilled, async ({ meta }, { dispatch }) => {
+    const { name, value } = meta.arg.originalArgs
+    // A book may have been closed at its end
+    if (name === 'openMediaSession' && value === null) await runDueAutoDeletes(dispatch)
+    if (name !== 'autoDelete') return
+    const rules = await loadRules()
+    if (rules.completedBooks)
+      await applyTriggerToEntries(dispatch, await getBooksWithStatus('Completed'), rules)
+  })
   onAction(bookDownloadEndpoints.endpoints.downloadBook.matchFulfilled, async ({ meta }, { dispatch }) => {
     // An automatic download must not reset the position and status of a finished book
     const request = meta.arg.originalArgs
