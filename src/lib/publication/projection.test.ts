@@ -152,6 +152,22 @@ test('a short book in fewer parts than chapters keeps the same place both ways',
   expect([heard.fraction, read?.locator.href]).toEqual([0.5, '2.xhtml'])
 })
 
+test('a recording in three parts is the whole of an ebook with chapters in each', () => {
+  const names = ['Rain', 'Snow', 'Wind']
+  const text = ebook(
+    ['One', 'Two', 'Three'].flatMap((part) => [`Part ${part}`, ...names.map((name) => `${name} ${part}`)]),
+  )
+  const recording = audiobook([
+    ['Part One', 9000],
+    ['Part Two', 9000],
+    ['Part Three', 9000],
+  ])
+  const lastPage = { fraction: 1, source: text, sourceLocator: inFile('11.xhtml', 0.9) }
+  expect(projectFraction({ ...lastPage, target: recording, format: 'audiobook' })?.isMissing).toBe(false)
+  const lastSecond = { fraction: 1, source: recording, sourceLocator: inFile('2.mp3', 1) }
+  expect(projectFraction({ ...lastSecond, target: text, format: 'ebook' })?.isFirstPart).toBe(false)
+})
+
 test('a book with a recording and a voice of the device keeps its chapter both ways', () => {
   const titles = ['Rain', 'Snow', 'Wind']
   const text = ebook(titles)
