@@ -1,6 +1,7 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
+import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { transactWithPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, Database, LinkOrigin } from '#app/database/schema.ts'
 import { withPreference } from '#app/database/servers/preferred-formats.ts'
@@ -20,9 +21,8 @@ import {
   vetoPairKey,
 } from './link-plans.ts'
 import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
-import { releaseCopies } from './parted-copies.ts'
+import { partCopies } from './parted-copies.ts'
 import { electPrimary, selfHealGroups } from './primary-election.ts'
-import { partMatches } from './shared-matches.ts'
 import { getBookNamespaces, travellingKey } from './travelling-keys.ts'
 
 /* Changes to link groups. Each reads, plans and writes in one transaction, so no other change comes between. */
@@ -202,7 +202,7 @@ export async function unlinkBook(
     const { groupUuid, primaryBookUuid, changeTime } = leaving
     const plan = planUnlink({ leaving, members, primaryUuid: primaryBookUuid, writeVetoes: veto })
     await insertVetoes(transaction, plan.vetoes, 'Unlinked by the user')
-    await partMatches(
+    await partCopies(
       transaction,
       [bookUuid],
       members.map(({ uuid }) => uuid),
@@ -236,7 +236,7 @@ export async function unlinkBook(
   })
   if (!done) return null
   const { groupUuid, dissolved, freed } = done
-  await releaseCopies(freed)
+  await revertUnsettledMoves(freed)
   if (byPerson) scheduleLinkPush()
   markFilesShelfDirty()
   return { groupUuid, dissolved }

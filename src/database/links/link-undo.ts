@@ -3,6 +3,7 @@ import { omitBy } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
+import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { transactWithPreferences } from '#app/database/preferences.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
@@ -13,9 +14,8 @@ import { groupChangedAt, groupChangeTime, scheduleLinkPush, withTimes } from './
 import { type VetoPair, vetoPair, vetoPairKey } from './link-plans.ts'
 import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
 import { restoreOrphanLinks } from './orphan-links.ts'
-import { releaseCopies } from './parted-copies.ts'
+import { partCopies } from './parted-copies.ts'
 import { electPrimaries } from './primary-election.ts'
-import { partMatches } from './shared-matches.ts'
 
 /** The links of some books and their copies before a change, to undo it. */
 export type LinksBefore = {
@@ -113,12 +113,12 @@ export async function restoreLinks({ bookUuids, groups, links, vetoes }: LinksBe
     for (const joined of Map.groupBy(left, ({ groupUuid }) => groupUuid).values()) {
       const members = joined.map(({ bookUuid }) => bookUuid)
       const [, ...others] = Map.groupBy(members, (bookUuid) => groupOf.get(bookUuid) ?? bookUuid).values()
-      for (const parted of others) await partMatches(transaction, parted, members)
+      for (const parted of others) await partCopies(transaction, parted, members)
     }
     return { moved: left.filter((link) => groupOf.get(link.bookUuid) !== link.groupUuid), departed: gone }
   })
   await restoreOrphanLinks(departed)
-  await releaseCopies(moved.map(({ bookUuid }) => bookUuid))
+  await revertUnsettledMoves(moved.map(({ bookUuid }) => bookUuid))
   scheduleLinkPush()
   markFilesShelfDirty()
 }

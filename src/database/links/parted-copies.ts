@@ -1,19 +1,59 @@
-import { sql } from 'kysely'
-import { db } from '#app/database/handles.ts'
-import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
+import { partition } from 'es-toolkit/array'
+import { type Kysely, sql } from 'kysely'
+import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { ownKeysOf } from './book-keys.ts'
 
 /** In the schedule of auto-delete, the due time of a download that stays until the user sets the book's status. */
 export const WHEN_FINISHED_AGAIN = Number.MAX_SAFE_INTEGER
 
 /**
- * Call this with copies that were unlinked. They may be other books than the one that was read and finished: they go back
- * to their own places, and auto-delete keeps files that no server can send again.
+ * Linked copies are finished together. Call this when they no longer count as one book: auto-delete then keeps their
+ * files that no server can send again.
  */
-export async function releaseCopies(bookUuids: readonly string[]): Promise<void> {
-  await revertUnsettledMoves(bookUuids)
+export async function keepFinishedImports(handle: Kysely<Database>, bookUuids: readonly string[]) {
   await sql`insert into auto_delete_schedule (book_uuid, due_at) select book.uuid, ${sql.lit(WHEN_FINISHED_AGAIN)}
     from book join book_to_status on book_uuid = book.uuid join status on status.uuid = status_uuid
     where book.uuid in ${valueList(bookUuids)} and server_uuid is null and status.name = 'Completed'
-    on conflict (book_uuid) do update set due_at = excluded.due_at`.execute(db)
+    on conflict (book_uuid) do update set due_at = excluded.due_at`.execute(handle)
+}
+
+/** How the user chose a match. All other matches were found by identifiers or the title. */
+const CHOSEN = ['search', 'manual']
+
+/**
+ * Call this when `leavingUuids` turn out to be another book than the other members. Linked copies share their match with a
+ * reading account's book: the one that the user chose stays with the book that had it first, and an automatic one is
+ * looked for again.
+ */
+export async function partCopies(
+  transaction: Kysely<Database>,
+  leavingUuids: readonly string[],
+  memberUuids: readonly string[],
+): Promise<void> {
+  // The one that was finished may be among those that leave, or among the others
+  await keepFinishedImports(transaction, memberUuids)
+  const keys = await ownKeysOf(memberUuids, transaction)
+  const leavingKeys = new Set(leavingUuids.flatMap((uuid) => keys.get(uuid) ?? []))
+  if (!leavingKeys.size) return
+  const links = await transaction
+    .selectFrom('bookProviderLink')
+    .select(['bookKey', 'provider', 'providerBookId', 'matchedBy'])
+    .where('bookKey', 'in', valueList([...keys.values()]))
+    .where('confirmedAt', 'is not', null)
+    .orderBy('createdAt')
+    .orderBy(sql`rowid`)
+    .execute()
+  const matches = Map.groupBy(links, ({ provider, providerBookId }) => `${provider} ${providerBookId}`)
+  for (const shared of matches.values()) {
+    const [leaving, staying] = partition(shared, ({ bookKey }) => leavingKeys.has(bookKey))
+    if (!leaving.length || !staying.length) continue
+    const chosen = shared.find(({ matchedBy }) => CHOSEN.includes(matchedBy))
+    const wrong = chosen ? (leaving.includes(chosen) ? staying : leaving) : shared
+    await transaction
+      .deleteFrom('bookProviderLink')
+      .where('provider', '=', shared[0]!.provider)
+      .where('bookKey', 'in', valueList(wrong.map(({ bookKey }) => bookKey)))
+      .execute()
+  }
 }

@@ -2,9 +2,11 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { BOOK_LINKING_ENABLED } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { enterPhase, leavePhase } from '#app/core/performance/marks.ts'
+import { db } from '#app/database/handles.ts'
 import { listLinkedBookUuids } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
+import { keepFinishedImports } from '#app/database/links/parted-copies.ts'
 import { selfHealGroups } from '#app/database/links/primary-election.ts'
 import { notePlacesOfLinkedBooksUnsent, revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
@@ -32,7 +34,9 @@ async function switchLinking(on: boolean, dispatch: AppDispatch) {
   const result = on ? await runAutoLinkPass({ force: true }) : null
   if (on) logger.info(`[book-links] linking on: linked ${result?.linked ?? 0}`)
   else {
-    const reverted = await revertUnsettledMoves(await listLinkedBookUuids())
+    const linked = await listLinkedBookUuids()
+    await keepFinishedImports(db, linked)
+    const reverted = await revertUnsettledMoves(linked)
     logger.info('[book-links] linking off: links kept, ignored on read', { reverted })
   }
   // After new links, these are read again by themselves

@@ -5,9 +5,9 @@ import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import { bookKeySql, linkKeySql } from '#app/database/links/book-keys.ts'
 import { splitVetoPairKey, vetoPairKey } from '#app/database/links/link-plans.ts'
-import { releaseCopies } from '#app/database/links/parted-copies.ts'
+import { partCopies } from '#app/database/links/parted-copies.ts'
 import { electPrimary, selfHealGroups } from '#app/database/links/primary-election.ts'
-import { partMatches } from '#app/database/links/shared-matches.ts'
+import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
 import { withPreference } from '#app/database/servers/preferred-formats.ts'
 import { parseDbTimestamp } from '#app/database/timestamps.ts'
 import { updateRows } from '#app/database/update-rows.ts'
@@ -138,7 +138,7 @@ export async function applyRemoteGroup({
 
     const before = links.map(({ bookUuid }) => bookUuid)
     const unlinked = before.filter((bookUuid) => !members.includes(bookUuid))
-    for (const bookUuid of unlinked) await partMatches(transaction, [bookUuid], before)
+    for (const bookUuid of unlinked) await partCopies(transaction, [bookUuid], before)
     const now = new Date().toISOString()
     const columns = { pinnedPrimaryBookUuid: pinnedUuid, updatedAt: now }
     await transaction
@@ -170,7 +170,7 @@ export async function applyRemoteGroup({
     return unlinked
   })
   if (!removed) return false
-  await releaseCopies(removed)
+  await revertUnsettledMoves(removed)
   // A group that lost members may have too few left
   await selfHealGroups()
   await electPrimary(groupUuid)
@@ -194,9 +194,9 @@ export async function removeFromGroup(
   const members = await membersOf(groupUuid)
   const removed = members.filter(isTakenOut)
   if (!removed.length) return false
-  for (const bookUuid of removed) await partMatches(db, [bookUuid], members)
+  for (const bookUuid of removed) await partCopies(db, [bookUuid], members)
   await db.deleteFrom('bookLink').where('bookUuid', 'in', removed).execute()
-  await releaseCopies(removed)
+  await revertUnsettledMoves(removed)
   await selfHealGroups()
   await electPrimary(groupUuid)
   return true
@@ -204,9 +204,9 @@ export async function removeFromGroup(
 
 export async function deleteGroup(groupUuid: string): Promise<void> {
   const members = await membersOf(groupUuid)
-  for (const bookUuid of members.slice(1)) await partMatches(db, [bookUuid], members)
+  for (const bookUuid of members.slice(1)) await partCopies(db, [bookUuid], members)
   await db.deleteFrom('bookGroup').where('uuid', '=', groupUuid).execute()
-  await releaseCopies(members)
+  await revertUnsettledMoves(members)
 }
 
 /** Limits the time, because one from a record can exceed the range of a date. */
