@@ -212,6 +212,9 @@ test('a recording of the first part stays where it was heard while the later cha
   const heard = async () => (await stored('first part')).locator.locations?.totalProgression
   await read(8)
   expect(await heard()).toBe(0.3)
+  // As when its last page was left open meanwhile
+  await finishPlayedBook(dispatch, 'first part', 'audiobook')
+  expect((await stored('novel')).locator.href).toBe('8.xhtml')
   await read(2)
   await expect.poll(heard).toBeCloseTo(0.38)
 })
@@ -629,11 +632,14 @@ test.each([
       type: 'audio/mpeg',
       locations: { fragments: ['t=999'], totalProgression: 0.9997 },
     }
-    await upsertBookPosition(edition, JSON.stringify(last), 2)
+    await upsertBookPosition(edition, JSON.stringify(last), 1000)
     await reconcileStatusWithUsage(dispatch, edition)
     await finishPlayedBook(dispatch, edition, 'audiobook')
-    const { status: shown, entryPosition } = (await getEntryBook(serial))!
-    expect([shown?.name, entryPosition?.locator.locations?.totalProgression]).toEqual([status, share])
+    const entry = (await getEntryBook(serial))!
+    expect([entry.status?.name, entry.entryPosition?.locator.locations?.totalProgression]).toEqual([
+      status,
+      share,
+    ])
     // Who listens again hears it from its beginning
     const heardAgain = { book: (await getEntryBook(edition))!, format: 'audiobook', isAsked: false } as const
     expect(await decideStartOfOpening(store, heardAgain)).toBe('beginning')
