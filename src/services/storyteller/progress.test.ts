@@ -268,8 +268,10 @@ test('a server with only the first part of a book keeps the place that was heard
     await upsertBookPosition('novel', JSON.stringify(page), anHourAgo + minutes * 60_000)
     await syncServerProgress('novel')
   }
+  // Heard while the server was away
+  await upsertBookPosition('first part', JSON.stringify(audio(0.3)), anHourAgo + 300_000)
   await readTo(0.75, 10)
-  expect(there()).toBe(0.2)
+  expect(there()).toBe(0.3)
   expect(await sendUnsentPlaces()).toBe(true)
   await readTo(1, 20)
   expect(there()).toBe(1)
