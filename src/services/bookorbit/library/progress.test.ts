@@ -116,20 +116,17 @@ test('text and recording of one book get the same place, each as its own share',
   const { serverUuid } = await addBookOrbitServer(peer)
   await syncBookOrbit(serverUuid)
   const bookUuid = (await localBookForRemote(serverUuid, 2))!
-  const chapters = ['One', 'Two'].map((title) => ({ title, href: `${title}.xhtml` }))
-  const tracks = [
+  const setContents = async (table: 'ebook' | 'audiobook', list: object[]) => {
+    const manifest = JSON.stringify({ metadata: {}, readingOrder: list, toc: list })
+    await db.updateTable(table).set({ manifest }).where('bookUuid', '=', bookUuid).execute()
+  }
+  const named = (titles: string[], ending: string) =>
+    titles.map((title) => ({ title, href: `${title}.${ending}`, duration: 500 }))
+  await setContents('ebook', named(['One', 'Two'], 'xhtml'))
+  await setContents('audiobook', [
     { title: 'One', href: 'one.mp3', duration: 200 },
     { title: 'Two', href: 'two.mp3', duration: 800 },
-  ]
-  for (const [table, list] of [
-    ['ebook', chapters],
-    ['audiobook', tracks],
-  ] as const)
-    await db
-      .updateTable(table)
-      .set({ manifest: JSON.stringify({ metadata: {}, readingOrder: list, toc: list }) })
-      .where('bookUuid', '=', bookUuid)
-      .execute()
+  ])
   const there = () => [peer.state.textProgress.get(20)?.percentage, peer.state.playback.get(2)?.percentage]
   const readTo = async (progression: number, minutesAgo: number) => {
     const locations = { progression, totalProgression: (1 + progression) / 2 }
@@ -148,6 +145,12 @@ test('text and recording of one book get the same place, each as its own share',
   await syncServerProgress(bookUuid)
   const { locator } = (await getBookPosition(bookUuid))!
   expect(locator).toMatchObject({ href: 'two.mp3', locations: { totalProgression: 0.7 } })
+
+  // A recording of the first part stays where it was heard
+  await setContents('ebook', named(['Three', 'Four', 'Five', 'Six', 'Two'], 'xhtml'))
+  await setContents('audiobook', named(['Three', 'Four', 'Five'], 'mp3'))
+  await readTo(0.9, 0)
+  expect(there()).toEqual([95, 70])
 })
 
 test('an audiobook that was never opened gets its place though its chapters aren’t known yet', async () => {
