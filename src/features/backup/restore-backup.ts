@@ -4,6 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { endPlayerSession } from '#app/core/native/native-player.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { isNumber } from '#app/database/links/book-keys.ts'
+import { seedBaselineAllBooks } from '#app/database/links/new-book-baseline.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { endDownloadsLostBy } from '#app/features/downloads/unfinished.ts'
 import { readBeforeRestore } from '#app/features/icloud-sync/records/after-restore.ts'
@@ -141,6 +142,8 @@ export const restoreBackup = (
     const before = await readBeforeRestore(isRecord(syncedLists) ? syncedLists : {}, manifest)
     // An interrupted restore is completed first, because this one would overwrite its record
     await finishRestore()
+    // A restored follow announces only books that arrive from now on
+    if (dump.notificationSubscription) await seedBaselineAllBooks()
     await bindLoginsToAddresses(dump.server ?? [])
     if (secrets) secrets = await scopeEarlierLogins(secrets, dump.server ?? [], confirmAddresses)
     const deferred = await endDownloadsLostBy(async () => {

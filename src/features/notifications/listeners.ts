@@ -1,7 +1,7 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { seedBaseline } from '#app/database/links/new-book-baseline.ts'
+import { seedBaseline, seedBaselineAllBooks } from '#app/database/links/new-book-baseline.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { requestAutoLinkPass, runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
@@ -51,8 +51,8 @@ const evaluations = new Set<Promise<void>>()
 /** Resolves when the new books of all completed syncs have been processed. */
 export const whenNewBooksEvaluated = (): Promise<unknown> => Promise.all(evaluations)
 
-const remindersIn = (state: RootState) =>
-  preferenceEndpoints.endpoints.getGlobalPreferences.select()(state).data?.notifications.reminders
+const settingsIn = (state: RootState) =>
+  preferenceEndpoints.endpoints.getGlobalPreferences.select()(state).data?.notifications
 
 export function startNotificationListeners(): void {
   onAction(sourceSynced, async ({ payload: { serverUuid } }) => {
@@ -69,9 +69,15 @@ export function startNotificationListeners(): void {
   // After any change: by the user, an undone write, a restore or another device
   startAppListening({
     predicate(_, state, before) {
-      const reminders = remindersIn(state)
-      return !!reminders && !isEqual(reminders, remindersIn(before))
+      const reminders = settingsIn(state)?.reminders
+      return !!reminders && !isEqual(reminders, settingsIn(before)?.reminders)
     },
-    effect: (_, store) => rescheduleReadingReminders(remindersIn(store.getState())!),
+    effect: (_, store) => rescheduleReadingReminders(settingsIn(store.getState())!.reminders),
+  })
+  // Like a follow, it announces only books that arrive from then on, also if another device has switched it on
+  startAppListening({
+    predicate: (_, state, before) =>
+      !!settingsIn(state)?.anyNewBook && settingsIn(before)?.anyNewBook === false,
+    effect: seedBaselineAllBooks,
   })
 }

@@ -9,7 +9,6 @@ import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import { claimNewBookKeys, hasSeededServer, seedBaseline } from '#app/database/links/new-book-baseline.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
-import { getServerIdentities, isSameServer } from '#app/database/servers/server-identity.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { booksWithDownload } from '#app/features/downloads/queries.ts'
@@ -57,45 +56,26 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
 
 /**
  * Checks which copies are new: those on a server with a baseline that haven't been seen, and were added at most a day
- * before the candidate. How long ago that was doesn't matter, as the app may have been closed since. A copy that was seen
- * on a server whose books aren't announced still counts as new.
+ * before the candidate. How long ago that was doesn't matter, as the app may have been closed since.
  */
-async function readMemberVerdicts(
-  candidates: readonly NewBookCandidate[],
-  mayAnnounce: (serverUuid: string) => boolean,
-): Promise<MemberVerdict[]> {
-  const arrivedNow = sql<number>`(datetime(book.created_at) >= datetime(candidate.created_at, '-1 day')
+async function readMemberVerdicts(candidates: readonly NewBookCandidate[]): Promise<MemberVerdict[]> {
+  const isNew = sql<number>`(${isUnseen} and datetime(book.created_at) >= datetime(candidate.created_at, '-1 day')
     and exists (select 1 from notification_state where server_uuid = book.server_uuid))`
   const members = await db
     .selectFrom('bookEntryMember as entry')
     .innerJoin('book', 'book.uuid', 'entry.memberUuid')
     .innerJoin('book as candidate', 'candidate.uuid', 'entry.bookUuid')
-    .select([
-      'entry.bookUuid as candidateUuid',
-      'entry.memberUuid',
-      'book.serverUuid',
-      isUnseen.as('isUnseen'),
-      arrivedNow.as('arrivedNow'),
-    ])
+    .select(['entry.bookUuid as candidateUuid', 'entry.memberUuid', isNew.as('isNew')])
     .where('entry.bookUuid', 'in', valueList(candidates.map(({ bookUuid }) => bookUuid)))
     .execute()
-  return members.map(({ candidateUuid, memberUuid, serverUuid, ...member }) => {
-    const isNew = member.arrivedNow && (member.isUnseen || !mayAnnounce(serverUuid!))
-    return { candidateUuid, memberUuid, owned: !isNew }
-  })
-}
-
-/** Whether one of the others is an account on the same server. */
-async function isOnServerOf(serverUuid: string, others: readonly string[]): Promise<boolean> {
-  const identities = await getServerIdentities()
-  const own = identities.get(serverUuid)
-  return others.some((uuid) => {
-    const other = identities.get(uuid)
-    return !!own && !!other && isSameServer(own, other)
-  })
+  return members.map((member) => ({ ...member, owned: !member.isNew }))
 }
 
 async function evaluate(serverUuid: string): Promise<void> {
+  if (!(await hasSeededServer(serverUuid))) {
+    logger.info(`[notifications] seeding the baseline of first-seen server ${serverUuid}`)
+    return seedBaseline(serverUuid)
+  }
   const [{ notifications }, subscribedServers, subscribedAuthors] = await Promise.all([
     getPreferences(),
     getSubscribedServerRules(),
@@ -103,27 +83,17 @@ async function evaluate(serverUuid: string): Promise<void> {
   ])
   const { anyNewBook } = notifications
   const serverFormat = subscribedServers.get(serverUuid)
-  const mayAnnounce = (server: string) =>
-    anyNewBook || subscribedAuthors.size > 0 || subscribedServers.has(server)
-  if (!mayAnnounce(serverUuid)) {
-    // Two accounts on a server have the same book keys, and the followed one has yet to announce its books
-    if (!(await isOnServerOf(serverUuid, [...subscribedServers.keys()]))) await seedBaseline(serverUuid)
-    return
-  }
+  if (!anyNewBook && serverFormat === undefined && !subscribedAuthors.size) return
   if (!(await hasNotificationPermission())) return
 
   const server = await getServer(serverUuid)
   // A server that is off can be synced by hand. Its new books are announced once they are shown
   if (server?.enabled !== 'true') return
 
-  if (!(await hasSeededServer(serverUuid))) {
-    logger.info(`[notifications] seeding the baseline of first-seen server ${serverUuid}`)
-    return seedBaseline(serverUuid)
-  }
   const candidates = await readCandidates(serverUuid)
   if (!candidates.length) return
 
-  const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates, mayAnnounce))
+  const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates))
   // If another call has claimed a key first, that call announces the book
   const claimed = await claimNewBookKeys(candidates.map(({ bookKey }) => ({ bookKey, serverUuid })))
   const matching = selectMatchingBooks(entries, { anyNewBook, serverFormat, subscribedAuthors })
