@@ -135,18 +135,19 @@ function numberingIsTrackOrder(spans: Spans): boolean {
 const numbersOf = (spans: Spans) => spans.flatMap(({ key }) => (key.startsWith('#') ? key : []))
 
 /**
- * The chapters that a part of a book has in common with the whole. Empty if it has others too, or less than three, or only
- * few of those between them: then it is the whole in longer chapters. The numbers of tracks don't tell, but those of two
- * texts do.
+ * The chapters that a part of a book has in common with the whole. Empty if it has others too, or less than three. The
+ * numbers of tracks don't tell, but those of two texts do.
  */
 function chaptersOfPart(part: Spans, whole: Spans, areTexts: boolean): Spans {
   const chapters = part.filter(({ content }) => content)
   const keys = new Set(chapters.map(({ key }) => key))
   const isShared = ({ key }: ChapterSpan) => keys.has(key)
   const shared = whole.filter(isShared)
-  const covered = whole.slice(whole.findIndex(isShared), whole.findLastIndex(isShared) + 1)
-  const isPart =
-    chapters.length >= 3 && shared.length === chapters.length && shared.length > covered.length / 2
+  const covered = whole.findLastIndex(isShared) + 1 - whole.findIndex(isShared)
+  const others = whole.filter(({ content }) => content).length - covered
+  // With many chapters between the shared ones, and no more around them, it is the whole in longer chapters
+  const isWhole = covered >= Math.max(2 * shared.length, others)
+  const isPart = chapters.length >= 3 && shared.length === chapters.length && !isWhole
   return isPart && (areTexts || !numberingIsTrackOrder(part)) ? shared : []
 }
 

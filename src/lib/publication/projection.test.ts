@@ -152,20 +152,21 @@ test('a short book in fewer parts than chapters keeps the same place both ways',
   expect([heard.fraction, read?.locator.href]).toEqual([0.5, '2.xhtml'])
 })
 
-test('a recording in three parts is the whole of an ebook with chapters in each', () => {
-  const names = ['Rain', 'Snow', 'Wind']
+test.each([
+  ['the whole', 3, false],
+  ['the beginning', 9, true],
+])('a recording in three parts is %s of an ebook in %i, with chapters in each', (_, count, isFirstPart) => {
+  const parts = ['One', 'Two', 'Three', 'Four', 'Five', 'Six', 'Seven', 'Eight', 'Nine'].slice(0, count)
   const text = ebook(
-    ['One', 'Two', 'Three'].flatMap((part) => [`Part ${part}`, ...names.map((name) => `${name} ${part}`)]),
+    parts.flatMap((part) => [`Part ${part}`, `Rain ${part}`, `Snow ${part}`, `Wind ${part}`]),
   )
-  const recording = audiobook([
-    ['Part One', 9000],
-    ['Part Two', 9000],
-    ['Part Three', 9000],
-  ])
-  const lastPage = { fraction: 1, source: text, sourceLocator: inFile('11.xhtml', 0.9) }
-  expect(projectFraction({ ...lastPage, target: recording, format: 'audiobook' })?.isMissing).toBe(false)
+  const recording = audiobook(parts.slice(0, 3).map((part) => [`Part ${part}`, 9000]))
+  const lastPage = { fraction: 1, source: text, sourceLocator: inFile(`${4 * count - 1}.xhtml`, 0.9) }
+  expect(projectFraction({ ...lastPage, target: recording, format: 'audiobook' })?.isMissing).toBe(
+    isFirstPart,
+  )
   const lastSecond = { fraction: 1, source: recording, sourceLocator: inFile('2.mp3', 1) }
-  expect(projectFraction({ ...lastSecond, target: text, format: 'ebook' })?.isFirstPart).toBe(false)
+  expect(projectFraction({ ...lastSecond, target: text, format: 'ebook' })?.isFirstPart).toBe(isFirstPart)
 })
 
 test('a book with a recording and a voice of the device keeps its chapter both ways', () => {
