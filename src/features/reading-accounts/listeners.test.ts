@@ -142,19 +142,26 @@ test('pausing audio and closing the reader queue the place of that book, and of 
   open(read, 'ebook')
   closeReader(read)
   // Who only looks something up goes back, and Hardcover wouldn't
-  const searched = await addBook({ ebook: 'NONE', progress: 0.1 })
-  open(searched, 'ebook')
   const found = { href: 'a', type: 'b', locations: { totalProgression: 0.7 } }
-  store.dispatch(navItemPressed({ bookUuid: searched, locator: found, timestamp: Date.now() }))
-  // Also if the app is closed there
-  await expect.poll(() => keyValues.get('reading-accounts.lastJump')).toBeTruthy()
-  await startReadingSession(searched, 'ebook', Date.now() + 1)
-  await sendInterruptedSession()
-  closeReader(searched)
-  // Or if the book is opened there again, and nothing is read
-  await expect.poll(() => positionEvents.lookedUp).toBeNull()
-  open(searched, 'ebook')
-  closeReader(searched)
+  const searched = [
+    await addBook({ ebook: 'NONE', progress: 0.1 }),
+    await addBook({ ebook: 'NONE', progress: 0.1 }),
+  ]
+  for (const bookUuid of searched) {
+    open(bookUuid, 'ebook')
+    store.dispatch(navItemPressed({ bookUuid, locator: found, timestamp: Date.now() }))
+    // Also if the app is closed there
+    await expect.poll(() => keyValues.get(`reading-accounts.jump:${bookUuid}`)).toBeTruthy()
+    await startReadingSession(bookUuid, 'ebook', Date.now() + 1)
+    await sendInterruptedSession()
+    closeReader(bookUuid)
+    await expect.poll(() => positionEvents.lookedUp).toBeNull()
+  }
+  // Or if the books are opened there again, and nothing is read
+  for (const bookUuid of searched) {
+    open(bookUuid, 'ebook')
+    closeReader(bookUuid)
+  }
   // The reader may be closed long before the voice has ended
   const locator = { href: 'a', type: 'b' }
   store.dispatch(speakRequested({ bookUuid: spoken, locator }))

@@ -54,11 +54,11 @@ export async function currentProgress(
   })
 }
 
-/** The time of the last place to which the user has jumped. */
-const LAST_JUMP_KEY = 'reading-accounts.lastJump'
+/** Keeps the time of the last place in the book to which the user has jumped. */
+const jumpKey = (bookUuid: string) => `reading-accounts.jump:${bookUuid}`
 const placeTime = async (bookUuid: string) => String((await getBookPosition(bookUuid))?.timestamp)
 export const noteJump = async (bookUuid: string): Promise<void> =>
-  keyValues.set(LAST_JUMP_KEY, await placeTime(bookUuid))
+  keyValues.set(jumpKey(bookUuid), await placeTime(bookUuid))
 
 /** When the end of a session was last queued. */
 const LAST_END_KEY = 'reading-accounts.lastSessionEnd'
@@ -66,7 +66,7 @@ const noteSessionEnd = () => keyValues.set(LAST_END_KEY, String(Date.now()))
 /** Sends the current place, unless nothing was read since the jump to it: the user may go back, and Hardcover wouldn't. */
 export async function sendSessionEnd(bookUuid: string, medium: SessionProgress['medium']): Promise<void> {
   const progress = await currentProgress(bookUuid, medium)
-  if (progress && (await placeTime(bookUuid)) !== (await keyValues.get(LAST_JUMP_KEY)))
+  if (progress && (await placeTime(bookUuid)) !== (await keyValues.get(jumpKey(bookUuid))))
     await enqueueProgressPush(bookUuid, progress)
   await noteSessionEnd()
 }
