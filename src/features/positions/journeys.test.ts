@@ -8,7 +8,7 @@ import { type EntrySource, getEntryBook } from '#app/database/entries/entry-book
 import { db } from '#app/database/handles.ts'
 import { unlinkBook } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
-import { recordSpot } from '#app/database/positions/position-history.ts'
+import { listPositionHistory, recordSpot } from '#app/database/positions/position-history.ts'
 import { getSeedTimes } from '#app/database/positions/position-seeds.ts'
 import {
   adoptLinkedPosition,
@@ -675,6 +675,31 @@ test('who reads on from a search result finds in the history the page that was l
   const spots = await loadSpotRows({ bookUuid: 'sought', sources: [], now: Date.now() })
   expect(spots.map(({ percent }) => percent)).toEqual([10, 40])
 })
+
+test.each([
+  ['the ebook that was read', 'ebook'],
+  ['its audiobook', 'audiobook'],
+] as const)(
+  'after a restore and a jump in %s, the history leads back to the restored place',
+  async (_, opened) => {
+    const [text, audio] = [`restored for ${opened}`, `heard for ${opened}`]
+    await addBooks({ [text]: { ebook: 'DOWNLOADED' }, [audio]: { audiobook: 'DOWNLOADED' } })
+    await linkBooks(text, audio)
+    // Backups have the places of both copies, but neither the history nor which place was carried over
+    const at = Date.now() - 86_400_000
+    await setEntryPosition([{ bookUuid: text, locator: page(0.62) }], at)
+    await setEntryPosition([{ bookUuid: audio, locator: moment(0.62) }], at + 1)
+    const bookUuid = opened === 'ebook' ? text : audio
+    await dispatch(getBook.initiate({ uuid: bookUuid }))
+    for (const _opening of [1, 2]) await copiesSettled(bookUuid)
+    await (opened === 'ebook' ? readOn(text, 0.19) : hearTo(audio, 0.19))
+    await placesSettled()
+    const sources = [text, audio].map((uuid) => ({ bookUuid: uuid }) as EntrySource)
+    const spots = await loadSpotRows({ bookUuid, sources, now: Date.now() })
+    expect(spots.map(({ percent }) => percent)).toEqual([19, 62])
+    expect(await listPositionHistory([text, audio])).toHaveLength(2)
+  },
+)
 
 test('after a jump to another file of a recording, the history has the stretch that is heard there once', async () => {
   await addBooks({ leapt: { audiobook: 'DOWNLOADED', status: 'Reading' } })
