@@ -275,6 +275,12 @@ test('a server with only the first part of a book keeps the place that was heard
   expect(await sendUnsentPlaces()).toBe(true)
   await readTo(1, 20)
   expect(there()).toBe(1)
+
+  // Another device was late to tell where the first part ended, and some servers date a place by its arrival
+  await readTo(0.75, 30)
+  peer.positions.set('first part', { locator: audio(0.9), timestamp: Date.now() })
+  await syncServerProgress('novel')
+  expect(await fractionHere('novel')).toBe(0.75)
 })
 
 test.each(['signed out', 'unreachable'])(
