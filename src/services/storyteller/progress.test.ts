@@ -281,6 +281,11 @@ test('a server with only the first part of a book keeps the place that was heard
   peer.positions.set('first part', { locator: audio(0.9), timestamp: Date.now() })
   await syncServerProgress('novel')
   expect(await fractionHere('novel')).toBe(0.75)
+  // Who has heard the first part to its end elsewhere hasn't finished the book
+  await readTo(0.25, 40)
+  peer.positions.set('first part', { locator: audio(1), timestamp: Date.now() })
+  const moved = await syncServerProgress('novel', { openBookUuid: 'novel' })
+  expect(parseTotalProgression(moved?.next)).toBeCloseTo(0.4)
 })
 
 test.each(['signed out', 'unreachable'])(
