@@ -25,6 +25,12 @@ import {
   playerSessionRecovered,
 } from '#app/features/playback/playback-slice.ts'
 import { getVoduroSeedLocator } from '#app/features/playback/selectors.ts'
+import { linkedVoduroLocator } from '#app/features/readalong/sentences.ts'
+import {
+  linkedReadalongSentenceChanged,
+  linkedReadalongStarted,
+  linkedReadalongStopped,
+} from '#app/features/readalong/slice.ts'
 import { progressFraction } from '#app/features/shelves/book-progress.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -119,6 +125,17 @@ test('a place from elsewhere moves the reader, is announced, and can be undone',
     .toBe('Synced from Tablet: Chapter 1, page 20 to Chapter 2, page 60')
   await runUndo(store.getState().undoToast.current!.id)
   await expect.poll(live).toBe(0.2)
+})
+
+test('the text beside a paused audiobook leaves the last spoken sentence when another device has gone on', async () => {
+  await turnTo(0.2)
+  store.dispatch(linkedReadalongStarted({ audioBookUuid: 'audio', ebookBookUuid: 'text' }))
+  onTestFinished(() => void store.dispatch(linkedReadalongStopped()))
+  store.dispatch(linkedReadalongSentenceChanged({ locator: page(0.2) }))
+  const next = { href: '2.mp3', type: 'audio/mpeg', locations: { fragments: ['t=5'] } }
+  store.dispatch(progressSyncedFromICloud({ bookUuid: 'audio', deviceName: 'Tablet', previous: null, next }))
+  const { linkedReadalong: sync } = store.getState()
+  expect(linkedVoduroLocator({ sync, ebookUuid: 'text', rowLocator: page(0.6) })).toEqual(page(0.6))
 })
 
 async function pagesOfOpenText() {

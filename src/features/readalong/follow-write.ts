@@ -29,6 +29,7 @@ import {
   playerTrackChanged,
   positionStored,
   prevTrackPressed,
+  progressSyncedFromICloud,
 } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
@@ -187,7 +188,8 @@ export function startFollowWriteListeners(): void {
     const pair = isFirst && getFollowedPair(store.getState())
     if (pair) await noteFirstHeard(store, pair, clip, locator)
   })
-  onAction(isAnyOf(audioSeeked, playbackEnded), (_action, store) => {
+  // Without a sentence, the ebook shows its stored place, such as the one to which another device has read on
+  onAction(isAnyOf(audioSeeked, playbackEnded, progressSyncedFromICloud), (_action, store) => {
     if (store.getState().linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
   })
   // The listener moves elsewhere: the previous sentence is no longer the ebook's position. The player tells of a new
@@ -227,8 +229,7 @@ export function startFollowWriteListeners(): void {
           logger.debug('[linkedFollowWrite] pause log failed', error),
         )
       } else if (bookOpened.match(action)) {
-        const written =
-          action.payload.bookUuid === memory.heard?.audio ? undefined : writeHeard(store, 'switch')
+        const written = action.payload.bookUuid !== memory.heard?.audio && writeHeard(store, 'switch')
         const { linkedReadalong, playback } = store.getState()
         // The ebook opens at its stored place, which may be newer than the sentence at the last pause
         if (linkedReadalong.locator && !playback.isPlaying) store.dispatch(linkedReadalongSentenceCleared())
