@@ -8,6 +8,7 @@ import { listPositionHistory, recordSpot } from '#app/database/positions/positio
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
+import { loadBudgetState } from '#app/database/storage/download-budget.ts'
 import { forgetImportedFormat, removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
 import { readChapterText } from '#app/features/deep-view/indexing/chapter-text.ts'
 import { getDeepViewStatus, upsertDeepViewStatus } from '#app/features/deep-view/queries.ts'
@@ -215,7 +216,7 @@ test(
 )
 
 test(
-  'a story that grew by more than its feed lists gets every chapter, and its pages are counted again',
+  'a story that grew by more than its feed lists gets every chapter, and its pages and size are counted again',
   { timeout: 60_000 },
   async () => {
     const { bookUuid, href } = await openRoyalRoadChapter('42', '6')
@@ -224,6 +225,9 @@ test(
     const titles = async () => (await stored()).manifest!.readingOrder.map(({ title }) => title)
     const before = await titles()
     const earlier = JSON.stringify((await stored()).manifest)
+    const countedBytes = async () =>
+      (await loadBudgetState([])).rows.find((row) => row.bookUuid === bookUuid)!.bytes!
+    const bytesBefore = await countedBytes()
     const text = Array.from({ length: 3000 }, (_, at) => ((at * 7919) % 99_991).toString(36)).join(' ')
     const added = ['Ash', 'Birch', 'Cedar', 'Elm', 'Fir', 'Hazel', 'Ivy', 'Juniper']
     for (const title of added) site.publish(title, `<p>${text}</p>`)
@@ -254,6 +258,7 @@ test(
     const pages = pagesOf('Juniper', await getPositions(bookUuid))
     expect(pages).toBeGreaterThan(5)
     expect(await storedPages('Juniper')).toBe(pages)
+    expect(await countedBytes()).toBeGreaterThan(bytesBefore + text.length)
     expect(await updateBook()).toBe(false)
 
     // Finished at its end, it goes on with the chapter that a check finds
