@@ -2,7 +2,6 @@ import { useFocusEffect } from 'expo-router'
 import { useCallback, useState } from 'react'
 import { Pressable, View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
-import { seedBaselineAllBooks } from '#app/database/links/new-book-baseline.ts'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { onAppState } from '#app/platform/app-state.ts'
@@ -55,9 +54,7 @@ export function NotificationsSettings() {
   }
   // A switch flips back when its handler resolves to false
   async function switchAnyNewBook(anyNewBook: boolean) {
-    if (anyNewBook && !(await optIn())) return false
-    if (anyNewBook) await seedBaselineAllBooks()
-    return save({ anyNewBook })
+    return (!anyNewBook || (await optIn())) && save({ anyNewBook })
   }
   async function switchReminders(enabled: boolean) {
     return (!enabled || (await optIn('reading reminders'))) && saveReminders({ enabled })
