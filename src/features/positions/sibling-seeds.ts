@@ -85,7 +85,7 @@ async function pushToSiblings(bookUuid: string, log: boolean, skip: readonly str
     const wanted = projectionFormat(target)
     const format = wanted && formatToPutAt(source, target, wanted)
     const projected = format && (await projectPlace(source, { ...target, position }, format))
-    if (projected?.missing) continue
+    if (projected?.isMissing) continue
     const seed = {
       bookUuid: member,
       // The chapters of a copy that was never opened are unknown. Its server and other devices need its place all the same
@@ -140,7 +140,7 @@ async function pullFromSiblings(target: Target, opened: BookFormat): Promise<Sib
     return null
   }
   // Better where it was left than in another chapter
-  if (projected.missing) return null
+  if (projected.isMissing) return null
   const { kind, readingOrder } = targetReadingOrder(target, format)
   const previous = ownRow?.locator.href ? parseLocator(ownRow.locator) : null
   const { mapped, sourceSpans, targetSpans, locator: next, confidence } = projected

@@ -151,18 +151,15 @@ function chaptersOfPart(part: Spans, whole: Spans, areTexts: boolean): Spans {
   return isPart && (areTexts || !numberingIsTrackOrder(part)) ? shared : []
 }
 
-/** If the target is only a part of the book, whether this chapter comes before or after that. Null if neither. */
-export function sideOfPart(
-  fraction: number,
-  source: Spans,
-  target: Spans,
-  areTexts: boolean,
-): 'before' | 'after' | null {
+/** Whether the target is a part of the book which ends before this chapter or begins after it. */
+export function isOutsidePart(fraction: number, source: Spans, target: Spans, areTexts: boolean): boolean {
   const from = spanAt(fraction, source)
   const shared = chaptersOfPart(target, source, areTexts)
-  if (!from?.content || !shared.length) return null
-  if (shared.every(({ start }) => start > from.start)) return 'before'
-  return shared.every(({ start }) => start < from.start) ? 'after' : null
+  return (
+    !!from?.content &&
+    shared.length > 0 &&
+    (shared.every(({ start }) => start < from.start) || shared.every(({ start }) => start > from.start))
+  )
 }
 
 /**

@@ -162,8 +162,8 @@ test.each([
   )
   const recording = audiobook(parts.slice(0, 3).map((part) => [`Part ${part}`, 9000]))
   const lastPage = { fraction: 1, source: text, sourceLocator: inFile(`${4 * count - 1}.xhtml`, 0.9) }
-  expect(projectFraction({ ...lastPage, target: recording, format: 'audiobook' })?.missing).toBe(
-    isFirstPart ? 'after' : null,
+  expect(projectFraction({ ...lastPage, target: recording, format: 'audiobook' })?.isMissing).toBe(
+    isFirstPart,
   )
   const lastSecond = { fraction: 1, source: recording, sourceLocator: inFile('2.mp3', 1) }
   expect(projectFraction({ ...lastSecond, target: text, format: 'ebook' })?.isFirstPart).toBe(isFirstPart)

@@ -3,10 +3,10 @@ import {
   audioChapterSpans,
   type ChapterSpan,
   endOfFirstPart,
+  isOutsidePart,
   type MappedFraction,
   mapFractionAcrossFormats,
   mapFractionByChapters,
-  sideOfPart,
   textChapterSpans,
   textSpanFraction,
 } from './chapter-spans.ts'
@@ -24,8 +24,8 @@ export type ProjectedPlace = {
   fraction: number
   /** Null when no chapter matched and the whole-book fraction was used. */
   mapped: MappedFraction | null
-  /** The target is only a part of the book and lacks this place, which comes before or after it. */
-  missing: 'before' | 'after' | null
+  /** The target is only a part of the book, which lacks this place. */
+  isMissing: boolean
   /** The source is only the first part of the target, which goes on after its end. */
   isFirstPart: boolean
   sourceSpans: ChapterSpan[]
@@ -105,9 +105,9 @@ export function projectFraction({
       : { fraction: sameChapter, confidence: 'exact', via: 'key' }
   const targetFraction = mapped?.fraction ?? fraction
   const locator = locatorAtFraction(target, format, targetFraction)
-  const missing = mapped ? null : sideOfPart(at, sourceSpans, targetSpans, areTexts)
+  const isMissing = !mapped && isOutsidePart(at, sourceSpans, targetSpans, areTexts)
   const isFirstPart = partEnd !== null
   return (
-    locator && { locator, fraction: targetFraction, mapped, missing, isFirstPart, sourceSpans, targetSpans }
+    locator && { locator, fraction: targetFraction, mapped, isMissing, isFirstPart, sourceSpans, targetSpans }
   )
 }

@@ -268,24 +268,11 @@ test('a server with only the first part of a book keeps the place that was heard
     await upsertBookPosition('novel', JSON.stringify(page), anHourAgo + minutes * 60_000)
     await syncServerProgress('novel')
   }
-  // Heard while the server was away
-  await upsertBookPosition('first part', JSON.stringify(audio(0.3)), anHourAgo + 300_000)
   await readTo(0.75, 10)
-  expect(there()).toBe(0.3)
+  expect(there()).toBe(0.2)
   expect(await sendUnsentPlaces()).toBe(true)
   await readTo(1, 20)
   expect(there()).toBe(1)
-
-  // Another device was late to tell where the first part ended, and some servers date a place by its arrival
-  await readTo(0.75, 30)
-  peer.positions.set('first part', { locator: audio(0.9), timestamp: Date.now() })
-  await syncServerProgress('novel')
-  expect(await fractionHere('novel')).toBe(0.75)
-  // Who has heard the first part to its end elsewhere hasn't finished the book
-  await readTo(0.25, 40)
-  peer.positions.set('first part', { locator: audio(1), timestamp: Date.now() })
-  const moved = await syncServerProgress('novel', { openBookUuid: 'novel' })
-  expect(parseTotalProgression(moved?.next)).toBeCloseTo(0.4)
 })
 
 test.each(['signed out', 'unreachable'])(
