@@ -133,9 +133,18 @@ test('the text beside a paused audiobook leaves the last spoken sentence when an
   onTestFinished(() => void store.dispatch(linkedReadalongStopped()))
   store.dispatch(linkedReadalongSentenceChanged({ locator: page(0.2) }))
   const next = { href: '2.mp3', type: 'audio/mpeg', locations: { fragments: ['t=5'] } }
-  store.dispatch(progressSyncedFromICloud({ bookUuid: 'audio', deviceName: 'Tablet', previous: null, next }))
-  const { linkedReadalong: sync } = store.getState()
-  expect(linkedVoduroLocator({ sync, ebookUuid: 'text', rowLocator: page(0.6) })).toEqual(page(0.6))
+  const shown = () =>
+    linkedVoduroLocator({
+      sync: store.getState().linkedReadalong,
+      ebookUuid: 'text',
+      rowLocator: page(0.6),
+    })
+  const readOn = (bookUuid: string) =>
+    store.dispatch(progressSyncedFromICloud({ bookUuid, deviceName: 'Tablet', previous: null, next }))
+  readOn('another book')
+  expect(shown()).toEqual(page(0.2))
+  readOn('audio')
+  expect(shown()).toEqual(page(0.6))
 })
 
 async function pagesOfOpenText() {

@@ -189,8 +189,12 @@ export function startFollowWriteListeners(): void {
     if (pair) await noteFirstHeard(store, pair, clip, locator)
   })
   // Without a sentence, the ebook shows its stored place, such as the one to which another device has read on
-  onAction(isAnyOf(audioSeeked, playbackEnded, progressSyncedFromICloud), (_action, store) => {
-    if (store.getState().linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
+  onAction(isAnyOf(audioSeeked, playbackEnded, progressSyncedFromICloud), (action, store) => {
+    const { locator, audioBookUuid, ebookBookUuid } = store.getState().linkedReadalong
+    const isOfOtherBook =
+      progressSyncedFromICloud.match(action) &&
+      ![audioBookUuid, ebookBookUuid].includes(action.payload.bookUuid)
+    if (locator && !isOfOtherBook) store.dispatch(linkedReadalongSentenceCleared())
   })
   // The listener moves elsewhere: the previous sentence is no longer the ebook's position. The player tells of a new
   // chapter before it tells of the seek
