@@ -141,10 +141,10 @@ export async function addPicturesToPackage(bookUuid: string, names: readonly str
   await files.writeText(file, text.replace('  </manifest>', [...items, '  </manifest>'].join('\n')))
 }
 
-/** Reads the updated folder. `columns` are those of the ebook row. Its size is measured again once it is needed. */
+/** Reads the updated folder. `columns` are those of the ebook row. */
 export async function reopenPublication(bookUuid: string) {
   await closePublication(bookUuid)
-  const manifest = JSON.stringify(await openPublication(bookUuid, serialFolder(bookUuid)))
+  const manifest = await openPublication(bookUuid, serialFolder(bookUuid))
   const positions = await getPositions(bookUuid)
-  return { positions, columns: { manifest, positions: JSON.stringify(positions), fileSizeBytes: null } }
+  return { positions, columns: { manifest: JSON.stringify(manifest), positions: JSON.stringify(positions) } }
 }
