@@ -18,7 +18,7 @@ export const isDownloaded = (book: string): RawBuilder<SqlBool> => {
  */
 export const bookOrbitLibraryVisible = (book: string, includeDownloaded = true): RawBuilder<SqlBool> => {
   const server = sql.ref(`${book}.serverUuid`)
-  return sql`(${server} is null or ${server} not in ${bookOrbitServers}
+  return sql`((${server} in ${bookOrbitServers}) is not true
     or exists (
       select 1 from bookorbit_book known join server_library library
         on library.server_uuid = known.server_uuid and library.key = cast(known.library_id as text)
