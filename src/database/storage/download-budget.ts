@@ -37,7 +37,7 @@ async function getBudgetRows(): Promise<BudgetRow[]> {
     select download.book_uuid, format, download_status as status, downloaded_at,
       iif(show.book_uuid is null, download_origin, show.origin) as origin,
       case when show.book_uuid is not null then show.bytes
-        when download.book_uuid not in (select uuid from book where ${bookIsSerial()}) then file_size_bytes
+        when not exists (select 1 from book where uuid = download.book_uuid and ${bookIsSerial()}) then file_size_bytes
         end as bytes
     from (${fromEveryFormat(
       (

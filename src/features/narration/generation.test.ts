@@ -46,6 +46,7 @@ import { publications } from '#app/platform/storage/publications.ts'
 import { store } from '#app/startup/store.ts'
 import { migrationsComplete, playbackEnded, playerTrackChanged } from '#app/store/actions.ts'
 import { pageGone } from '#host/page-gone.ts'
+import { installBrowserVoices } from '../../../test/browser-voices.ts'
 import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { epub, packTo } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -331,14 +332,7 @@ test('a cancel that is confirmed only after the book is gone still settles', asy
 })
 
 test('where the chosen voice can’t read a book, its dialogue gets another voice than the stand-in, in its language', async () => {
-  const installed = ['en-GB', 'de-DE', 'de-AT'].map((lang) => ({
-    voiceURI: lang,
-    name: lang,
-    lang,
-    localService: true,
-  }))
-  vi.stubGlobal('speechSynthesis', { getVoices: () => installed })
-  onTestFinished(() => void vi.unstubAllGlobals())
+  installBrowserVoices('en-GB', 'de-DE', 'de-AT')
   const { ttsNarration } = defaultPreferences
   const prefs = { ...ttsNarration, characterVoices: characterVoicePrefs({ enabled: true }) }
   const request = { bookUuid: 'any', engine: 'apple', narratorId: 'flite:slt', prefs }
