@@ -1,5 +1,5 @@
 import { memoize } from 'es-toolkit/function'
-import { type RawBuilder, sql } from 'kysely'
+import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { letterForName } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
@@ -45,11 +45,17 @@ const lettered = (rows: readonly { uuid: string; initial: number | null }[]): Li
   rows.map(({ uuid, initial }) => ({ uuid, letter: letterOf(initial) }))
 const byTitle = sortKeyOf(sql`title`)
 
+/** Most linked copies name the same author, and a search through the copies of each book takes longest. */
+const hasOtherAuthors = sql<SqlBool>`book.uuid in (select book_uuid from book_link where group_uuid in (
+  select group_uuid from book_link link join book copy on copy.uuid = link.book_uuid group by group_uuid
+  having min(coalesce(copy.first_author, '')) <> max(coalesce(copy.first_author, ''))))`
+
 /** The first author of all copies, without those whose authors the entry doesn't show. */
 const entryAuthor = () =>
   leastOfCopies<string | null>(
     () => sql`iif(${isReplaced('copy.uuid', 'authors')}, null, copy.first_author)`,
     sql`book.first_author`,
+    hasOtherAuthors,
   )
 
 function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: 'asc' | 'desc') {

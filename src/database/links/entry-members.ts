@@ -25,13 +25,15 @@ export const entryMemberUuids = (): RawBuilder<string> =>
 
 /**
  * The least value among the query's `book` and those linked with it, whether or not linking is on. Most books have no
- * link, so for a read of all entries this is much faster than a look at `everyCopy` for each.
+ * link, so for a read of all entries this is much faster than a look at `everyCopy` for each. The copies are only
+ * compared for books that meet `canDiffer`.
  */
 export const leastOfCopies = <T>(
   valueOf: (book: 'book' | 'copy') => RawBuilder<T>,
   own = valueOf('book'),
+  canDiffer = isLinked,
 ): RawBuilder<T> =>
-  sql`iif(${isLinked}, (select min(${valueOf('copy')})
+  sql`iif(${canDiffer}, (select min(${valueOf('copy')})
     from book_link own join book_link link on link.group_uuid = own.group_uuid
       join book copy on copy.uuid = link.book_uuid
     where own.book_uuid = book.uuid), ${own})`
