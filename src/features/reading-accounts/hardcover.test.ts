@@ -606,6 +606,20 @@ test('what was said about an imported book goes to no copy from which it is unli
   expect(state.entries).toEqual([])
 })
 
+test.each([
+  ['finished', 3],
+  ['paused', 4],
+])(
+  'a book that was %s on Hardcover keeps the day of its first start when it is read again',
+  async (_, statusId) => {
+    const since = { first_started_reading_date: '2024-01-05' }
+    state.entries.push({ id: 1, book_id: 1, status_id: statusId, ...since })
+    await enqueueStatusPush(await addBook())
+    await drainOutbox()
+    expect(state.entries).toMatchObject([{ status_id: 2, ...since }])
+  },
+)
+
 test("the dates and the edition that the user has on Hardcover stay, and a list's shelf can be withdrawn", async () => {
   const book = await addBook()
   const since = { first_started_reading_date: '2026-01-05', edition_id: 99 }

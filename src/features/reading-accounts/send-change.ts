@@ -81,10 +81,13 @@ function fieldsFor({ kind, payload }: Change, { editionId, entry }: Target): Use
   const date = typeof payload['date'] === 'string' ? payload['date'] : undefined
   if (kind === 'state' && typeof statusId === 'number') {
     if (entry?.statusId === statusId) return { statusId }
+    const { reading, wantToRead } = HARDCOVER_STATUS
+    // A book that was paused or finished there was started long ago
+    const isFirstStart = statusId === reading && (entry?.statusId ?? wantToRead) === wantToRead
     return {
       statusId,
       editionId,
-      ...(statusId === HARDCOVER_STATUS.reading && { firstStartedReadingDate: date }),
+      ...(isFirstStart && { firstStartedReadingDate: date }),
       ...(statusId === HARDCOVER_STATUS.read && { lastReadDate: date }),
     }
   }
