@@ -1,3 +1,4 @@
+import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 /* Computes how much reading time counts. Only events such as page turns show that the user is reading. */
 
@@ -28,6 +29,9 @@ type Counted = { seconds: number; sleepSeconds: number }
 const isSome = (seconds: number) => Number.isFinite(seconds) && seconds > 0
 /** Returns whether a session has any time. Histories and statistics ignore the others. */
 export const countsTime = ({ seconds }: Pick<Counted, 'seconds'>): boolean => isSome(seconds)
+/** A readaloud can also be read in silence. Only what was heard has a speed. */
+export const wasHeard = ({ format, avgSpeed }: Pick<ReadingSessionRow, 'format' | 'avgSpeed'>): boolean =>
+  format === 'audiobook' || (format === 'readaloud' && avgSpeed !== null)
 /** Returns the time that was played with a sleep timer, at most the whole session. */
 export const secondsAsleep = ({ seconds, sleepSeconds }: Counted): number =>
   isSome(sleepSeconds) ? Math.min(sleepSeconds, seconds) : 0

@@ -5,6 +5,7 @@ import { getBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getLastReadingSession } from '#app/database/shelves/reading-sessions.ts'
+import { wasHeard } from '#app/features/history/session-time.ts'
 import { movePlace, placesSettled, settlePlace } from '#app/features/positions/places.ts'
 import { onTargetScale } from '#app/features/positions/project-spot.ts'
 import { readLastPlace, siblingsOf } from '#app/features/positions/sibling-seeds.ts'
@@ -78,9 +79,7 @@ export async function sendInterruptedSession(): Promise<void> {
   if (!lastEnd) return noteSessionEnd()
   const last = await getLastReadingSession()
   if (!last || last.endedAt <= Number(lastEnd)) return
-  // A readaloud can also be read in silence. Only what was heard has a speed
-  const isHeard = last.format === 'audiobook' || last.avgSpeed !== null
-  await sendSessionEnd(last.bookUuid, isHeard ? 'audio' : 'text')
+  await sendSessionEnd(last.bookUuid, wasHeard(last) ? 'audio' : 'text')
 }
 
 /** Sends the place of a text that was in the reader, unless the book was heard since it was read there. */

@@ -1,6 +1,6 @@
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
 import type { LibraryStatsBook } from '#app/database/shelves/statistics-source.ts'
-import { countsTime } from '#app/features/history/session-time.ts'
+import { countsTime, wasHeard } from '#app/features/history/session-time.ts'
 import { most, secondsBy, secondsOf, total } from './totals.ts'
 
 type Session = Pick<ReadingSessionRow, 'bookUuid' | 'format' | 'seconds' | 'avgSpeed'>
@@ -19,7 +19,6 @@ export type SessionAttribution = {
   topBook: Ranked | null
 }
 
-const isListening = ({ format }: Session) => format === 'audiobook' || format === 'readaloud'
 function savedSeconds({ seconds, avgSpeed }: Session): number {
   const speed = avgSpeed ?? 1
   return Number.isFinite(speed) && speed > 1 ? seconds * (speed - 1) : 0
@@ -29,7 +28,7 @@ const longest = (ranked: readonly Ranked[]) => most(ranked, ({ seconds }) => sec
 /** Sums up the reading time by author, narrator and title. Sessions on linked copies count for their book. */
 export function attributeSessions(sessions: readonly Session[], books: readonly Book[]): SessionAttribution {
   const counted = sessions.filter(countsTime)
-  const listened = counted.filter(isListening)
+  const listened = counted.filter(wasHeard)
 
   const known = new Map(books.flatMap((book) => [book.uuid, ...book.copies].map((uuid) => [uuid, book])))
   const byBook = (some: readonly Session[]) =>
@@ -49,7 +48,7 @@ export function attributeSessions(sessions: readonly Session[], books: readonly 
   return {
     totalSeconds: secondsOf(counted),
     listeningSeconds: secondsOf(listened),
-    readingSeconds: secondsOf(counted.filter((session) => !isListening(session))),
+    readingSeconds: secondsOf(counted.filter((session) => !wasHeard(session))),
     timeSavedSeconds: total(listened.map(savedSeconds)),
     booksTracked: tracked.length,
     topAuthor: topPerson(tracked, 'authors'),
