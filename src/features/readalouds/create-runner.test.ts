@@ -100,6 +100,23 @@ test('a job says that its server is away, for as long as that takes, and then go
   expect(await job()).toMatchObject(aligning)
 })
 
+test('a server that goes away after the upload has time to add the files once it is back', async () => {
+  await create()
+  const { uuid, targetServerBookUuid } = await job()
+  const book = peer.books.get(targetServerBookUuid)!
+  const { audiobook } = book
+  book.audiobook = undefined
+  await peer.stop()
+  await advanceAll(dispatch)
+  await updateCreateJob(uuid, { uploadedAt: Date.now() - 86_400_000 })
+  await peer.start()
+  for (let pass = 0; pass < 2; pass++) await advanceAll(dispatch)
+  expect(await job()).toMatchObject({ state: 'registering', error: null })
+  book.audiobook = audiobook
+  await advanceAll(dispatch)
+  expect(await job()).toMatchObject({ state: 'aligning' })
+})
+
 test('a cancel during the upload leaves no error, and a retry finishes the same upload', async () => {
   const held = Promise.withResolvers<void>()
   peer.fail('PATCH /api/v2/books/upload/:id', { until: held.promise, cutAfter: 0, times: 1 })

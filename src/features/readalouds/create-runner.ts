@@ -73,13 +73,17 @@ async function step(dispatch: AppDispatch, job: CreateJob): Promise<boolean> {
   const local = job.state === 'downloading' ? await localFacts(job) : null
   const serverRemoved = !(await findServer(job.serverUuid))
   const server = SERVER_STATES.has(job.state) && !serverRemoved ? await serverFacts(dispatch, job) : null
-  const decision = decide(job, {
+  // It can't have added the uploaded files while it was away
+  const isBack = server && job.state === 'registering' && job.stage === SERVER_AWAY
+  const uploadedAt = isBack ? Date.now() : job.uploadedAt
+  const facts = {
     now: Date.now(),
     filesOnDevice: !local?.missing.length,
     downloadFailed: local?.failed ?? false,
     server,
     serverRemoved,
-  })
+  }
+  const decision = decide({ ...job, uploadedAt }, facts)
   const { state, action } = decision
   const error = [decision.error, local?.failureReason && `${local.failureReason}.`].filter(Boolean).join(' ')
   // The row says so until the server answers
@@ -88,6 +92,7 @@ async function step(dispatch: AppDispatch, job: CreateJob): Promise<boolean> {
     ...(isAway !== (job.stage === SERVER_AWAY) && { stage: isAway ? SERVER_AWAY : null }),
     ...(state !== job.state && { state }),
     ...(error && { error }),
+    ...(isBack && { uploadedAt }),
     ...(decision.startsOver && { uploadedAt: null }),
     ...(local && { progress: state === 'uploading' ? 0 : local.progress }),
     ...(server &&
