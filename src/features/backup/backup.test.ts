@@ -696,6 +696,18 @@ test('books of two servers with the same key each keep their own place', async (
   expect(await placedBooks()).toEqual(['alder', 'birch', 'twin'])
 })
 
+test.each([[['progress']], [['progress', 'books']], [CHOOSABLE_BACKUP_CATEGORIES]] as const)(
+  'after a restore of %j, what a second person on the server has read and downloaded since the backup is still there',
+  async (parts) => {
+    const { name } = await createBackup(parts, { passphrase })
+    await addServer('partner', 'plex_manual', { username: 'ben' })
+    await addBooks({ twin: { on: 'partner', serverBookUuid: 'A', ebook: 'DOWNLOADED', progress: 0.9 } })
+    await restoreBackup(name, { passphrase })
+    expect(await placedBooks()).toEqual(['alder', 'birch', 'twin'])
+    expect(await downloads()).toMatchObject({ twin: 'DOWNLOADED' })
+  },
+)
+
 test('on another device, books with one number find their places by their sources', async () => {
   const addNumbered = async (prefix: string, progress?: number) => {
     await addServer('orbit', 'bookorbit_manual')

@@ -80,10 +80,16 @@ export async function findKnownBooks(
   const uuids = new Set([...bookKeys.keys(), ...named])
   const keys = new Set([...uuids].flatMap((uuid) => travellingKeys.get(uuid) ?? []))
   for (const [key, uuid] of booksByKey) if (keys.has(key)) uuids.add(uuid)
+  const here = await selectBooks(handle)
+  // Another server, or another person's account there, can have added a book with the same key since
+  const present = new Set([...here.map(({ uuid }) => uuid), ...textsOf(dump.book, 'uuid')])
+  const missingKeys = new Set(
+    [...uuids].flatMap((uuid) => (present.has(uuid) ? [] : (travellingKeys.get(uuid) ?? []))),
+  )
   // With those that their server lacked then, unless they are here now
   const known = new Set([...uuids, ...travellingKeys.keys()])
-  for (const { uuid, key } of await selectBooks(handle))
-    if (uuids.has(uuid) || (key && keys.has(key))) known.add(uuid)
+  for (const { uuid, key } of here)
+    if (uuids.has(uuid) || (key && missingKeys.has(key))) known.add(uuid)
     else known.delete(uuid)
   return [...known]
 }
