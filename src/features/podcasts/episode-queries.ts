@@ -1,4 +1,4 @@
-import { chunk, partition } from 'es-toolkit/array'
+import { chunk, differenceBy, partition } from 'es-toolkit/array'
 import { pick } from 'es-toolkit/object'
 import { sql } from 'kysely'
 import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
@@ -101,7 +101,9 @@ const hasSameFacts = (
   factColumns.every((column) => stored[column] === (facts[column] ?? null)) &&
   JSON.stringify(stored.chapters) === JSON.stringify(facts.chapters)
 
-type EpisodeNames = Pick<PodcastEpisodeFacts, 'episodeId' | 'guid' | 'title' | 'publishedAt'>
+type EpisodeNames = Pick<PodcastEpisodeFacts, 'episodeId' | 'guid' | 'title' | 'publishedAt' | 'sizeBytes'>
+const nameOf = ({ guid, title, publishedAt }: EpisodeNames) => guid ?? JSON.stringify([title, publishedAt])
+const fileOf = ({ title, sizeBytes }: EpisodeNames) => JSON.stringify([title, sizeBytes])
 /**
  * Finds the episodes that the source now lists under another id, such as after their files were replaced. Returns the
  * new ids by old id.
@@ -110,21 +112,22 @@ function findChangedIds(
   stored: readonly EpisodeNames[],
   listed: readonly EpisodeNames[],
 ): Map<string, string> {
-  const nameOf = ({ guid, title, publishedAt }: EpisodeNames) => guid ?? JSON.stringify([title, publishedAt])
-  const without = (episodes: readonly EpisodeNames[], others: readonly EpisodeNames[]) => {
-    const ids = new Set(others.map(({ episodeId }) => episodeId))
-    return keyByUnique(
-      episodes.filter(({ episodeId }) => !ids.has(episodeId)),
-      nameOf,
-    )
+  const idOf = ({ episodeId }: EpisodeNames) => episodeId
+  const lost = differenceBy(stored, listed, idOf)
+  const added = differenceBy(listed, stored, idOf)
+  const changed = new Map<string, string>()
+  for (const keyOf of [nameOf, fileOf]) {
+    const found = new Set([...changed].flat())
+    const isOpen = (episode: EpisodeNames) => !found.has(idOf(episode))
+    const successors = keyByUnique(added.filter(isOpen), keyOf)
+    for (const [key, old] of keyByUnique(lost.filter(isOpen), keyOf)) {
+      const successor = successors.get(key)
+      // A server that has scanned a show's files anew lacks the ids of its feed. Two of these name two episodes
+      if (successor && (keyOf === nameOf || !old.guid !== !successor.guid))
+        changed.set(idOf(old), idOf(successor))
+    }
   }
-  const added = without(listed, stored)
-  return new Map(
-    [...without(stored, listed)].flatMap(([name, old]) => {
-      const successor = added.get(name)
-      return successor ? [[old.episodeId, successor.episodeId]] : []
-    }),
-  )
+  return changed
 }
 
 /**

@@ -110,6 +110,25 @@ test('an episode that the server fetched again under another id keeps its progre
   ])
 })
 
+test('episodes keep their marks when the server scans their files anew and forgets what their feed said', async () => {
+  await addBooks({ scanned: { audiobook: 'NONE' } })
+  await writePodcastShow('scanned', show, 100)
+  const fed = ['one', 'two'].map((title, at) =>
+    episode(title, { title, guid: `feed-${at}`, publishedAt: at + 1, sizeBytes: 1000 + at }),
+  )
+  await replacePodcastEpisodes('scanned', fed, 'one', 100)
+  await setEpisodePlayed('scanned', ['one'], true, 150)
+  const files = fed.map(({ title, sizeBytes }, at) => episode(`file-${at}`, { title, sizeBytes }))
+  // Fetched from the feed since
+  const next = episode('next', { title: 'one', guid: 'feed-2', sizeBytes: 1002 })
+  await replacePodcastEpisodes('scanned', [...files, next], 'two', 200)
+  expect(await getPodcastEpisodes('scanned')).toMatchObject([
+    { episodeId: 'file-0', finishedAt: 150 },
+    { episodeId: 'file-1', finishedAt: null },
+    { episodeId: 'next', finishedAt: null },
+  ])
+})
+
 test('an episode that its server has deleted is not offered, but keeps its mark; one that moved keeps the places in it', async () => {
   await addBooks({ cleaned: { on: 'home', audiobook: 'NONE' } })
   await writePodcastShow('cleaned', show, 100)
