@@ -72,8 +72,10 @@ export const entryIsBegun = (): RawBuilder<SqlBool> => {
     and (${progress} > ${sql.lit(STARTED_MIN_PROGRESSION)}
       or ${place} ->> '$.locations.position' > ${sql.lit(STARTED_MIN_PAGES)}
       or (${fragment} like 't=%' and cast(substr(${fragment}, 3) as real) >= ${sql.lit(STARTED_MIN_SECONDS)})), false)`
-  // Most books have no place, and `lastPlace` takes long to say so
-  return sql`(${entryHasPosition()} and ${ofLastPlace(isBegun, lastPlace)})`
+  const someCopy = (condition: RawBuilder<SqlBool>) =>
+    hasMemberIn(sql`(select book_uuid from position where ${isRealPosition} and ${condition})`)
+  // Copies seldom disagree, and `lastPlace` takes long to say which of them counts
+  return sql`(${someCopy(isBegun)} and (not ${someCopy(sql`${isBegun} `)} or (select ${isBegun} from ${lastPlace()})))`
 }
 export const entryPositionQuery = (): RawBuilder<EntryPosition | null> =>
   ofLastPlace(

@@ -74,6 +74,18 @@ test('the home tab has what was read, added and published lately', async () => {
   expect((await getHomeShelfSources()).podcasts).toEqual([])
 })
 
+test('linked copies are being read if the one read last is', async () => {
+  await addBooks({
+    restarted: { progress: 0.008, readAt: 2 },
+    restartedCopy: { progress: 0.5, readAt: 1 },
+    goneOn: { progress: 0.008, readAt: 1 },
+    goneOnCopy: { progress: 0.5, readAt: 2 },
+  })
+  await linkBooks('restarted', 'restartedCopy')
+  await linkBooks('goneOn', 'goneOnCopy')
+  expect(uuids((await getHomeShelfSources()).currentlyReading)).toBe('goneOn')
+})
+
 test('finished books that arrive with a server or a backup are ordered by when they were read', async () => {
   const read = { status: 'Completed', progress: 1 } as const
   await addBooks({
