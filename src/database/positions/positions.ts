@@ -336,6 +336,9 @@ export async function correctTimesAhead(now = Date.now()): Promise<void> {
       .whereRef('positionSeed.bookUuid', '=', 'ahead.bookUuid')
       .set({ settledAt: moved('positionSeed.settledAt') })
       .execute()
+    // Otherwise each page that is read next would begin a spot of its own
+    await sql`update position_history set at = at - ahead.by, started_at = started_at - ahead.by
+      from (select max(at) - ${now} as by from position_history) ahead where at > ${now}`.execute(transaction)
     return transaction
       .updateTable('position')
       .from(ahead)

@@ -370,11 +370,19 @@ test('books stay in the order in which they were read when a clock that ran ahea
   await setEntryPosition([{ bookUuid: 'first', locator: page(0.3) }], inADay)
   const seed = { locator: page(0.3), settledAt: inADay, fromBookUuid: 'second' }
   await adoptLinkedPosition({ bookUuid: 'carried', ...seed, confidence: 'exact' })
+  for (const [bookUuid, at] of [
+    ['first', inADay],
+    ['second', inADay + 3_600_000],
+  ] as const)
+    await recordSpot({ bookUuid, locator: page(0.3), at, jumpedSinceLast: true })
   await correctTimesAhead()
   const [first, second] = [await stored('first'), await stored('second')]
   expect(first.timestamp).toBeLessThan(second.timestamp)
   expect(second).toMatchObject({ settledAt: second.timestamp })
   expect(second.timestamp).toBeLessThanOrEqual(Date.now())
+  const spots = await listPositionHistory(['first', 'second'])
+  expect(spots.map(({ bookUuid }) => bookUuid)).toEqual(['second', 'first'])
+  expect(spots[0]!.at).toBeLessThanOrEqual(Date.now())
   // What was carried over still isn't taken for what was read
   const seedTimes = await getSeedTimes(['carried', 'second'])
   expect(seedTimes.get('carried')).toBe((await stored('carried')).timestamp)
