@@ -75,7 +75,7 @@ export const entryIsBegun = (): RawBuilder<SqlBool> => {
   const someCopy = (condition: RawBuilder<SqlBool>) =>
     hasMemberIn(sql`(select book_uuid from position where ${isRealPosition} and ${condition})`)
   // Copies seldom disagree, and `lastPlace` takes long to say which of them counts
-  return sql`(${someCopy(isBegun)} and (not ${someCopy(sql`${isBegun} `)} or (select ${isBegun} from ${lastPlace()})))`
+  return sql`(${someCopy(isBegun)} and (not ${someCopy(sql`${isBegun} is not true`)} or (select ${isBegun} from ${lastPlace()})))`
 }
 export const entryPositionQuery = (): RawBuilder<EntryPosition | null> =>
   ofLastPlace(

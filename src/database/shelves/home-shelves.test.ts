@@ -76,10 +76,10 @@ test('the home tab has what was read, added and published lately', async () => {
 
 test('linked copies are being read if the one read last is', async () => {
   await addBooks({
-    restarted: { progress: 0.008, readAt: 2 },
+    restarted: { progress: 0.008, readAt: 9 },
     restartedCopy: { progress: 0.5, readAt: 1 },
     goneOn: { progress: 0.008, readAt: 1 },
-    goneOnCopy: { progress: 0.5, readAt: 2 },
+    goneOnCopy: { progress: 0.5, readAt: 9 },
   })
   await linkBooks('restarted', 'restartedCopy')
   await linkBooks('goneOn', 'goneOnCopy')
