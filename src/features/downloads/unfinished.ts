@@ -13,6 +13,7 @@ import { deleteDownloadedFiles } from '#app/database/storage/book-files.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { removeUnaskedEpisodes } from '#app/features/podcasts/episode-files.ts'
+import { positionEvents } from '#app/features/positions/position-events.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { inQueueTurn, isDownloadInFlight, stopDownload } from './claims.ts'
 import { deleteFiles, endDownload } from './end-download.ts'
@@ -31,6 +32,15 @@ async function getUnfinished(
   return rows
 }
 
+/** If one of the books is being heard, its linked copies go on from there. */
+async function settleHeardBook(bookUuids: RawBuilder<unknown>): Promise<void> {
+  const { audio } = positionEvents
+  if (!audio) return
+  const { rows } = await sql`select uuid from book where uuid = ${audio} and uuid in ${bookUuids}`.execute(db)
+  if (!rows.length) return
+  await (await import('#app/features/positions/places.ts')).lastPlaceSettled(audio)
+}
+
 /**
  * Runs `removal`, which deletes those of the books that have no finished download. First ends their downloads and
  * deletes the partial files, which nothing would find later.
@@ -39,6 +49,7 @@ export async function endDownloadsFor<Result>(
   bookUuids: RawBuilder<unknown>,
   removal: () => Promise<Result>,
 ): Promise<Result> {
+  await settleHeardBook(bookUuids)
   const rows = await getUnfinished(bookUuids, { besideFinished: false })
   const result = await removal()
   // Only now: the end of a download starts the next one, which could be another of these
