@@ -6,11 +6,13 @@ import { getBookRow } from '#app/database/books/book-query.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
+import { showStart } from '#app/features/playback/open/begin-playing.ts'
 import {
   getCurrentlyPlayingBookUuid,
   getCurrentlyPlayingFormat,
   getCurrentTrack,
   getIsAudioLoading,
+  getIsPlaying,
   getOpenText,
   getTracks,
 } from '#app/features/playback/selectors.ts'
@@ -172,6 +174,13 @@ async function announce(store: Store, notice: Notice): Promise<void> {
   waiting.set(bookUuid, { complete, timer: setTimeout(complete, PAGE_WAIT_MS) })
 }
 
+/** Otherwise a paused audiobook beside the text would be rewound from its former place. */
+async function bringAudioAlong(store: Store, bookUuid: string): Promise<void> {
+  const track = getCurrentTrack(store.getState())
+  if (track?.format !== 'audiobook' || getIsPlaying(store.getState())) return
+  if ((await entryMemberUuidsOf(bookUuid)).includes(track.bookUuid)) await showStart(store)
+}
+
 export function startSyncNoticeListeners(): void {
   onAction(progressSyncedFromSibling, ({ payload }, store) =>
     announce(store, { ...payload, from: `the ${payload.fromWord}` }),
@@ -195,6 +204,7 @@ export function startSyncNoticeListeners(): void {
     }
     moveTo(store, payload.bookUuid, targetKind, payload.next, readAt)
     await announce(store, { ...payload, from: payload.deviceName, targetKind })
+    if (targetKind === 'text') await bringAudioAlong(store, payload.bookUuid)
   })
   onAction(bookLocatorChanged, async ({ payload: { bookUuid, locator } }) => {
     if (locator?.locations?.position) await waiting.get(bookUuid)?.complete(locator)

@@ -74,6 +74,7 @@ import {
   playPressed,
   positionStored,
   prevTrackPressed,
+  progressSyncedFromICloud,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
@@ -699,6 +700,21 @@ test('Play goes on where a copy was read that was linked while the book was load
   await expect.poll(async () => (await readLastPlace('loaded'))?.bookUuid).toBe('readApart')
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(place).toEqual(['loaded', 'two b.mp3', 300])
+})
+
+test('a paused audiobook follows its ebook to where another device has read on', async () => {
+  await addAudiobook('paused')
+  await addBooks({ readElsewhere: { ebook: 'DOWNLOADED' } })
+  await linkBooks('paused', 'readElsewhere')
+  setLinkingMode(true)
+  await open('paused')
+  const next = { href: '2.xhtml', type: 'text/html', locations: { progression: 0.5, totalProgression: 0.75 } }
+  await setEntryPosition([{ bookUuid: 'readElsewhere', locator: next }], Date.now())
+  dispatch(
+    progressSyncedFromICloud({ bookUuid: 'readElsewhere', deviceName: 'Tablet', previous: null, next }),
+  )
+  await expect.poll(place).toEqual(['paused', 'two b.mp3', 300])
+  expect(await nativePlayer.getIsPlaying()).toBe(false)
 })
 
 test('a readaloud says so when a page is to be played that its narrator leaves out', async () => {
