@@ -5,6 +5,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { applyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
+import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import { transferToCopies } from '#app/database/links/transfer-to-copies.ts'
 import { isRealPosition } from '#app/database/positions/entry-positions.ts'
@@ -216,8 +217,10 @@ async function unqueueNeedlessDownloads(handle: Handle): Promise<void> {
     )
 }
 
+/** The next sync also lists the episodes anew: the backup can have some that their server has deleted since. */
 async function recountPodcasts(): Promise<void> {
   try {
+    await db.updateTable('podcast').set({ episodesStamp: null }).execute()
     for (const bookUuid of await getShowUuids()) await refreshPodcastSummary(bookUuid, Date.now())
   } catch (error) {
     logger.warn("[backup] couldn't recount podcast episodes after restore", error)
@@ -282,12 +285,14 @@ export async function restoreTables(
         inserted += rows.length
       }
     // The restored books are older than what the last syncs of the servers here read
-    if (dump.book)
+    if (dump.book) {
       await transaction
         .updateTable('server')
         .set(NOTHING_SYNCED)
         .where('uuid', 'not in', valueList(textsOf(dump.server, 'uuid')))
         .execute()
+      await transaction.updateTable('opdsLibraryIndex').set({ status: 'NONE', nextUrl: null }).execute()
+    }
     const library = dump.server?.find(isChosenLibrary)
     if (library) await switchOffOtherLibraries(transaction, String(library.uuid))
     await followLinkedCopies(transaction, knownBooks, links)
