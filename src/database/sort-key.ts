@@ -25,4 +25,4 @@ const withoutBlanks = (name: RawBuilder<string>) =>
  * at each run.
  */
 export const containsFolded = (text: RawBuilder<unknown>, part: string): RawBuilder<SqlBool> =>
-  sql`instr(folded(${text}), ${foldText(part)}) > 0`
+  sql`contains_folded(${text}, ${foldText(part)})`
