@@ -2,6 +2,9 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { delay } from 'es-toolkit/promise'
 import { READING_ACCOUNTS_ENABLED } from '#app/core/build-flags.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
+import { getBookServerFields } from '#app/database/books/lookups.ts'
+import { hasBookKey } from '#app/database/links/book-keys.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getStatus } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
@@ -36,16 +39,23 @@ const drain = ifTracking(() => import('./drain.ts'))
 const prompts = ifTracking(() => import('./prompts.ts'))
 const progress = ifTracking(() => import('./progress.ts'))
 
+/** Returns the copy of a finished book to rate: one that a source has, as auto-delete may remove an imported one at once. */
+async function findCopyToRate(bookUuid: string): Promise<string> {
+  for (const uuid of await entryMemberUuidsOf(bookUuid))
+    if (hasBookKey((await getBookServerFields(uuid)) ?? {})) return uuid
+  return bookUuid
+}
+
 function startOutboxListeners() {
   onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }, listener) => {
     const { bookUuid, statusUuid, place } = meta.arg.originalArgs
-    const module = await pushes()
-    if (!module) return
-    await module.enqueueStatusPush(bookUuid)
+    if (!(await hardcoverAccount())) return
+    const rated = await findCopyToRate(bookUuid)
+    await (await pushes())?.enqueueStatusPush(bookUuid)
     // Without a place, the status only follows the page that is shown. Hardcover would end the reading for good
     if (!place && (await getStatus(statusUuid)).name === 'Completed')
       await (await drain())?.holdChanges(bookUuid, textLeft(bookUuid, listener, voduroEndOfBookReached.match))
-    if (READING_ACCOUNTS_ENABLED) await (await prompts())?.offerFinish(bookUuid)
+    if (READING_ACCOUNTS_ENABLED) await (await prompts())?.offerFinish(rated)
   })
   onAction(listEndpoints.endpoints.addBookToList.matchFulfilled, async ({ meta }) => {
     const { bookUuid, listUuid } = meta.arg.originalArgs
