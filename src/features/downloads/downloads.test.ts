@@ -133,7 +133,7 @@ beforeEach(async () => {
 afterAll(() => peer.stop())
 
 test('all formats of a book at once become readable, and show on the shelf and in the breakdown', async () => {
-  await addBook('all', { title: 'Part 1: ../Start', authors: ['Ada'] })
+  await addBook('all', { title: 'Part 1 &amp; 2: ../Start', authors: ['Ada'] })
   for (const format of ['ebook', 'audiobook', 'readaloud'] as const) await download('all', { format })
   await idle()
   const book = await getBook('all')
@@ -149,7 +149,7 @@ test('all formats of a book at once become readable, and show on the shelf and i
 
   await rebuildFilesShelf()
   await rebuildFilesShelf()
-  const name = 'Part 1 - ..-Start'
+  const name = 'Part 1 & 2 - ..-Start'
   const folder = join(fileURLToPath(dataDirectory), '../Shelf/Ada', name)
   expect(readdirSync(folder).toSorted()).toEqual([name, `${name} (Readaloud).epub`, `${name}.epub`])
   expect(readFileSync(join(folder, `${name}.epub`)).equals(peer.archives.get('all ebook')!)).toBe(true)

@@ -4,6 +4,7 @@ import { hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { fromEveryFormat } from '#app/database/book-formats.ts'
+import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { registerFilesShelfFlush } from '#app/database/storage/files-shelf-marks.ts'
@@ -25,7 +26,9 @@ async function listShelfRows(): Promise<ShelfRow[]> {
       (format) => sql`select book_uuid, ${sql.lit(format)} as format from ${sql.table(format)}
         where download_status = 'DOWNLOADED'`,
     )}) download join book entry on entry.uuid = ${entryUuid}`.execute(db)
-  return rows.filter(({ bookUuid }) => hasBookStorageInfo(bookUuid))
+  return rows
+    .filter(({ bookUuid }) => hasBookStorageInfo(bookUuid))
+    .map((row) => ({ ...row, entryTitle: decodeHtmlEntities(row.entryTitle) }))
 }
 
 export async function rebuildFilesShelf(): Promise<void> {
