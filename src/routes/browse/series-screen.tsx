@@ -77,7 +77,8 @@ function SeriesPage({ uuid, identity: { name, seriesUuids }, below }: PageProps)
           {!!subtitle && <Text variant="muted">{subtitle}</Text>}
         </View>
         {leftOffBook && <SeriesLeftOffCard book={leftOffBook} entry={leftOff} />}
-        {run.state === 'finished' && (
+        {/* Of a long series, the run has only the first books */}
+        {run.state === 'finished' && run.total === count && (
           <Text variant="muted" className="px-2">
             Every book here is finished.
           </Text>
