@@ -295,6 +295,10 @@ export async function restoreTables(
     }
     const library = dump.server?.find(isChosenLibrary)
     if (library) await switchOffOtherLibraries(transaction, String(library.uuid))
+    // A catalog that was added by hand on both computers keeps its index, but its library has the backup's uuid now
+    await sql`update or replace opds_library_index set library_uuid = library.uuid from server_library library
+      where library.server_uuid = opds_library_index.server_uuid and library.key = 'opds'
+        and library_uuid not in (select uuid from server_library)`.execute(transaction)
     await followLinkedCopies(transaction, knownBooks, links)
     await giveToLinkedCopies(transaction, deferred)
     await joinStatuses(transaction, dump)
