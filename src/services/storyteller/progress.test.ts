@@ -27,7 +27,12 @@ import {
   syncServerProgress,
   syncServerProgressNow,
 } from '#app/features/positions/server-sync/sync-engine.ts'
-import { allowLoginAt, saveCredential, serverTokenKey } from '#app/features/sources/server-credentials.ts'
+import {
+  allowLoginAt,
+  deleteServerCredentials,
+  saveCredential,
+  serverTokenKey,
+} from '#app/features/sources/server-credentials.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { epub } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -97,6 +102,18 @@ test('sync now says what happened', async () => {
     failedLabels: [],
   })
   await saveCredential(serverTokenKey(serverUuid), peer.tokens.issue())
+})
+
+test('sync now names a server that needs a login, though another of its kind has answered', async () => {
+  const other = await startStoryteller()
+  onTestFinished(() => other.stop())
+  const { uuid: on } = await addSignedInServer(other)
+  await addBook('here')
+  await addBooks({ there: { on, serverBookUuid: 'there', ebook: 'NONE' } })
+  await linkBooks('here', 'there')
+  await upsertBookPosition('here', JSON.stringify(text(0.3)), 1000)
+  await deleteServerCredentials(on)
+  expect(await syncServerProgressNow('here')).toMatchObject({ signedOutLabels: ['Storyteller'] })
 })
 
 test('what was read while the server was away is sent once it is back, and only then', async () => {
