@@ -17,6 +17,7 @@ import {
 } from '#app/database/storage/cover-cache.ts'
 import { describeCleanupSummary } from '#app/features/downloads/storage/cleanup-plan.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
+import { diskFailureMessage } from '#app/features/import/refusals.ts'
 import { useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import {
@@ -104,7 +105,8 @@ function LibraryDataSection() {
     try {
       setText(describeCleanupSummary(await runLibraryCleanup({ dispatch, reason: 'settings' })))
     } catch (error) {
-      if (error instanceof BooksAwayError) return setText(error.message)
+      const reason = error instanceof BooksAwayError ? error.message : diskFailureMessage(error)
+      if (reason) return setText(reason)
       logger.error('[library-cleanup] run from Settings failed', error)
       setText('Could not finish. Try again.')
     }
