@@ -306,8 +306,8 @@ export async function markBookPositionSettled(bookUuid: string, settledAt: numbe
 
 export const CLOCK_SLACK_MS = 60_000
 /**
- * Corrects places and statuses that were stored while the clock was ahead: they would count as newer than all that
- * is read or set until then, here and on other devices. The order in which the books were read stays.
+ * Corrects places that were stored while the clock was ahead: they would count as newer than everything read until
+ * then. The order in which the books were read stays.
  */
 export async function correctTimesAhead(now = Date.now()): Promise<void> {
   const latest = sql<number>`max(timestamp, coalesce(settled_at, 0))`
@@ -336,10 +336,6 @@ export async function correctTimesAhead(now = Date.now()): Promise<void> {
       .whereRef('positionSeed.bookUuid', '=', 'ahead.bookUuid')
       .set({ settledAt: moved('positionSeed.settledAt') })
       .execute()
-    // Otherwise each page that is read next would begin a spot of its own
-    await sql`update position_history set at = at - ahead.by, started_at = started_at - ahead.by
-      from (select max(at) - ${now} as by from position_history) ahead where at > ${now}`.execute(transaction)
-    await sql`update book_to_status set set_at = ${now} where set_at > ${now}`.execute(transaction)
     return transaction
       .updateTable('position')
       .from(ahead)

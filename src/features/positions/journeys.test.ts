@@ -372,22 +372,28 @@ test('books stay in the order in which they were read when a clock that ran ahea
   await setEntryPosition([{ bookUuid: 'first', locator: page(0.3) }], inADay)
   const seed = { locator: page(0.3), settledAt: inADay, fromBookUuid: 'second' }
   await adoptLinkedPosition({ bookUuid: 'carried', ...seed, confidence: 'exact' })
-  for (const [bookUuid, at] of [
-    ['first', inADay],
-    ['second', inADay + 3_600_000],
-  ] as const)
-    await recordSpot({ bookUuid, locator: page(0.3), at, jumpedSinceLast: true })
   await correctTimesAhead()
   const [first, second] = [await stored('first'), await stored('second')]
   expect(first.timestamp).toBeLessThan(second.timestamp)
   expect(second).toMatchObject({ settledAt: second.timestamp })
   expect(second.timestamp).toBeLessThanOrEqual(Date.now())
-  const spots = await listPositionHistory(['first', 'second'])
-  expect(spots.map(({ bookUuid }) => bookUuid)).toEqual(['second', 'first'])
-  expect(spots[0]!.at).toBeLessThanOrEqual(Date.now())
   // What was carried over still isn't taken for what was read
   const seedTimes = await getSeedTimes(['carried', 'second'])
   expect(seedTimes.get('carried')).toBe((await stored('carried')).timestamp)
+})
+
+test('what is read after a clock that ran ahead was set right is one spot in the history', async () => {
+  await addBooks({ timed: { ebook: 'DOWNLOADED' } })
+  await dispatch(getBook.initiate({ uuid: 'timed' }))
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await readOn('timed', 0.1)
+  await placesSettled()
+  vi.useRealTimers()
+  for (const from of [0.2, 0.21, 0.22]) await readOn('timed', from)
+  await placesSettled()
+  const spots = await loadSpotRows({ bookUuid: 'timed', sources: [], now: Date.now() })
+  expect(spots.map(({ percent }) => percent)).toEqual([10, 22])
 })
 
 test.each([

@@ -37,8 +37,10 @@ function reconcileStatuses(
     const [last, theirs] = [snapshot.get(bookKey), remote.get(bookKey)]
     const isChanged = status !== (last?.status ?? DEFAULT_STATUS)
     const isRestored = last?.timestamp === RESTORED
-    // Includes a status that was changed and changed back since the last pass
-    const isEdited = byReader && (isChanged || (!isRestored && setAt > (last?.timestamp ?? 0)))
+    // Includes a status that was changed and changed back since the last pass. The time of one that was set while the
+    // clock was ahead tells nothing
+    const isSetSince = !isRestored && setAt > (last?.timestamp ?? 0) && setAt <= now
+    const isEdited = byReader && (isChanged || isSetSince)
     const isLatest = isEdited && (isRestored || (!!theirs && setAt > theirs.timestamp))
     // Published with its new time even if it is the same: otherwise a device whose clock is behind couldn't change it
     const isSetAgain = isLatest && setAt <= now
