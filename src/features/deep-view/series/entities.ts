@@ -110,9 +110,13 @@ export function preferTextNames(
   )
 }
 
-export const entityPresenceLine = ({ books, totalCount, fromAudio }: SeriesEntity): string =>
+/** `bookName` is for a name that is in only one book. */
+export const entityPresenceLine = (
+  { books, totalCount, fromAudio }: SeriesEntity,
+  bookName = `Book ${books[0]?.order}`,
+): string =>
   [
-    books.length === 1 ? `Book ${books[0]!.order}` : `In ${books.length} books`,
+    books.length === 1 ? bookName : `In ${books.length} books`,
     countOf(totalCount, 'mention'),
     ...(fromAudio ? ['from audio'] : []),
   ].join(' · ')

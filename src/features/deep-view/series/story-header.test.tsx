@@ -64,6 +64,17 @@ test('at most eight people come before the places, with notes on what is hidden 
   )
 })
 
+test('a name is said to be in the volume that its number names, also after a prequel', async () => {
+  const volume = (title: string, position: number) =>
+    ({ uuid: title, title, position, progress: 1, completed: true, lastActivityAt: 1 }) as const
+  const books = [{ entryUuid: 'Ebb', order: 2, count: 2, firstChapterIndex: null, fromAudio: false }]
+  const text = await shownText({
+    run: buildSeriesRun([volume('Dawn', 0.5), volume('Ebb', 1)]),
+    entities: entities('person', 1).map((entity) => ({ ...entity, books })),
+  })
+  expect(text).toContain('person0Book 1 · 2 mentions')
+})
+
 test('the recap calls its book by the title that the reader has given it since', async () => {
   const recap: SeriesLectern['recap'] = {
     v: 1,

@@ -6,7 +6,7 @@ import { getDeepViewQueueSnapshot, subscribeDeepViewQueue } from '#app/features/
 import { formatSessionDuration } from '#app/features/history/labels.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { getCoverProgress } from '#app/features/shelves/book-progress.ts'
-import { bookLine, relativeDay } from '#app/features/shelves/cards/series-texts.ts'
+import { bookLine, entryOrdinal, relativeDay } from '#app/features/shelves/cards/series-texts.ts'
 import { useHomeMarkColors } from '#app/features/shelves/marks.tsx'
 import { ProgressRing } from '#app/features/shelves/progress-ring.tsx'
 import { countOf } from '#app/lib/format.ts'
@@ -14,7 +14,7 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { useToday } from '#app/ui/today.ts'
-import { audioFootnote, entityPresenceLine } from './entities.ts'
+import { audioFootnote, entityPresenceLine, type SeriesEntity } from './entities.ts'
 import type { RecapName, RecapPayload } from './recap.ts'
 import type { SeriesLectern } from './story.ts'
 
@@ -146,6 +146,10 @@ function NamesSection({ story, showSpoilers }: Pick<Props, 'story' | 'showSpoile
   const names = ['person', 'place'].flatMap((kind) =>
     entities.filter((entity) => entity.kind === kind).slice(0, NAMES_OF_EACH_KIND),
   )
+  function volumeOf({ books: [first] }: SeriesEntity) {
+    const entry = first && entryOf(story, first.entryUuid)
+    return entry && entryOrdinal(entry)
+  }
   const isIndexed = names.length > 0 || hiddenEntityCount > 0 || indexedBookCount > 0
   return (
     <ListSection
@@ -162,7 +166,7 @@ function NamesSection({ story, showSpoilers }: Pick<Props, 'story' | 'showSpoile
           key={entity.key}
           icon={entity.kind === 'place' ? 'flag.fill' : 'person.fill'}
           title={entity.name}
-          subtitle={entityPresenceLine(entity)}
+          subtitle={entityPresenceLine(entity, volumeOf(entity))}
         />
       ))}
       {!names.length && (
