@@ -1,3 +1,4 @@
+import { delay } from 'es-toolkit/promise'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { nativePlayer as player } from '#app/core/native/native-player.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -178,6 +179,21 @@ test('a book that plays as the computer goes to sleep is silent on waking, and w
   vi.setSystemTime(evening + 16 * 3_600_000)
   await player.play()
   await expect.poll(where).toEqual(['2.mp3', 6, true])
+  await player.unload()
+})
+
+test('a paused player waits for no file, though its audio element says so after the pause', async () => {
+  const started = vi.spyOn(Audio.prototype, 'play')
+  onTestFinished(() => started.mockRestore())
+  await player.loadTracks(tracks)
+  await player.play()
+  await player.pause()
+  const onBuffering = vi.fn()
+  const listening = player.addListener('bufferingChanged', onBuffering)
+  onTestFinished(() => listening.remove())
+  started.mock.contexts[0]!.dispatchEvent(new Event('waiting'))
+  await delay(400)
+  expect(onBuffering).not.toHaveBeenCalled()
   await player.unload()
 })
 

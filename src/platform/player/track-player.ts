@@ -148,7 +148,8 @@ class TrackPlayer {
     listen('timeupdate', () => this.onTimeUpdate(deck))
     // For a local file, how far it is loaded doesn't matter
     listen('progress', () => !deck.uri.startsWith('file:') && reportBuffered(element))
-    listen('waiting', () => setBuffering(true))
+    // The event can come after a pause, as when the sleep timer ends with a file
+    listen('waiting', () => this.isPlaying && setBuffering(true))
     listen('playing', () => {
       this.isBroken = false
       setBuffering(false)
