@@ -1,12 +1,11 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { bookColumns, PREFERENCES_OF_BOOKS } from '#app/database/books/belongings.ts'
-import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { linkKeySql, ownKeySql } from '#app/database/links/book-keys.ts'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import type { BackupTable, BookKeyMap, Row, TableDump } from './archive-format.ts'
 import { isBookScopedTable } from './book-remapping.ts'
-import { columnsOf } from './table-dump.ts'
+import { columnsOf, localBookIndex } from './table-dump.ts'
 
 /*
  * A restore replaces what the backup contains. Everything else on this device stays: books that were imported since, with
@@ -17,12 +16,6 @@ type Handle = Kysely<Database>
 
 export const textsOf = (rows: readonly Row[] | null | undefined, column: string): string[] =>
   (rows ?? []).flatMap(({ [column]: value }) => (typeof value === 'string' ? value : []))
-
-const selectBooks = (handle: Handle) =>
-  handle
-    .selectFrom('book')
-    .select(['uuid', 'serverUuid', linkKeySql.as('key'), isDownloaded('book').as('downloaded')])
-    .execute()
 
 /**
  * Gives the books on this device the uuids that they have in the backup, so that the files here still belong to their
@@ -36,7 +29,10 @@ export async function takeBackupUuids(
   const renamed = new Map<string, string>()
   if (!given?.length) return renamed
   const nameOf = (serverUuid: unknown, key: string) => JSON.stringify([serverUuid ?? null, key])
-  const here = await selectBooks(handle)
+  const here = await handle
+    .selectFrom('book')
+    .select(['uuid', 'serverUuid', linkKeySql.as('key')])
+    .execute()
   const uuids = new Set(here.map(({ uuid }) => uuid))
   const byName = new Map(
     here.flatMap(({ uuid, serverUuid, key }) => (key ? [[nameOf(serverUuid, key), uuid]] : [])),
@@ -80,17 +76,14 @@ export async function findKnownBooks(
   const uuids = new Set([...bookKeys.keys(), ...named])
   const keys = new Set([...uuids].flatMap((uuid) => travellingKeys.get(uuid) ?? []))
   for (const [key, uuid] of booksByKey) if (keys.has(key)) uuids.add(uuid)
-  const here = await selectBooks(handle)
-  // Another server, or another person's account there, can have added a book with the same key since
-  const present = new Set([...here.map(({ uuid }) => uuid), ...textsOf(dump.book, 'uuid')])
-  const missingKeys = new Set(
-    [...uuids].flatMap((uuid) => (present.has(uuid) ? [] : (travellingKeys.get(uuid) ?? []))),
-  )
+  // What the backup has of a missing book goes to the one that is found by its key. Another server, or another person's
+  // account there, can have books with the same keys
+  const { byKey, uuids: here } = await localBookIndex(handle)
+  const present = here.union(new Set(textsOf(dump.book, 'uuid')))
+  for (const uuid of uuids.difference(present)) uuids.add(byKey.get(travellingKeys.get(uuid) ?? '') ?? uuid)
   // With those that their server lacked then, unless they are here now
   const known = new Set([...uuids, ...travellingKeys.keys()])
-  for (const { uuid, key } of here)
-    if (uuids.has(uuid) || (key && missingKeys.has(key))) known.add(uuid)
-    else known.delete(uuid)
+  for (const uuid of here) if (!uuids.has(uuid)) known.delete(uuid)
   return [...known]
 }
 
