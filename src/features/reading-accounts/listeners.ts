@@ -86,7 +86,7 @@ function startFinishListeners() {
     if (purpose !== 'fill') await (await prompts())?.offerFinish(bookUuid)
   })
   onAction(voduroEndOfBookReached, async ({ payload }) =>
-    (await prompts())?.offerFinish(payload.bookUuid, { isAtEnd: true }),
+    (await prompts())?.offerFinish(await findCopyToRate(payload.bookUuid), { isAtEnd: true }),
   )
 }
 
