@@ -104,12 +104,16 @@ export const isRomanIndex = (word: string): boolean => word.length >= 2 && roman
 export const isNumberToken = (word: string): boolean =>
   isDigits(word) || romanIndex(word) > 0 || NUMBER_WORDS.includes(word)
 
+/** A story between two volumes: "Book 2.5". */
+const BETWEEN = /(?<![\d.,])(\d+)[.,](\d)(?![\d.,])/g
 /** Returns the numbers that can be a volume's, which years can't. */
-export const indexNumbers = (text: string): number[] =>
-  wordsOf(text).flatMap((word) => {
+export const indexNumbers = (text: string): number[] => [
+  ...Array.from(text.matchAll(BETWEEN), ([, before, part]) => Number(`${before}.${part}`)),
+  ...wordsOf(text.replace(BETWEEN, ' ')).flatMap((word) => {
     if (isDigits(word)) return Number(word) < 1000 ? [Number(word)] : []
     return isRomanIndex(word) ? [romanValue(word)] : []
-  })
+  }),
+]
 
 /** Returns every number, written in digits or words. */
 export const titleNumbers = (title: string): Set<number> =>
