@@ -356,6 +356,17 @@ test('an earlier place that the user picks just after opening is stored', async 
   await expect.poll(live).toBe(0.1)
 })
 
+test('the page goes back with a listener who does so right after a chapter was opened', async () => {
+  await setEntryPosition([{ bookUuid: 'text', locator: page(0.75) }], 1000)
+  const track = { bookUuid: 'audio', format: 'audiobook', relativeUri: '1.mp3' } as PlayerTrack
+  store.dispatch(playerSessionRecovered({ bookUuid: 'audio', format: 'audiobook', track }))
+  onTestFinished(() => void store.dispatch(miniPlayerWidgetSwiped()))
+  store.dispatch(ebookOpenedBeside({ bookUuid: 'text' }))
+  store.dispatch(playerTrackChanged({ relativeUri: '1.mp3', position: 600 }))
+  store.dispatch(bookLocatorChanged({ ...move(0.3), format: 'ebook' }))
+  await expect.poll(live).toBe(0.3)
+})
+
 test.each([
   ['by itself', bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false })],
   ['beside its audiobook', ebookOpenedBeside({ bookUuid: 'text' })],

@@ -41,6 +41,7 @@ import {
   isReaderMove,
   navItemPressed,
   playerClipChanged,
+  playerTrackChanged,
   voduroEndOfBookReached,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
@@ -338,5 +339,11 @@ export function startPositionWriteListeners(): void {
     const isAtChosenPlace = 'seekToHref' in payload && payload.seekToHref !== undefined
     const { bookUuid } = payload
     Object.assign(opened, { bookUuid, at: Date.now(), isAtChosenPlace, skippedAt: Infinity })
+  })
+  // The reader follows a listener who goes back
+  onAction(playerTrackChanged, ({ payload }, store) => {
+    const state = store.getState()
+    const isOpen = getCurrentTrack(state)?.bookUuid === getCurrentlyPlayingBookUuid(state)
+    if (isOpen && !payload.follows) opened.at = 0
   })
 }
