@@ -7,7 +7,8 @@ export type AutoDeleteRules = {
 }
 
 export const computeRescue = (book: EntryBook, rules: AutoDeleteRules) => ({
-  resetProgress: rules.completedBooks && book.status?.name === 'Completed',
+  // A finished show stays, and its new episodes don't begin it again
+  resetProgress: rules.completedBooks && book.status?.name === 'Completed' && !book.podcast,
   removeFromLists: book.lists.filter(({ uuid }) => rules.autoDeleteListUuids.has(uuid)),
 })
 
