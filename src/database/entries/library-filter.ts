@@ -6,7 +6,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { tagKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { isShownOf } from './bookorbit-libraries.ts'
-import { isReplaced } from './copies.ts'
+import { isReplaced, isUsable } from './copies.ts'
 import { libraryBookQuery, libraryEntries } from './library-entries.ts'
 
 export type LibraryRelation = {
@@ -58,7 +58,8 @@ function feedScopeClause(feeds: string | undefined): RawBuilder<SqlBool> | null 
 /** The library doesn't show these copies, even if they are on this device. */
 const switchedOff = sql`(select uuid from book
   where server_uuid in (select uuid from server where enabled <> 'true'))`
-const booksOf = (serverUuid: string) => sql`(select uuid from book where ${isShownOf(serverUuid)})`
+const booksOf = (serverUuid: string) =>
+  sql`(select uuid from book where ${isShownOf(serverUuid)} and ${isUsable('book')})`
 
 /**
  * Readalouds that only this device has made don't count: they come with the formats they were made from. Their row also tells

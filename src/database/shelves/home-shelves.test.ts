@@ -4,6 +4,7 @@ import { setPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { updateServer } from '#app/database/servers/servers.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import { getHomeShelfSources, getHomeShelfUuids, getWelcomeSignalCounts } from './home-shelves.ts'
@@ -234,4 +235,16 @@ test("a source's page leaves out the libraries that aren't chosen, also where an
   await linkBooks('hidden', 'copy')
   const { recentlyAdded, counts, authors } = await getSourceShelves({ serverUuid: 'orbit' })
   expect([uuids(recentlyAdded), counts.total, authors[0]?.count]).toEqual(['kept', 1, 1])
+})
+
+test('the page of a server that is switched off shows no books, also where another source has them', async () => {
+  await addBooks({
+    mine: { ebook: 'DOWNLOADED' },
+    copy: { on: 'on', series: { Salt: 1 }, authors: ['Ada'] },
+  })
+  await linkBooks('mine', 'copy')
+  await updateServer('on', { enabled: 'false' })
+  onTestFinished(() => updateServer('on', { enabled: 'true' }))
+  const { recentlyAdded, series, counts } = await getSourceShelves({ serverUuid: 'on' })
+  expect([recentlyAdded, series, counts.total]).toEqual([[], [], 0])
 })

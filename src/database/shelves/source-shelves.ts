@@ -1,6 +1,7 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { bookIsSerialOrShow, bookIsShow } from '#app/database/books/serials.ts'
 import { isShownOf } from '#app/database/entries/bookorbit-libraries.ts'
+import { isUsable } from '#app/database/entries/copies.ts'
 import { getBooksByUuids, type LibraryEntry } from '#app/database/entries/library-entries.ts'
 import {
   hasDownload,
@@ -72,7 +73,7 @@ async function choose(
 }
 
 const inSeries = (scope: SourceShelfScope) =>
-  sql`book_to_series link join book on book.uuid = link.book_uuid where ${rowInScope(scope)}`
+  sql`book_to_series link join book on book.uuid = link.book_uuid where ${rowInScope(scope)} and ${isUsable('book')}`
 
 /** The next book of each series of which the reader finished one. */
 async function nextInSeries(scope: SourceShelfScope, limit: number): Promise<string[]> {
