@@ -331,6 +331,10 @@ test('a serial that was finished gets further chapters, also where finished book
   ).unwrap()
   await scheduleAutoDelete(bookUuid, 1)
   await runDueAutoDeletes(dispatch)
+  // Nor does it begin again when the reader removes its file and wants it back
+  await dispatch(bookDownloadEndpoints.endpoints.deleteBook.initiate({ bookUuid })).unwrap()
+  await download()
+  expect((await getBookPosition(bookUuid))?.locator.locations?.totalProgression).toBe(1)
   campaign.publish('Two')
   expect(await announced()).toEqual(['Two'])
   expect((await getBookRow(bookUuid))?.status?.name).toBe('Reading')

@@ -1,4 +1,5 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { isSerial } from '#app/features/serials/serial-kinds.ts'
 
 export type AutoDeleteRules = {
   completedBooks: boolean
@@ -7,8 +8,9 @@ export type AutoDeleteRules = {
 }
 
 export const computeRescue = (book: EntryBook, rules: AutoDeleteRules) => ({
-  // A finished show stays, and its new episodes don't begin it again
-  resetProgress: rules.completedBooks && book.status?.name === 'Completed' && !book.podcast,
+  // Finished shows and serials stay: they go on, and a download doesn't begin them again
+  resetProgress:
+    rules.completedBooks && book.status?.name === 'Completed' && !book.podcast && !isSerial(book),
   removeFromLists: book.lists.filter(({ uuid }) => rules.autoDeleteListUuids.has(uuid)),
 })
 
