@@ -5,7 +5,13 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition, type PositionRow } from '#app/database/positions/positions.ts'
 import { lacksNarration } from '#app/features/narration/queries.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
-import { getBookDuration, getCurrentTrack, getTracks } from '#app/features/playback/selectors.ts'
+import {
+  getBookDuration,
+  getCurrentTrack,
+  getIsPlaying,
+  getOpenText,
+  getTracks,
+} from '#app/features/playback/selectors.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { findNextEpisode } from '#app/features/podcasts/episode-progress.ts'
 import { episodeForHref, isShowOver } from '#app/features/podcasts/episode-rules.ts'
@@ -34,6 +40,7 @@ import { audioSeekOf, isAudioLocator } from '#app/lib/publication/locator-fracti
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
 import { progressSyncedFromSibling } from '#app/store/actions.ts'
 import { chapterUnrecorded } from './failures.ts'
 import { storedAudioManifest } from './open-context.ts'
@@ -207,6 +214,15 @@ export async function showStart(store: Store): Promise<void> {
   const { start, target } = await findStart(store, { maySearch: false })
   if (start === 'last' && target) await nativePlayer.anchorTo(target.relativeUri, target.seconds)
 }
+
+const oneByOne = createSerializer()
+/** Skips from where Play would begin: with a text open, its pages may have been read since the player was paused. */
+export const skipBy = (store: Store, seconds: number): Promise<void> =>
+  oneByOne('skip', async () => {
+    const state = store.getState()
+    if (getOpenText(state) && !getIsPlaying(state)) await showStart(store).catch(noop)
+    await nativePlayer.seekBy(seconds)
+  })
 
 /** How many starts still look for their place. A search for another one would end theirs. */
 let inPreparation = 0

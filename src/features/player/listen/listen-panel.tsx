@@ -6,6 +6,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { hydratesAudioManifest } from '#app/database/servers/provider-facts.ts'
 import { isFennowMode } from '#app/features/playback/listening-modes.ts'
 import { createMediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
+import { skipBy } from '#app/features/playback/open/begin-playing.ts'
 import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
@@ -81,8 +82,8 @@ function usePlayerKeys(active: boolean) {
         if (getIsPlaying(store.getState())) void nativePlayer.pause()
         else if (getCurrentTrack(store.getState())) store.dispatch(playPressed({ automaticRewind: true }))
       },
-      ArrowLeft: () => void nativePlayer.seekBy(-getSkipBackwardSeconds(store.getState())),
-      ArrowRight: () => void nativePlayer.seekBy(getSkipForwardSeconds(store.getState())),
+      ArrowLeft: () => void skipBy(store, -getSkipBackwardSeconds(store.getState())),
+      ArrowRight: () => void skipBy(store, getSkipForwardSeconds(store.getState())),
     },
     active,
   )
