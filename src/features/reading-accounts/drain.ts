@@ -174,11 +174,11 @@ export function scheduleOutboxDrain(): void {
   drainAfter(DEBOUNCE_MS)
 }
 
-/** Sends none of the book's changes before `until` has settled. */
-export async function holdChanges(bookUuid: string, until: Promise<void>): Promise<void> {
-  held.add(bookUuid)
+/** Sends none of these copies' changes before `until` has settled. */
+export async function holdChanges(bookUuids: readonly string[], until: Promise<void>): Promise<void> {
+  for (const uuid of bookUuids) held.add(uuid)
   await until
-  held.delete(bookUuid)
+  for (const uuid of bookUuids) held.delete(uuid)
   scheduleOutboxDrain()
 }
 

@@ -39,8 +39,11 @@ const drain = ifTracking(() => import('./drain.ts'))
 const prompts = ifTracking(() => import('./prompts.ts'))
 const progress = ifTracking(() => import('./progress.ts'))
 
-/** Returns the copy of a finished book to rate: one that a source has, as auto-delete may remove an imported one at once. */
-async function findCopyToRate(bookUuid: string): Promise<string> {
+/**
+ * Returns a copy that a source has, if possible the book itself. Auto-delete may remove a finished import before Hardcover
+ * has been told of it, or the user has rated it.
+ */
+async function findLastingCopy(bookUuid: string): Promise<string> {
   for (const uuid of await entryMemberUuidsOf(bookUuid))
     if (hasBookKey((await getBookServerFields(uuid)) ?? {})) return uuid
   return bookUuid
@@ -50,12 +53,15 @@ function startOutboxListeners() {
   onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }, listener) => {
     const { bookUuid, statusUuid, place } = meta.arg.originalArgs
     if (!(await hardcoverAccount())) return
-    const rated = await findCopyToRate(bookUuid)
-    await (await pushes())?.enqueueStatusPush(bookUuid)
+    const lasting = await findLastingCopy(bookUuid)
+    await (await pushes())?.enqueueStatusPush(lasting)
     // Without a place, the status only follows the page that is shown. Hardcover would end the reading for good
-    if (!place && (await getStatus(statusUuid)).name === 'Completed')
-      await (await drain())?.holdChanges(bookUuid, textLeft(bookUuid, listener, voduroEndOfBookReached.match))
-    if (READING_ACCOUNTS_ENABLED) await (await prompts())?.offerFinish(rated)
+    if (!place && (await getStatus(statusUuid)).name === 'Completed') {
+      const module = await drain()
+      const isLeft = textLeft(bookUuid, listener, voduroEndOfBookReached.match)
+      await module?.holdChanges([bookUuid, lasting], isLeft)
+    }
+    if (READING_ACCOUNTS_ENABLED) await (await prompts())?.offerFinish(lasting)
   })
   onAction(listEndpoints.endpoints.addBookToList.matchFulfilled, async ({ meta }) => {
     const { bookUuid, listUuid } = meta.arg.originalArgs
@@ -86,7 +92,7 @@ function startFinishListeners() {
     if (purpose !== 'fill') await (await prompts())?.offerFinish(bookUuid)
   })
   onAction(voduroEndOfBookReached, async ({ payload }) =>
-    (await prompts())?.offerFinish(await findCopyToRate(payload.bookUuid), { isAtEnd: true }),
+    (await prompts())?.offerFinish(await findLastingCopy(payload.bookUuid), { isAtEnd: true }),
   )
 }
 
