@@ -23,6 +23,7 @@ import {
   bookDeleted,
   bookOpened,
   miniPlayerWidgetSwiped,
+  playbackIssueRaised,
   sleepTimerCleared,
   sleepTimerRestored,
 } from '#app/features/playback/playback-slice.ts'
@@ -36,10 +37,14 @@ import {
   getSleepTimer,
 } from '#app/features/playback/selectors.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { hasPassed } from '#app/lib/has-passed.ts'
 import { nextFragmentPressed, previousFragmentPressed } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { reconcileSnapshot } from './catch-up.ts'
+
+/** Later, nobody expects the sound to go on by itself. */
+const JUST_STOPPED_MS = 120_000
 
 /** The books whose audio settings may have changed: null for all. Undefined after an action of another kind. */
 function booksWithNewAudio(action: UnknownAction): readonly string[] | null | undefined {
@@ -107,6 +112,11 @@ export function startPlayerReactionListeners(): void {
     await nativePlayer.seekTo(clip.relativeUrl, clip.start)
   })
 
+  let fileMissedAt = 0
+  onAction(playbackIssueRaised, ({ payload }) => {
+    if (payload.cause === 'player-missing') fileMissedAt = Date.now()
+  })
+
   onAction(miniPlayerWidgetSwiped, async () => {
     logger.debug('Mini player closed, unloading audio player')
     await endPlayerSession()
@@ -126,8 +136,12 @@ export function startPlayerReactionListeners(): void {
       if (!isLoaded) return void listener.dispatch(bookDeleted({ bookUuid }))
       // A streamed book leaves the library with its server. The controls disappear then, so the sound must end too
       logger.info('[player] the playing book left the library', { bookUuid })
-      const autoPlay = getIsPlaying(listener.getState())
-      const sleepTimer = getSleepTimer(listener.getState())
+      const state = listener.getState()
+      // The player has stopped at a file that the server lacks, which made the app read its library
+      const hasJustStopped =
+        state.playback.playbackIssue?.cause === 'player-missing' && !hasPassed(JUST_STOPPED_MS, fileMissedAt)
+      const autoPlay = getIsPlaying(state) || hasJustStopped
+      const sleepTimer = getSleepTimer(state)
       await endPlayerSession()
       listener.dispatch(bookDeleted({ bookUuid }))
 

@@ -33,6 +33,7 @@ import {
   NOT_RECORDED_YET,
   OPEN_FAILED_MISSING_DOWNLOAD,
   playbackIssueCleared,
+  playbackIssueRaised,
   playerChaptersSynced,
   sleepTimerChapterSet,
   sleepTimerSet,
@@ -1001,6 +1002,24 @@ test('the sleep timer goes on when another copy of the book plays', async () => 
   await open('a')
   await expect.poll(() => playback().sleepTimer).toBeNull()
   setLinkingMode(false)
+})
+
+test('a book of which the server lacks the next file, and then all, plays on in another copy', async () => {
+  for (const uuid of ['remaining', 'departing']) await addAudiobook(uuid)
+  await linkBooks('remaining', 'departing')
+  setLinkingMode(true)
+  onTestFinished(() => setLinkingMode(false))
+  await open('departing', { autoPlay: true })
+  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(0)
+  await nativePlayer.pause()
+  await expect.poll(() => playback().isPlaying).toBe(false)
+  const issue = { bookUuid: 'departing', message: 'Missing', cause: 'player-missing', serverUuid: null }
+  dispatch(playbackIssueRaised(issue))
+  const shown = dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'departing' }))
+  onTestFinished(() => shown.unsubscribe())
+  await shown
+  await removeDepartedBooks(['departing'], 'remaining')
+  await expect.poll(() => playback().isPlaying && playback().currentTrack?.bookUuid).toBe('remaining')
 })
 
 test('a download with a missing file is reset, and what was loaded keeps its controls', async () => {
