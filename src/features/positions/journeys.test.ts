@@ -457,6 +457,22 @@ test('a book that another copy has placed keeps its times when it is opened and 
     expect(await stored(uuid)).toMatchObject({ timestamp: at, settledAt: at })
 })
 
+test('an ebook at the share that a server told goes to the chapter that was heard', async () => {
+  const at = Date.now() + 1
+  const share = { href: '', type: '', locations: { totalProgression: 0.6 } }
+  await setEntryPosition([{ bookUuid: 'audio', locator: moment(0.6) }], at)
+  await adoptLinkedPosition({
+    bookUuid: 'text',
+    locator: share,
+    settledAt: at,
+    fromBookUuid: 'audio',
+    confidence: 'approximate',
+  })
+  expect((await stored('text')).locator).toEqual(share)
+  await copiesSettled('text')
+  expect((await stored('text')).locator.href).toBe('2.xhtml')
+})
+
 test('an ebook that follows the voice by sentence isn’t put at the recording’s share of the text', async () => {
   await readOn('text', 0.2)
   dispatch(linkedReadalongStarted({ audioBookUuid: 'audio', ebookBookUuid: 'text' }))

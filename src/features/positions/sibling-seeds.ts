@@ -94,7 +94,10 @@ async function pushToSiblings(bookUuid: string, log: boolean, skip: readonly str
       fromBookUuid: bookUuid,
       confidence: projected?.confidence ?? 'approximate',
     } as const
-    await adoptLinkedPosition(seed, { startedAt: row.startedAt })
+    // It may only be at the same share of the book, as a server has told
+    const guessedAt = projected?.mapped && (await getSeedTimes([member], { guessesOnly: true })).get(member)
+    const replaces = guessedAt === position?.timestamp && guessedAt === row.timestamp ? guessedAt : null
+    await adoptLinkedPosition(seed, { startedAt: row.startedAt, replaces })
   }
   logger[log ? 'info' : 'debug']('[linkedProgress] projected settled position to siblings', {
     bookUuid,
