@@ -6,6 +6,7 @@ import {
   getNextFragment,
   getPlaybackSnapshot,
   getPreviousFragment,
+  isPausedSince,
   nativePlayer,
 } from '#app/core/native/native-player.ts'
 import { getPreferences } from '#app/database/preferences.ts'
@@ -112,9 +113,10 @@ export function startPlayerReactionListeners(): void {
     await nativePlayer.seekTo(clip.relativeUrl, clip.start)
   })
 
-  let fileMissedAt = 0
+  let fileMissed = { at: 0, pausesBefore: Promise.resolve(0) }
   onAction(playbackIssueRaised, ({ payload }) => {
-    if (payload.cause === 'player-missing') fileMissedAt = Date.now()
+    if (payload.cause === 'player-missing')
+      fileMissed = { at: Date.now(), pausesBefore: nativePlayer.getPauseCount() }
   })
 
   onAction(miniPlayerWidgetSwiped, async () => {
@@ -139,7 +141,9 @@ export function startPlayerReactionListeners(): void {
       const state = listener.getState()
       // The player has stopped at a file that the server lacks, which made the app read its library
       const hasJustStopped =
-        state.playback.playbackIssue?.cause === 'player-missing' && !hasPassed(JUST_STOPPED_MS, fileMissedAt)
+        state.playback.playbackIssue?.cause === 'player-missing' &&
+        !hasPassed(JUST_STOPPED_MS, fileMissed.at) &&
+        !(await isPausedSince(fileMissed.pausesBefore))
       const autoPlay = getIsPlaying(state) || hasJustStopped
       const sleepTimer = getSleepTimer(state)
       await endPlayerSession()

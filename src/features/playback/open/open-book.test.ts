@@ -1004,22 +1004,32 @@ test('the sleep timer goes on when another copy of the book plays', async () => 
   setLinkingMode(false)
 })
 
-test('a book of which the server lacks the next file, and then all, plays on in another copy', async () => {
-  for (const uuid of ['remaining', 'departing']) await addAudiobook(uuid)
-  await linkBooks('remaining', 'departing')
+test('a book of which the server lacks the next file, and then all, plays on in another copy unless Pause was pressed', async () => {
   setLinkingMode(true)
   onTestFinished(() => setLinkingMode(false))
-  await open('departing', { autoPlay: true })
-  await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(0)
-  await nativePlayer.pause()
-  await expect.poll(() => playback().isPlaying).toBe(false)
-  const issue = { bookUuid: 'departing', message: 'Missing', cause: 'player-missing', serverUuid: null }
-  dispatch(playbackIssueRaised(issue))
-  const shown = dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'departing' }))
-  onTestFinished(() => shown.unsubscribe())
-  await shown
-  await removeDepartedBooks(['departing'], 'remaining')
-  await expect.poll(() => playback().isPlaying && playback().currentTrack?.bookUuid).toBe('remaining')
+  for (const isPaused of [false, true]) {
+    const [remaining, departing] = [`remaining ${isPaused}`, `departing ${isPaused}`]
+    for (const uuid of [remaining, departing]) await addAudiobook(uuid)
+    await linkBooks(remaining, departing)
+    const opened: ReturnType<typeof bookOpened>['payload'][] = []
+    const effect = ({ payload }: ReturnType<typeof bookOpened>) => void opened.push(payload)
+    const stop = startAppListening({ actionCreator: bookOpened, effect })
+    onTestFinished(() => stop())
+    await open(departing, { autoPlay: true, seekToHref: 'two b.mp3#t=100' })
+    await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(100)
+    await nativePlayer.pause()
+    await expect.poll(async () => (await getStoredPosition(remaining))?.locator.href).toBe('two b.mp3')
+    const issue = { bookUuid: departing, message: 'Missing', cause: 'player-missing', serverUuid: null }
+    dispatch(playbackIssueRaised(issue))
+    // By a media key, while the app asks the server
+    if (isPaused) await nativePlayer.pause()
+    const shown = dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: departing }))
+    onTestFinished(() => shown.unsubscribe())
+    await shown
+    await removeDepartedBooks([departing], remaining)
+    await expect.poll(place).toEqual([remaining, 'two b.mp3', expect.closeTo(100, -1)])
+    expect(opened.at(-1)).toMatchObject({ bookUuid: remaining, autoPlay: !isPaused })
+  }
 })
 
 test('a download with a missing file is reset, and what was loaded keeps its controls', async () => {
