@@ -8,7 +8,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addBooks, addChapters, linkBooks } from '../../../../test/small-library.ts'
-import { skipBy } from './begin-playing.ts'
+import { beginPlaying, skipBy } from './begin-playing.ts'
 
 test('a paused audiobook is rewound from the page that was read beside it since', async () => {
   await openLibrary()
@@ -24,12 +24,12 @@ test('a paused audiobook is rewound from the page that was read beside it since'
   await nativePlayer.seekTo('1.mp3', 60)
 
   store.dispatch(ebookOpenedBeside({ bookUuid: 'text' }))
-  const locator = {
-    href: '2.xhtml',
-    type: 'text/html',
-    locations: { progression: 0.5, totalProgression: 0.75 },
+  const readHalfOf = (chapter: 1 | 2) => {
+    const locations = { progression: 0.5, totalProgression: (chapter - 0.5) / 2 }
+    const locator = { href: `${chapter}.xhtml`, type: 'text/html', locations }
+    return setEntryPosition([{ bookUuid: 'text', locator }], Date.now() + 1)
   }
-  await setEntryPosition([{ bookUuid: 'text', locator }], Date.now() + 1)
+  await readHalfOf(2)
   async function place() {
     const { currentTrack, position } = await getPlaybackSnapshot()
     return [currentTrack?.relativeUri, Math.round(position)]
@@ -39,4 +39,9 @@ test('a paused audiobook is rewound from the page that was read beside it since'
   expect(await place()).toEqual(['2.mp3', 270])
   await skipBy(store, 30)
   expect(await place()).toEqual(['2.mp3', 300])
+
+  await readHalfOf(1)
+  // Play is pressed before the page is found
+  await Promise.all([skipBy(store, -15), beginPlaying(store, { automaticRewind: false })])
+  expect(await place()).toEqual(['1.mp3', 285])
 })

@@ -247,6 +247,8 @@ export async function beginPlaying(
   const loaded = () => getCurrentTrack(store.getState())?.bookUuid
   const bookUuid = loaded()
   await beforehand?.().catch(noop)
+  // Playback would go back to the page from which a button has just rewound
+  await oneByOne('skip', async () => {})
   inPreparation++
   const { start, target } = await findStart(store, { maySearch: true })
     .catch((error: unknown) => {
