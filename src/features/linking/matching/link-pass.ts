@@ -37,7 +37,7 @@ export type AutoLinkPassResult = {
 /** Only matches of these kinds may merge two existing groups. */
 const strongTiers = new Set<MatchTier>(['audio-size', 'ebook-size', 'audio-duration', 'cross-format'])
 
-const PAIRS_PER_TRANSACTION = 250
+const PAIRS_PER_TRANSACTION = 500
 
 const digest = (uuid: string) => bytesToHex(sha256(utf8ToBytes(uuid))).slice(0, 8)
 
