@@ -128,6 +128,21 @@ test.each([
   expect(place?.fraction).toBeCloseTo(0.5)
 })
 
+test('a recording keeps its place in a copy that is divided into other chapters', () => {
+  const files = audiobook(Array.from({ length: 6 }, (_, at) => [`Part ${at + 1}`, 600]))
+  const lengths = [120, 900, 300, 700, 200, 1000, 380.3]
+  const joined = audiobook(lengths.map((length, at) => [`Part ${at + 1}`, length]))
+  const place = projectFraction({
+    fraction: 0.65,
+    source: files,
+    sourceLocator: inFile('4.mp3', 0.9),
+    target: joined,
+    format: 'audiobook',
+  })
+  expect(place).toMatchObject({ mapped: { confidence: 'exact' }, isFirstPart: false })
+  expect(place?.fraction).toBe(0.65)
+})
+
 test('a short book in fewer parts than chapters keeps the same place both ways', () => {
   const chapters = ebook(['Rain', 'Snow', 'Wind', 'Sun'])
   const parts = audiobook([

@@ -13,6 +13,7 @@ import {
 import {
   audioLocatorAtFraction,
   findTrack,
+  getTotalDuration,
   type ReadingOrder,
   textLocatorAtFraction,
 } from './locator-fractions.ts'
@@ -71,6 +72,14 @@ export function locatorAtFraction(book: BookManifests, format: BookFormat, fract
   return (kind === 'audio' ? audioLocatorAtFraction : textLocatorAtFraction)(fraction, readingOrder)
 }
 
+/** Joined into one file, a recording's files gain a twentieth of a second each. */
+const SAME_RECORDING_TOLERANCE = 0.0005
+function areSameRecording(a: ReadingOrder, b: ReadingOrder): boolean {
+  const lengths = [getTotalDuration(a), getTotalDuration(b)]
+  const longer = Math.max(...lengths)
+  return longer > 0 && longer - Math.min(...lengths) <= longer * SAME_RECORDING_TOLERANCE
+}
+
 type Projection = {
   fraction: number
   source: BookManifests
@@ -96,13 +105,16 @@ export function projectFraction({
   const at = onTextScale ?? fraction
   // The numbers of tracks may have no meaning, but those of two ebooks' chapters match
   const areTexts = sourceKind === 'text' && kind === 'text'
-  const partEnd = endOfFirstPart(sourceSpans, targetSpans, areTexts)
+  const areAudio = sourceKind === 'audio' && kind === 'audio'
+  // Its files and embedded chapters can divide a recording differently, and have numbers of their own
+  const isSameRecording = areAudio && areSameRecording(from.readingOrder, readingOrder)
+  const partEnd = isSameRecording ? null : endOfFirstPart(sourceSpans, targetSpans, areTexts)
   const spans = targetSpans.filter(({ start }) => partEnd === null || start < partEnd)
-  const sameChapter = areTexts ? mapFractionByChapters(at, sourceSpans, spans) : null
+  const samePlace = areTexts ? mapFractionByChapters(at, sourceSpans, spans) : isSameRecording ? at : null
   const mapped: MappedFraction | null =
-    sameChapter === null
+    samePlace === null
       ? mapFractionAcrossFormats(at, sourceSpans, spans)
-      : { fraction: sameChapter, confidence: 'exact', via: 'key' }
+      : { fraction: samePlace, confidence: 'exact', via: 'key' }
   const targetFraction = mapped?.fraction ?? fraction
   const locator = locatorAtFraction(target, format, targetFraction)
   const isMissing = !mapped && isOutsidePart(at, sourceSpans, targetSpans, areTexts)
