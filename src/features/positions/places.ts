@@ -24,6 +24,7 @@ import { positionEvents } from './position-events.ts'
 import { flushRecordedPositions, storeLivePlace } from './recorded-positions.ts'
 import {
   immersiveProjectionSkip,
+  isLeap,
   onFollowCommitted,
   onTextReport,
   type SettleRequest,
@@ -99,6 +100,10 @@ async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
     // The time of reading and not the current one: a book can stay open for a night, and what was read elsewhere
     // meanwhile is newer. One millisecond later, because only a projected position settles at exactly its own time
     const at = row.timestamp + 1
+    // If the app has closed since, nobody remembers the jump
+    const isForgotten = reason === 'close' && !jumps.has(bookUuid)
+    if (isForgotten && isLeap(locatorFraction(row.settledLocator), locatorFraction(row.locator)))
+      noteJump(bookUuid, 0)
     if (!(await markBookPositionSettled(bookUuid, at))) return
     await recordSettledSpot(bookUuid, at).catch((error: unknown) =>
       logger.warn('[settledPosition] spot history write failed', errorText(error)),

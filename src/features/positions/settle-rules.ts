@@ -9,6 +9,8 @@ import type { Dimension } from '#app/lib/publication/toc.ts'
 
 /** A larger step between two reports is a jump. */
 const SETTLE_DISCONTINUITY = 0.02
+export const isLeap = (from: number | null, to: number | null): boolean =>
+  from !== null && to !== null && Math.abs(to - from) > SETTLE_DISCONTINUITY
 
 type SettleState = { lastFraction: number | null; tentative: boolean; committed: boolean }
 const INITIAL_SETTLE_STATE: SettleState = { lastFraction: null, tentative: true, committed: false }
@@ -54,7 +56,7 @@ function noteProgress(
   kind: Dimension,
 ): { next: SettleState; commit: boolean } {
   if (fraction === null) return { next: state, commit: false }
-  if (state.lastFraction === null || Math.abs(fraction - state.lastFraction) > SETTLE_DISCONTINUITY)
+  if (state.lastFraction === null || isLeap(state.lastFraction, fraction))
     return { next: { ...INITIAL_SETTLE_STATE, lastFraction: fraction }, commit: false }
   return { next: noteCommittedPlace(fraction), commit: kind === 'text' || !state.committed }
 }
