@@ -53,7 +53,8 @@ export class PublicationOpenTimeoutError extends Error {
 /** The folder of each open book; null for one that stays on its server. */
 const open = new Map<string, string | null>()
 const located = new Map<string, Map<string, Locator>>()
-const retained = new Map<string, number>()
+/** One for each screen that needs a publication to stay as it is. */
+const retained = new Set<{ bookUuid: string; isHidden: boolean }>()
 let opensInFlight = 0
 
 async function inFlight<T>(opening: () => Promise<T>): Promise<T> {
@@ -115,34 +116,35 @@ export async function closePublicationIn(bookUuid: string, folder: string): Prom
   if (isPublicationOpen(bookUuid, folder)) await closePublication(bookUuid)
 }
 
-/** What waits until a screen retains a publication. */
-const awaitingRetention = new Map<string, PromiseWithResolvers<void>>()
+/** What waits until a screen shows a publication. */
+const awaitingText = new Map<string, PromiseWithResolvers<void>>()
 
-/** For a screen that needs the publication to stay as it is. Returns the function that releases it. */
-export function retainPublication(bookUuid: string): () => void {
-  const count = (by: number) => {
-    const left = (retained.get(bookUuid) ?? 0) + by
-    if (left > 0) retained.set(bookUuid, left)
-    else retained.delete(bookUuid)
+/**
+ * For a screen that needs the publication to stay as it is. Returns the function that releases it. `isHidden` is true for
+ * a text that is only laid out, not yet read.
+ */
+export function retainPublication(bookUuid: string, { isHidden = false } = {}): () => void {
+  const retention = { bookUuid, isHidden }
+  retained.add(retention)
+  if (!isHidden) {
+    awaitingText.get(bookUuid)?.resolve()
+    awaitingText.delete(bookUuid)
   }
-  let held = true
-  count(1)
-  awaitingRetention.get(bookUuid)?.resolve()
-  awaitingRetention.delete(bookUuid)
-  return () => {
-    if (held) count(-1)
-    held = false
-  }
+  return () => void retained.delete(retention)
 }
 /** Without a book: whether any is retained. */
 export const isPublicationRetained = (bookUuid?: string): boolean =>
-  bookUuid === undefined ? retained.size > 0 : retained.has(bookUuid)
+  [...retained].some((retention) => bookUuid === undefined || retention.bookUuid === bookUuid)
+
+/** Returns whether the publication is on the screen. */
+export const isPublicationShown = (bookUuid: string): boolean =>
+  [...retained].some((retention) => retention.bookUuid === bookUuid && !retention.isHidden)
 
 /** Resolves once a screen shows the publication. */
-export async function untilPublicationRetained(bookUuid: string): Promise<void> {
-  if (isPublicationRetained(bookUuid)) return
-  const waiting = awaitingRetention.get(bookUuid) ?? Promise.withResolvers<void>()
-  awaitingRetention.set(bookUuid, waiting)
+export async function untilPublicationShown(bookUuid: string): Promise<void> {
+  if (isPublicationShown(bookUuid)) return
+  const waiting = awaitingText.get(bookUuid) ?? Promise.withResolvers<void>()
+  awaitingText.set(bookUuid, waiting)
   await waiting.promise
 }
 

@@ -3,10 +3,10 @@ import { delay } from 'es-toolkit/promise'
 import { getLinkedReadalongMapUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import {
-  isPublicationRetained,
+  isPublicationShown,
   type PlaybackSnapshot,
   nativePlayer,
-  untilPublicationRetained,
+  untilPublicationShown,
 } from '#app/core/native/native-player.ts'
 import { recoverFiles } from '#app/features/downloads/verify-files.ts'
 import { formatSize } from '#app/features/narration/screens/model-packages.ts'
@@ -132,11 +132,8 @@ function scheduleFill(speech: SpeechRecognition, books: Books, all: readonly Pla
  * listens needs it.
  */
 async function waitForReader(api: ListenerApi, speech: SpeechRecognition, ebookUuid: string): Promise<void> {
-  while (
-    !isPublicationRetained(ebookUuid) &&
-    (await api.pause(speech.speechModelStatus(null))) !== 'installed'
-  )
-    await api.pause(Promise.race([untilPublicationRetained(ebookUuid), delay(IDLE_WAIT_MS)]))
+  while (!isPublicationShown(ebookUuid) && (await api.pause(speech.speechModelStatus(null))) !== 'installed')
+    await api.pause(Promise.race([untilPublicationShown(ebookUuid), delay(IDLE_WAIT_MS)]))
 }
 
 /** Returns a function that decides what to do after a chunk has failed: try it again, skip it, or stop aligning. */

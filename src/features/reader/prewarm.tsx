@@ -54,7 +54,10 @@ export function BookVoduroPrewarm({
   if (visit.focused !== focused) setVisit({ focused, number: visit.number + Number(focused) })
 
   // A book's page stays mounted under the next screen, where it must not block background indexing
-  useEffect(() => (focused ? retainPublication(bookUuid) : undefined), [bookUuid, focused])
+  useEffect(
+    () => (focused ? retainPublication(bookUuid, { isHidden: true }) : undefined),
+    [bookUuid, focused],
+  )
   useEffect(() => {
     if (!focused) {
       const dropped = setTimeout(setReady, DROP_WHEN_COVERED_MS, null)

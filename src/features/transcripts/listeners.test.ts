@@ -636,6 +636,8 @@ describe('a loaded audiobook', () => {
   test('has no speech model downloaded for it before its ebook is read', async () => {
     const align = vi.spyOn(speech, 'ensureRange')
     const asked = vi.spyOn(speech, 'speechModelStatus').mockResolvedValue('downloadable')
+    // The book's page lays the text out before it is opened
+    onTestFinished(retainPublication('heard', { isHidden: true }))
     await load('heard', { ebook: true })
     await expect.poll(() => asked.mock.calls.length).toBeGreaterThan(0)
     expect(align).not.toHaveBeenCalled()
