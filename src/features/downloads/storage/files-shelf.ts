@@ -9,6 +9,7 @@ import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { registerFilesShelfFlush } from '#app/database/storage/files-shelf-marks.ts'
 import { filesShelf } from '#app/platform/storage/files-shelf.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
 import { buildShelfItems, type ShelfRow } from './shelf-items.ts'
 
 /* Shows the downloaded books in the system's file browser, under their authors and titles. */
@@ -31,24 +32,39 @@ async function listShelfRows(): Promise<ShelfRow[]> {
     .map((row) => ({ ...row, entryTitle: decodeHtmlEntities(row.entryTitle) }))
 }
 
-export async function rebuildFilesShelf(): Promise<void> {
+/** Stored from a change until the shelf shows it: the app may close before. */
+const CHANGED_KEY = 'filesShelf.changed'
+/** Cancels the next rebuild, while one is due. */
+let cancel: (() => void) | undefined
+
+async function rebuildFilesShelf(): Promise<void> {
   try {
     const items = buildShelfItems(await listShelfRows())
     await filesShelf.syncFilesShelf(items)
+    if (!cancel) await keyValues.remove(CHANGED_KEY)
     logger.info(`[filesShelf] rebuilt from ${items.length} item(s)`)
   } catch (error) {
     logger.warn('[filesShelf] rebuild failed', error)
   }
 }
 
+/** For changes just before the page closed. */
+export async function finishFilesShelf(): Promise<void> {
+  if (await keyValues.get(CHANGED_KEY)) await rebuildFilesShelf()
+}
+
 /** Several changes in quick succession cause one update. */
 export async function startFilesShelf(): Promise<void> {
   const oneAtATime = pLimit(1)
-  let cancel: (() => void) | undefined
+  const rebuild = () => {
+    cancel = undefined
+    return oneAtATime(rebuildFilesShelf)
+  }
   const schedule = () => {
-    cancel?.()
-    cancel = deferUntilSettled(() => oneAtATime(rebuildFilesShelf), { minDelayMs: 3000 })
+    if (cancel) cancel()
+    else keyValues.set(CHANGED_KEY, 'true').catch(() => {})
+    cancel = deferUntilSettled(rebuild, { minDelayMs: 3000 })
   }
   registerFilesShelfFlush(schedule)
-  if (await filesShelf.filesShelfIsStale()) schedule()
+  if ((await keyValues.get(CHANGED_KEY)) || (await filesShelf.filesShelfIsStale())) schedule()
 }
