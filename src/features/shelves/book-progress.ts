@@ -2,6 +2,8 @@ import { clamp } from 'es-toolkit/math'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { hasDownloadStatus } from '#app/features/library/downloaded-formats.ts'
+import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { homeBookAccessibilityLabel, type HomeDownloadState } from './book-text.ts'
 
 type Placed = Pick<EntryBook, 'entryPosition' | 'position'>
@@ -9,6 +11,16 @@ type WithProgress = Placed & Pick<EntryBook, 'status' | 'podcast'>
 
 /** Returns the newest position among the entry's copies, or the book's own. */
 export const progressPosition = (book: Placed) => book.entryPosition ?? book.position ?? null
+
+/**
+ * Returns the place in this copy. A copy that was never opened is at its start, but will open where a linked one was left:
+ * then its place isn't known yet.
+ */
+export function placeInCopy({ uuid, entryPosition, position }: Placed & { uuid: string }): Locator | null {
+  const place = position?.locator ?? null
+  const isReadElsewhere = entryPosition?.bookUuid !== uuid && hasLocatorProgress(entryPosition?.locator)
+  return isReadElsewhere && !hasLocatorProgress(place) ? null : place
+}
 
 /** Returns 0 to 1. */
 export const progressFraction = (book: Placed): number =>

@@ -363,6 +363,14 @@ test('the button says how much is left', async () => {
     'codec',
     'container',
   ])
+
+  // An imported audiobook whose linked copy was heard on a server
+  const copies = [
+    { audiobook: 'DOWNLOADED', progress: 0 },
+    { on: 'Den', audiobook: 'NONE', progress: 0.65, readAt: 9 },
+  ] as const
+  const fresh = await addEntry(...copies)
+  expect(dataOf({ ...fresh, audiobook: { ...fresh.audiobook!, manifest } }).primaryActionLabel).toBe('Resume')
 })
 
 test('a recording that is still being made doesn’t say how long the book is', async () => {

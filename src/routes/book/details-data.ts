@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { formatTimeHuman } from '#app/features/playback/time-labels.ts'
-import { progressFraction, progressPosition } from '#app/features/shelves/book-progress.ts'
+import { placeInCopy, progressFraction, progressPosition } from '#app/features/shelves/book-progress.ts'
 import { countOf, formatDateLabel, formatEpochDateLabel } from '#app/lib/format.ts'
 import { getLocatorTotalProgression, hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -51,7 +51,7 @@ export function buildBookDetailsData(
 
   const position = progressPosition(book)
   const fraction = progressFraction(book)
-  const ownFraction = getLocatorTotalProgression(book.position?.locator, audioManifest?.readingOrder)
+  const ownFraction = getLocatorTotalProgression(placeInCopy(book), audioManifest?.readingOrder)
   const hasProgress = hasLocatorProgress(position?.locator)
   const isCompleted = book.status?.name === 'Completed' || (ownFraction ?? fraction) >= 1
 

@@ -20,6 +20,7 @@ import {
   useGetUnsentHighlightsQuery,
 } from '#app/features/reader/contents/endpoints.ts'
 import { serialKindOf } from '#app/features/serials/serial-kinds.ts'
+import { placeInCopy } from '#app/features/shelves/book-progress.ts'
 import { useHydrateAudioManifest } from '#app/features/sources/use-hydrate-audio-manifest.ts'
 import { onVoduroScale } from '#app/lib/publication/pages.ts'
 import {
@@ -126,7 +127,7 @@ const CHAPTER_TAP_HOLD_MS = 1000
 
 /** `textFormat` is set for a list of chapters in the text. */
 function useCurrentChapter(
-  book: Pick<EntryBook, 'uuid' | 'position' | 'ebook' | 'audiobook' | 'readaloud'> | null,
+  book: Pick<EntryBook, 'uuid' | 'position' | 'entryPosition' | 'ebook' | 'audiobook' | 'readaloud'> | null,
   list: ChapterList,
   textFormat: BookFormat | null,
 ): number {
@@ -138,7 +139,7 @@ function useCurrentChapter(
     isHere && pages?.size ? { bookUuid: book.uuid, format } : skipToken,
   )
   return useMemo(() => {
-    const stored = book?.position?.locator
+    const stored = book && placeInCopy(book)
     // A book with text and audio may have been played last
     const place =
       stored && format ? onVoduroScale(placeIn(book, stored, format, positions), positions) : stored
