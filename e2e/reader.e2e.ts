@@ -26,7 +26,7 @@ const far = createServer((socket) => {
 await once(far, 'listening')
 afterAll(() => far.close())
 
-const font = readFileSync('public/fonts/opendyslexic-latin-400-normal.woff2')
+const font = readFileSync('node_modules/@fontsource/opendyslexic/files/opendyslexic-latin-400-normal.woff2')
 /** Obfuscates the start of a font with a key from the book's identifier, as some publishers do. */
 const veiled = (bytes: Buffer) => {
   const key = createHash('sha1').update('urn:test:same-for-all').digest()

@@ -182,7 +182,7 @@ test(
     await seen(page, 'No custom fonts installed yet.').waitFor()
     const serif = {
       name: 'serif.ttf',
-      buffer: readFileSync('public/fonts/young-serif-latin-400-normal.woff2'),
+      buffer: readFileSync('node_modules/@fontsource/young-serif/files/young-serif-latin-400-normal.woff2'),
     }
     await addFont('My Serif 2', serif)
     await button(page, 'My Serif 2').click()

@@ -1,5 +1,4 @@
-// Writes public/fonts/ and src/fonts.css from the packages of the typefaces.
-// Run `node tools/fonts.ts` after a change of the symbols or of a typeface's version.
+// Writes public/fonts/ and src/fonts.css from the packages of the typefaces. Whoever needs them imports this file.
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import subsetFont from 'subset-font'
 import { removeNow } from '../host/files/move-and-remove.ts'
@@ -8,7 +7,7 @@ import { ANDROID_SYMBOL_FONT, ANDROID_SYMBOL_FONT_FILLED, allSymbolGlyphs } from
 const out = 'public/fonts/'
 removeNow(out)
 mkdirSync(out, { recursive: true })
-let css = '/* Written by tools/fonts.ts */\n'
+let css = ''
 
 /** Copies a typeface. Its packages have a rule for each script, so that a page loads only the letters that it shows. */
 function typeface(name: string, rules: string[], family: string): string {
