@@ -23,7 +23,11 @@ import { restoreBackup } from '#app/features/backup/restore-backup.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { releasePlayer } from '#app/features/narration/commit.ts'
-import { speakRequested, speakStopRequested } from '#app/features/narration/speak/slice.ts'
+import {
+  playFromHereRequested,
+  speakRequested,
+  speakStopRequested,
+} from '#app/features/narration/speak/slice.ts'
 import { playbackClock } from '#app/features/playback/playback-clock.ts'
 import {
   audioPositionChanged,
@@ -616,6 +620,13 @@ test('a server that is away is named as the reason, and Play tries again once it
   request(uuid)
   await expect.poll(() => playback().playbackIssue?.message).toBe('Unable to communicate with server')
   expect(playback().currentTrack).toBeNull()
+  // The reader, from which a sentence is played, doesn't show the player's banner
+  const targets = { readaloudUuid: null, audiobookUuid: uuid }
+  const locator = { href: 'one.xhtml', type: 'text/html' }
+  dispatch(playFromHereRequested({ bookUuid: 'text', locator, fraction: 0.5, targets }))
+  const notice = () => store.getState().undoToast.current
+  await expect.poll(() => notice()?.message).toBe('Unable to communicate with server')
+  dispatch(undoToastDismissed(notice()!))
   await peer.start()
   await expect.poll(() => playback().isAudioLoading).toBe(false)
   dispatch(playPressed({ automaticRewind: false }))
