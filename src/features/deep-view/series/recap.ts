@@ -183,8 +183,9 @@ const rankNames = (
 const lastChapterWithNames = ({ chapterNames }: RecapFacts): number | null =>
   chapterNames.length ? Math.max(...chapterNames.map(({ chapterIndex }) => chapterIndex)) : null
 
+/** Skips books that the user hasn't finished, such as a novella between two volumes: their endings would be spoilers. */
 export const entryBefore = (run: SeriesRun, entry: SeriesRunEntry): SeriesRunEntry | null =>
-  run.entries.find(({ order }) => order === entry.order - 1) ?? null
+  run.entries.findLast(({ order, state }) => order < entry.order && state === 'finished') ?? null
 
 /** The book that a recap describes, and the last chapter that it includes. */
 type Subject = { scope: RecapPayload['scope']; entry: SeriesRunEntry; facts: RecapFacts; end: number }

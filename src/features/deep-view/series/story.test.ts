@@ -176,6 +176,14 @@ test.each([
   expect(listed(recap?.people)).toEqual(['Mira 2 new'])
 })
 
+test('the recap never tells the ending of a book that was skipped', async () => {
+  await readTo('three', 0.05, locatorIn(0))
+  expect(await refreshedRecap()).toBeNull()
+  await finish('one')
+  await readTo('three', 0.06, locatorIn(0))
+  expect(await refreshedRecap()).toMatchObject({ bookTitle: 'one', voduroBookOrder: 3 })
+})
+
 test.each([
   ['nothing is started', async () => {}],
   ['the first book has just begun', () => readTo('one', 0.05, locatorIn(0))],
