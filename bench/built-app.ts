@@ -11,14 +11,17 @@ export async function ensureBuild(qa = false): Promise<string> {
   return qa ? 'dist-qa' : 'dist'
 }
 
-type HostOptions = Omit<NonNullable<Parameters<typeof startHost>[0]>, 'app'>
+type HostOptions = NonNullable<Parameters<typeof startHost>[0]>
 
-/** Opens the built app in the size of a phone, with its own host: `await using app = await openBuiltApp(browser)`. */
+/**
+ * Opens the built app in the size of a phone, with its own host: `await using app = await openBuiltApp(browser)`. `app`
+ * can name the folder of another build.
+ */
 export async function openBuiltApp(
   browser: Browser,
-  { qa, ...options }: HostOptions & { qa?: boolean } = {},
+  { qa, app, ...options }: HostOptions & { qa?: boolean } = {},
 ) {
-  const host = await startHost({ ...options, app: await ensureBuild(qa) })
+  const host = await startHost({ ...options, app: app ?? (await ensureBuild(qa)) })
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
   const page = await context.newPage()
   await host.open(page)
