@@ -1060,6 +1060,8 @@ test('under a limit, a download that failed for good waits for the user, and lea
 
   await removeBookFromList('broken', listUuid)
   await store.dispatch(listEndpoints.endpoints.addBookToList.initiate({ bookUuid: 'broken', listUuid }))
+  // Soon, as the app may be closed next
+  await expect.poll(() => statusOf('broken'), { timeout: 1500 }).not.toBe('ERROR')
   await reaches('broken', 'DOWNLOADED')
 })
 

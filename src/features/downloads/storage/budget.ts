@@ -175,7 +175,6 @@ export function startStorageBudgetListeners(): void {
   const lists = listEndpoints.endpoints
   onAction(
     isAnyOf(
-      lists.addBookToList.matchFulfilled,
       lists.removeBookFromList.matchFulfilled,
       lists.updateList.matchFulfilled,
       lists.deleteList.matchFulfilled,
@@ -220,10 +219,12 @@ export function startStorageBudgetListeners(): void {
     const { bookUuid, comesBack } = meta.arg.originalArgs
     if (!comesBack) await keepEpisodesAway(bookUuid)
   })
-  onAction(lists.addBookToList.matchFulfilled, async ({ meta }) => {
+  onAction(lists.addBookToList.matchFulfilled, async ({ type, meta }, store) => {
     const { bookUuid, listUuid } = meta.arg.originalArgs
     // Otherwise a book that such a list removes would come back for another list
-    if ((await getList(listUuid)).autoDelete) return
-    for (const copy of await entryMemberUuidsOf(bookUuid)) state.newlyListed.add(copy)
+    if (!(await getList(listUuid)).autoDelete)
+      for (const copy of await entryMemberUuidsOf(bookUuid)) state.newlyListed.add(copy)
+    // At once: should the app be closed now, no later start would know that it is wanted again
+    await runPass(store, type)
   })
 }
