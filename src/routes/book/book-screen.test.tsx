@@ -70,6 +70,21 @@ test('a server that is down is reported only where nothing of the book is on the
   expect(screen.queryByText(/^Unable to communicate with server/)).toBeNull()
 })
 
+test('the page of a comic says why it can’t be read', async () => {
+  await addServer('orbit', 'bookorbit_manual')
+  await addBooks({
+    comic: { on: 'orbit', opdsEntryId: '1' },
+    scanned: { on: 'orbit', opdsEntryId: '2' },
+    bought: { ebook: 'DOWNLOADED' },
+  })
+  await linkBooks(['scanned', 'bought'], { origin: 'manual' })
+  renderPages(pages, '/book/comic')
+  expect(await screen.findByText(/no EPUB or audio file/)).toBeTruthy()
+  act(() => router.replace('/book/scanned'))
+  await screen.findByRole('button', { name: 'Read' })
+  expect(screen.queryByText(/no EPUB or audio file/)).toBeNull()
+})
+
 test('the page stops saying that a server is down once that of the linked copy answers', async () => {
   const peer = await startStoryteller()
   onTestFinished(() => peer.stop())

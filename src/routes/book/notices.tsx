@@ -1,6 +1,7 @@
 import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { EntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
+import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
 import { removedFromServer } from '#app/features/library/removed-from-server.ts'
 import { useCreateNarration } from '#app/features/narration/use-create-narration.ts'
@@ -9,6 +10,7 @@ import { PlaybackIssueBanner } from '#app/features/player/playback-issue-banner.
 import { useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Text } from '#app/ui/text.tsx'
+import { WarningCard } from '#app/ui/warning-card.tsx'
 import { NarrationJobCard } from './sections/narration-cards.tsx'
 import { ReadaloudProcessingBanner, ReadaloudSwapBanner } from './sections/readaloud-banners.tsx'
 import { useServerReadaloud } from './use-server-readaloud.ts'
@@ -32,6 +34,7 @@ export function BookNotices({
     playbackIssue && entryHoldsCopy(book, playbackIssue.bookUuid) ? playbackIssue : null,
   )
   const missingFrom = removedFromServer(book)
+  const { hasEbook, hasAudio, hasReadaloud } = entryFormats(book)
   return (
     <>
       {deletedOnServer && (
@@ -41,6 +44,13 @@ export function BookNotices({
             here.
           </Text>
         </View>
+      )}
+      {/* Such as a comic on BookOrbit */}
+      {!hasEbook && !hasAudio && !hasReadaloud && (
+        <WarningCard
+          className="mb-4"
+          message="Lectern Voduro can't open this book: its server has no EPUB or audio file of it."
+        />
       )}
       {processing && <ReadaloudProcessingBanner readaloud={processing} />}
       <ReadaloudSwapBanner book={book} />
