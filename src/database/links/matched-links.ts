@@ -28,7 +28,10 @@ export type MatchedLinks = { linked: number; vetoed: number; gone: number; affec
 /** As much of a title as the matcher reads: longer ones would take seconds to compare. */
 export const comparedTitle = sql<string>`substr(book.title, 1, 500)`
 
-type Group = { uuid: string; members: LinkCandidate[]; personLinked: boolean; isStored: boolean }
+/** Absent copies have no title. */
+type Member = LinkCandidate & { title?: string }
+type TitleTest = (a: string, b: string) => boolean
+type Group = { uuid: string; members: Member[]; personLinked: boolean; isStored: boolean }
 
 /** The books, with their groups (oldest first) and all members of those. */
 async function readEntries(handle: Kysely<Database>, bookUuids: string[]) {
@@ -46,7 +49,7 @@ async function readEntries(handle: Kysely<Database>, bookUuids: string[]) {
     .orderBy('createdAt')
     .orderBy('uuid')
     .execute()
-  const books: (LinkCandidate & { title: string })[] = await keyedBooks(handle)
+  const books: (Member & { title: string })[] = await keyedBooks(handle)
     .select(comparedTitle.as('title'))
     .where(
       'book.uuid',
@@ -71,12 +74,13 @@ function joinPairs(
   { books, groups }: Awaited<ReturnType<typeof readEntries>>,
   vetoedPairKeys: ReadonlySet<string>,
   areTwoPeople: PeopleTest,
+  areOtherVolumes: TitleTest,
 ) {
   const outcome: MatchedLinks = { linked: 0, vetoed: 0, gone: 0, affected: [] }
   const newLinks: { book: LinkCandidate; reason: string; confidence: number }[] = []
   const merges: { target: string; absorbed: string }[] = []
   for (const { uuids, titles, reason, confidence, mayMerge } of pairs) {
-    const candidates: LinkCandidate[] = compact(uuids.map((uuid) => books.get(uuid))).filter(
+    const candidates: Member[] = compact(uuids.map((uuid) => books.get(uuid))).filter(
       ({ title }, at) => !titles || title === titles[at],
     )
     if (candidates.length < 2) {
@@ -86,6 +90,10 @@ function joinPairs(
     const own = candidates.flatMap(({ groupUuid }) => groups.get(groupUuid ?? '') ?? [])
     const isMerge = own.length === 2
     if (isMerge && (own[0] === own[1] || !mayMerge || own.every((group) => group.personLinked))) continue
+    // Both halves of a recording can match the whole book
+    const [ones, others] = candidates.map((book) => groups.get(book.groupUuid ?? '')?.members ?? [book])
+    const areApart = (a: Member, b: Member) => !!a.title && !!b.title && areOtherVolumes(a.title, b.title)
+    if (own.length && ones!.some((a) => others!.some((b) => areApart(a, b)))) continue
     const plan = planLink({
       candidates,
       groupMembers: new Map(own.map(({ uuid, members }) => [uuid, members])),
@@ -118,9 +126,12 @@ function joinPairs(
 
 /**
  * Links the matcher's pairs, all in one transaction. Skips a pair that would join copies that the user keeps apart, two
- * groups on weak evidence, or two groups that the user made.
+ * groups on weak evidence, two groups that the user made, or two volumes of one book.
  */
-export async function linkMatchedPairs(pairs: readonly MatchedPair[]): Promise<MatchedLinks> {
+export async function linkMatchedPairs(
+  pairs: readonly MatchedPair[],
+  areOtherVolumes: TitleTest = () => false,
+): Promise<MatchedLinks> {
   const areTwoPeople = await openPeopleTest()
   const result = await db.transaction().execute(async (transaction) => {
     const entries = await readEntries(
@@ -132,6 +143,7 @@ export async function linkMatchedPairs(pairs: readonly MatchedPair[]): Promise<M
       entries,
       await listVetoPairKeys(transaction),
       areTwoPeople,
+      areOtherVolumes,
     )
     const createdAt = new Date().toISOString()
     const newGroups = [...entries.groups.values()].filter(({ isStored }) => !isStored)

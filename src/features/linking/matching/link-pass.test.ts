@@ -118,11 +118,18 @@ test('an ebook finds its audiobook though a voice of this device has recorded it
 
 test('volumes, namesakes and an abridged version stay apart; a pair that fails holds up no other', async () => {
   const byOther = [{ uuid: 'bo', name: 'Bo Lind', role: 'aut' }]
+  const printed = (book: ReturnType<typeof copy>) => ({
+    ...book,
+    book: { ...book.book, isbn13: '9780306406157' },
+  })
   await createBooks(db, [
     copy('one', 'Night Ferry, Book 1', 'ebook'),
     copy('two', 'Night Ferry, Book 2', 'audiobook'),
     copy('whole', 'Low Water', 'ebook'),
     copy('cut', 'Low Water (Abridged)', 'audiobook'),
+    printed(copy('long', 'Spring Tide', 'ebook')),
+    printed(copy('long-first', 'Spring Tide (Part 1 of 2)', 'audiobook')),
+    printed(copy('long-second', 'Spring Tide (Part 2 of 2)', 'audiobook')),
     copy('hers', 'Home', 'ebook'),
     { ...copy('his', 'Home', 'audiobook'), creators: byOther },
     copy('bad-text', 'Broken Mast', 'ebook'),
@@ -132,8 +139,8 @@ test('volumes, namesakes and an abridged version stay apart; a pair that fails h
   ])
   await sql`create trigger no_link before insert on book_link when new.book_uuid = 'bad-audio'
     begin select raise(abort, 'refused'); end`.execute(db)
-  expect(await runAutoLinkPass()).toMatchObject({ linked: 1, incomplete: true })
-  expect(await groups()).toEqual(['good-audio good-text'])
+  expect(await runAutoLinkPass()).toMatchObject({ linked: 2, incomplete: true })
+  expect(await groups()).toEqual(['good-audio good-text', 'long long-first'])
 })
 
 test('two authors are the same in another order, also where a source writes them as one name', async () => {

@@ -22,7 +22,7 @@ import { getAllMatchCandidates, listWronglyLinked, type MatchCandidate } from '.
 import { BOOK_LINK_MATCHER_VERSION, type LinkInputStamp, recordLinkPass } from './input-stamp.ts'
 import { evaluatePair, type MatchTier, type PairContext } from './pair-matcher.ts'
 import { reportLinkPassIncomplete, reportLinkPassUndid, undoReasonCode } from './pass-reports.ts'
-import { namesSameBook } from './titles.ts'
+import { areOtherVolumes, namesSameBook } from './titles.ts'
 
 export type AutoLinkPassResult = {
   linked: number
@@ -136,7 +136,7 @@ async function storeMatches(matches: readonly MatchedPair[], slicer: TimeSlicer)
   const outcome = { linked: 0, vetoed: 0, gone: 0, errors: [] as unknown[], affected: [] as string[] }
   async function store(batch: readonly MatchedPair[]) {
     try {
-      const stored = await slicer.wait(linkMatchedPairs(batch))
+      const stored = await slicer.wait(linkMatchedPairs(batch, areOtherVolumes))
       for (const count of ['linked', 'vetoed', 'gone'] as const) outcome[count] += stored[count]
       outcome.affected.push(...stored.affected)
     } catch (error) {

@@ -5,13 +5,12 @@ import { formatShape } from './candidate-index.ts'
 import type { MatchCandidate } from './candidates.ts'
 import { comparePeople, countDifferently, haveOtherAccents } from './normalize.ts'
 import {
+  areOtherVolumes,
   fileContradictsTitle,
   fileNamedFor,
   sameTitle,
   seriesPositions,
   seriesSiblings,
-  titleNumbersConflict,
-  titleVolumesDisjoint,
 } from './titles.ts'
 
 // Tolerances are relative: the difference of two values divided by the larger one
@@ -138,8 +137,7 @@ function rejectionOf(a: MatchCandidate, b: MatchCandidate, facts: Facts): string
     a[identifier] !== b[identifier] &&
     !(sameAudio || nearAudio || sameEbook || facts.doubt)
   if (seriesSiblings(a.title, b.title)) return 'another book in the series'
-  if (titleVolumesDisjoint(a.title, b.title) || titleNumbersConflict(a.title, b.title))
-    return 'different volume'
+  if (areOtherVolumes(a.title, b.title)) return 'different volume'
   if (facts.series === 'different') return 'different place in the series'
   if (a.serverUuid && a.serverUuid === b.serverUuid && !sameAudio && !(sameEbook && title))
     return 'same source holds both'

@@ -128,7 +128,7 @@ export function seriesSiblings(a: string, b: string): boolean {
   return !!first && !!second && !`${first} `.startsWith(`${second} `) && !`${second} `.startsWith(`${first} `)
 }
 
-export const titleVolumesDisjoint = (a: string, b: string): boolean =>
+const titleVolumesDisjoint = (a: string, b: string): boolean =>
   areDisjoint([...titleNumbers(a)], [...titleNumbers(b)])
 
 export function titleNumbersConflict(a: string, b: string): boolean {
@@ -139,6 +139,9 @@ export function titleNumbersConflict(a: string, b: string): boolean {
     return true
   return areDisjoint(volumeNumbers(first.label), volumeNumbers(second.label))
 }
+
+export const areOtherVolumes = (a: string, b: string): boolean =>
+  titleVolumesDisjoint(a, b) || titleNumbersConflict(a, b)
 
 /** Returns whether two titles may be those of one book. */
 export const namesSameBook = (a: string, b: string): boolean =>
