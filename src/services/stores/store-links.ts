@@ -1,3 +1,4 @@
+import { readTabValue, writeTabValue } from '#app/platform/storage/tab-storage.ts'
 import { type Storefront, STOREFRONT_PROVIDERS } from './store-table.ts'
 
 export type StoreAction = 'browse' | 'library' | 'help'
@@ -68,8 +69,6 @@ export const siteName = (url: string): string | undefined =>
 
 /** Identifies the typed site in a route. Its address isn't in the route, so that no link can open a site here. */
 export const TYPED_SITE_ID = 'web'
-let typedSite: string | undefined
-export const getTypedSite = (): string | undefined => typedSite
-export function setTypedSite(address: string): void {
-  typedSite = address
-}
+const TYPED_SITE_KEY = 'typed site'
+export const getTypedSite = (): string | undefined => readTabValue(TYPED_SITE_KEY)
+export const setTypedSite = (address: string): void => writeTabValue(TYPED_SITE_KEY, address)
