@@ -183,9 +183,14 @@ const rankNames = (
 const lastChapterWithNames = ({ chapterNames }: RecapFacts): number | null =>
   chapterNames.length ? Math.max(...chapterNames.map(({ chapterIndex }) => chapterIndex)) : null
 
-/** Skips books that the user hasn't finished, such as a novella between two volumes: their endings would be spoilers. */
-export const entryBefore = (run: SeriesRun, entry: SeriesRunEntry): SeriesRunEntry | null =>
-  run.entries.findLast(({ order, state }) => order < entry.order && state === 'finished') ?? null
+/**
+ * Skips unfinished books, such as a novella between two volumes: their endings would be spoilers. Who has finished none may
+ * have read them elsewhere.
+ */
+export const entryBefore = ({ entries }: SeriesRun, { order }: SeriesRunEntry): SeriesRunEntry | null => {
+  const earlier = entries.filter((entry) => entry.order < order)
+  return earlier.findLast(({ state }) => state === 'finished') ?? earlier.at(-1) ?? null
+}
 
 /** The book that a recap describes, and the last chapter that it includes. */
 type Subject = { scope: RecapPayload['scope']; entry: SeriesRunEntry; facts: RecapFacts; end: number }

@@ -176,11 +176,9 @@ test.each([
   expect(listed(recap?.people)).toEqual(['Mira 2 new'])
 })
 
-test('the recap never tells the ending of a book that was skipped', async () => {
-  await readTo('three', 0.05, locatorIn(0))
-  expect(await refreshedRecap()).toBeNull()
+test('the recap doesn’t tell the ending of a book that was skipped', async () => {
   await finish('one')
-  await readTo('three', 0.06, locatorIn(0))
+  await readTo('three', 0.05, locatorIn(0))
   expect(await refreshedRecap()).toMatchObject({ bookTitle: 'one', voduroBookOrder: 3 })
 })
 
