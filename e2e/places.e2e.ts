@@ -106,12 +106,15 @@ test(
       // Where the previous round stopped listening
       await soon(readTo).toBeCloseTo(done / 4, 1)
       const share = await readOn(done + 1)
+      const isHeardThere = () => soon(async () => Math.abs((await heardTo()) - share)).toBeLessThan(0.03)
+      // The paused mini player shows where it will begin
+      if (done > 0) await isHeardThere()
       await button(listen).click()
       // A loaded book plays from where it is
       if (done === 0) await seen(page, '1/4').waitFor()
       if (done === 0) await page.goBack()
       await miniPlayer.getByRole('button', { name: 'Pause' }).waitFor()
-      await soon(async () => Math.abs((await heardTo()) - share)).toBeLessThan(0.03)
+      await isHeardThere()
       await miniPlayer.getByRole('button').first().click()
       await hearOn(done + 2)
     }

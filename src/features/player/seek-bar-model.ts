@@ -1,16 +1,19 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { clamp } from 'es-toolkit/math'
 import { type ComponentProps, useEffect, useMemo, useState } from 'react'
+import { resolveAudioStartFromLocator } from '#app/core/native/clips.ts'
 import { perfMark } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
 import { audioChapterTiming, getChapterState, resolveTrackSeek } from '#app/features/playback/chapters.ts'
+import { SAME_PAGE_SECONDS } from '#app/features/playback/open/begin-playing.ts'
 import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
   getBufferedPosition,
   getCurrentTrack,
   getCurrentTrackIndex,
+  getIsPlaying,
   getPlaybackRate,
   getPosition,
   getTracks,
@@ -18,6 +21,7 @@ import {
 import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
 import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { resolveBookToc } from '#app/lib/publication/toc.ts'
 import {
   miniPlayerSliderChapterPositionChanged,
@@ -105,6 +109,27 @@ export function useSeek() {
   }
 }
 
+/**
+ * The place that the mini player shows. While an audiobook is paused and its ebook is read on, that isn't where the player is
+ * but where Play will begin: at the place that was carried over from the ebook, which has the same time there.
+ */
+export function useShownPlace(book: EntryBook | null | undefined, live: boolean) {
+  const position = usePlaybackClockSelector(getPosition, live)
+  const track = useAppSelector(getCurrentTrack)
+  const trackIndex = useAppSelector(getCurrentTrackIndex)
+  const tracks = useAppSelector(getTracks)
+  const isPlaying = useAppSelector(getIsPlaying)
+  const here = { position, track, trackIndex }
+  const { position: own, entryPosition: last } = book ?? {}
+  const isCarried = last && last.bookUuid !== book?.uuid && last.timestamp === own?.timestamp
+  if (isPlaying || !isCarried || !isAudioLocator(own?.locator)) return here
+  const lengths = tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration }))
+  const { relativeUrl, start = 0 } = resolveAudioStartFromLocator(own.locator, lengths) ?? {}
+  const index = tracks.findIndex(({ relativeUri }) => relativeUri === relativeUrl)
+  const isNear = index === trackIndex && Math.abs(start - position) < SAME_PAGE_SECONDS
+  return index < 0 || isNear ? here : { position: start, track: tracks[index], trackIndex: index }
+}
+
 function useAudioSeekBar({ book, format, scope, live = true }: SeekBarInput): SeekBarModel | null {
   const seek = useSeek()
   const shown = format !== 'ebook' && scope !== 'off'
@@ -114,9 +139,8 @@ function useAudioSeekBar({ book, format, scope, live = true }: SeekBarInput): Se
     totalDurationSeconds: total,
   } = useBookChapters(book, format)
   const tracks = useAppSelector(getTracks)
-  const currentIndex = useAppSelector(getCurrentTrackIndex)
   const rate = useAppSelector(getPlaybackRate)
-  const position = usePlaybackClockSelector(getPosition, shown && live)
+  const { position, trackIndex: currentIndex } = useShownPlace(book, shown && live)
   const buffered = usePlaybackClockSelector(getBufferedPosition, shown && live)
   const drag = useDrag<{ origin: number; stop: number }>()
   if (!shown || total <= 0) return null

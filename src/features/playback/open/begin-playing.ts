@@ -49,7 +49,7 @@ import { findStoredSecond } from './start-place.ts'
 /* Finds the second at which the loaded audio begins, and plays it from there. */
 
 /** If the player is closer than this to a page that was read, it plays from where it is. */
-const SAME_PAGE_SECONDS = 30
+export const SAME_PAGE_SECONDS = 30
 const SAME_SECOND = 2
 const END_SECONDS = 2
 /** A long book ends as finished some seconds before its end. */
