@@ -57,7 +57,8 @@ const isStorytellerStreamManifest = (manifest: AudiobookManifest | null | undefi
 
 export type StreamManifestResult =
   | { status: 'ready'; manifest: AudiobookManifest; updated: boolean }
-  | { status: 'unavailable' }
+  /** Without an HTTP status, the audiobook is already downloaded. */
+  | { status: 'unavailable'; httpStatus: number | null }
   | { status: 'error'; message: string }
 
 type StreamedBook = {
@@ -79,9 +80,9 @@ export async function ensureStorytellerStreamManifest({
   const row = await readRow('audiobook', { bookUuid }, 'manifest', 'downloadStatus')
   if (!force && row?.manifest && isStorytellerStreamManifest(row.manifest))
     return { status: 'ready', manifest: row.manifest, updated: false }
-  if (row?.downloadStatus === 'DOWNLOADED') return { status: 'unavailable' }
+  if (row?.downloadStatus === 'DOWNLOADED') return { status: 'unavailable', httpStatus: null }
   const token = await readServerToken(serverUuid)
-  if (!token) return { status: 'unavailable' }
+  if (!token) return { status: 'unavailable', httpStatus: 401 }
 
   let response: Response
   try {
@@ -98,13 +99,13 @@ export async function ensureStorytellerStreamManifest({
   if (!response.ok) {
     logger.warn(`[StorytellerStream] manifest ${httpStatus} for ${serverBookUuid}`)
     return [401, 403, 404].includes(httpStatus)
-      ? { status: 'unavailable' }
+      ? { status: 'unavailable', httpStatus }
       : { status: 'error', message: `HTTP ${httpStatus}` }
   }
   const manifest = normalizeStorytellerStreamManifest(await response.json().catch(() => null))
   if (!manifest) {
     logger.warn(`[StorytellerStream] manifest for ${serverBookUuid} unusable`)
-    return { status: 'unavailable' }
+    return { status: 'unavailable', httpStatus }
   }
   await storeStreamManifest(bookUuid, manifest)
   return { status: 'ready', manifest, updated: true }
@@ -136,7 +137,8 @@ export const openStorytellerStream: NonNullable<Provider['openStream']> = async 
   const { uuid: serverUuid, baseUrl } = server
   const result = await ensureStorytellerStreamManifest({ bookUuid, serverUuid, serverBookUuid, baseUrl })
   if (result.status === 'error') return { status: 'unreachable', message: result.message }
-  if (result.status === 'unavailable') return { status: 'unavailable' }
+  if (result.status === 'unavailable')
+    return { status: result.httpStatus === 401 ? 'signedOut' : 'unavailable' }
   if (!result.updated && (await isGone(server, serverBookUuid))) throw new GoneError('The book is gone')
   return { ...result, trackUri: (href) => storytellerListenUrl(baseUrl, serverBookUuid, href) }
 }

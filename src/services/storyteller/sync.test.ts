@@ -34,7 +34,7 @@ import { addBooks, booksOnList, linkBooks } from '../../../test/small-library.ts
 import { adoptServerBook } from './adopt-books.ts'
 import { localStatusName } from './book-import.ts'
 import { currentReconcile } from './listeners.ts'
-import { ensureStorytellerStreamManifest } from './stream-manifest.ts'
+import { ensureStorytellerStreamManifest, openStorytellerStream } from './stream-manifest.ts'
 import { syncStorytellerBooks } from './sync.ts'
 
 let peer: StorytellerServer
@@ -562,7 +562,22 @@ test('a stream manifest is stored once, and never names another host', async () 
     reply: json({ readingOrder: [{ href: 'https://other.example/1.mp3' }] }),
   })
   expect(await ensureStorytellerStreamManifest(book)).toMatchObject({ status: 'ready', updated: false })
-  expect(await ensureStorytellerStreamManifest({ ...book, force: true })).toEqual({ status: 'unavailable' })
+  expect(await ensureStorytellerStreamManifest({ ...book, force: true })).toMatchObject({
+    status: 'unavailable',
+  })
+})
+
+test('a book that was never streamed asks for a new sign-in when that has ended, and not for a download', async () => {
+  const record = peer.addBook({
+    title: 'Unheard',
+    audiobook: [{ href: '1.wav', duration: 3, bytes: new Uint8Array(4) }],
+  })
+  await sync()
+  const book = (await getEntryBook((await local(record)).uuid))!
+  peer.tokens.expire()
+  expect(await openStorytellerStream({ server, book, format: 'audiobook' }, store.dispatch)).toEqual({
+    status: 'signedOut',
+  })
 })
 
 test('a caller with little time stops waiting, and the books arrive all the same', async () => {
