@@ -1,3 +1,4 @@
+import { countBefore } from '#app/lib/count-before.ts'
 import type { TranscriptWord } from '#app/platform/speech/recognition.ts'
 
 const SENTENCE_PAUSE_SECONDS = 1.5
@@ -68,13 +69,5 @@ export function isTranscribedAt(
 }
 
 /** Returns -1 before the first sentence. */
-export function heardSentenceIndex(sentences: readonly { start: number }[], seconds: number): number {
-  let low = 0
-  let high = sentences.length
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (sentences[middle]!.start <= seconds) low = middle + 1
-    else high = middle
-  }
-  return low - 1
-}
+export const heardSentenceIndex = (sentences: readonly { start: number }[], seconds: number): number =>
+  countBefore(sentences.length, (index) => sentences[index]!.start <= seconds) - 1

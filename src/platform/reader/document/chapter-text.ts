@@ -1,4 +1,5 @@
 import { once } from 'es-toolkit/function'
+import { countBefore } from '#app/lib/count-before.ts'
 import {
   blockElements,
   findWords,
@@ -116,18 +117,6 @@ function offsetBehind({ node, size }: Piece, count: number): number {
   return at
 }
 
-/** Returns how many pieces are before a place. They are sorted, so this takes few comparisons. */
-function countBefore(pieces: readonly Piece[], isBefore: (piece: Piece) => boolean): number {
-  let low = 0
-  let high = pieces.length
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (isBefore(pieces[middle]!)) low = middle + 1
-    else high = middle
-  }
-  return low
-}
-
 export function readChapterText(doc: Document): ChapterText {
   const { text, textWithoutReadings, pieces } = readPieces(doc)
   const { length } = text
@@ -135,7 +124,7 @@ export function readChapterText(doc: Document): ChapterText {
 
   /** Returns the piece that contains a character. */
   const pieceAt = (character: number) =>
-    pieces[Math.max(0, countBefore(pieces, ({ start }) => start <= character) - 1)]!
+    pieces[Math.max(0, countBefore(pieces.length, (index) => pieces[index]!.start <= character) - 1)]!
 
   function characterAt(node: Node, offset: number): number {
     const own = pieceOf.get(node)
@@ -143,7 +132,7 @@ export function readChapterText(doc: Document): ChapterText {
     // Between two texts: the first one after the point
     const point = doc.createRange()
     point.setStart(node, offset)
-    const next = countBefore(pieces, (piece) => point.comparePoint(piece.node, 0) < 0)
+    const next = countBefore(pieces.length, (index) => point.comparePoint(pieces[index]!.node, 0) < 0)
     // Or the picture that contains the point
     const previous = pieces[next - 1]
     return (previous?.node.contains(node) ? previous : pieces[next])?.start ?? length

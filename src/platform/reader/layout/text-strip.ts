@@ -1,3 +1,4 @@
+import { countBefore } from '#app/lib/count-before.ts'
 import type { PageDocument } from './pane.ts'
 
 /** The start and the middle of something on the strip, in pixels from the strip's start. */
@@ -93,16 +94,10 @@ export function textStrip(
     },
     /** Returns the first visible character after this point. */
     firstBehind(place: number): number {
-      let low = 0
-      let high = length
-      while (low < high) {
-        const middle = (low + high) >> 1
-        if ((extentFrom(middle)?.middle ?? Infinity) < place) low = middle + 1
-        else high = middle
-      }
-      while (low < length && !extentIn(low, low + SAMPLE)) low += SAMPLE
-      while (low < length && !extentIn(low, low + 1)) low++
-      return Math.max(0, Math.min(low, length - 1))
+      let at = countBefore(length, (character) => (extentFrom(character)?.middle ?? Infinity) < place)
+      while (at < length && !extentIn(at, at + SAMPLE)) at += SAMPLE
+      while (at < length && !extentIn(at, at + 1)) at++
+      return Math.max(0, Math.min(at, length - 1))
     },
   }
 }
