@@ -22,7 +22,7 @@ import { getAllMatchCandidates, listWronglyLinked, type MatchCandidate } from '.
 import { BOOK_LINK_MATCHER_VERSION, type LinkInputStamp, recordLinkPass } from './input-stamp.ts'
 import { evaluatePair, type MatchTier, type PairContext } from './pair-matcher.ts'
 import { reportLinkPassIncomplete, reportLinkPassUndid, undoReasonCode } from './pass-reports.ts'
-import { areOtherVolumes, namesSameBook } from './titles.ts'
+import { areOtherVolumes, namesSameBook, ownVolume } from './titles.ts'
 
 export type AutoLinkPassResult = {
   linked: number
@@ -111,6 +111,8 @@ async function findMatches(indexed: IndexedCandidates, areApart: PairTest, slice
   const nameOtherBooks = inAnyCopies(indexed.candidates, (a, b) => !namesSameBook(a.title, b.title))
   const personLinked = await slicer.wait(listPersonLinkedGroupUuids())
   const matches: MatchedPair[] = []
+  // Of the parts of a recording, only the first one begins like the whole book, so that is linked first
+  const laterParts: MatchedPair[] = []
   let pairs = 0
   for (const [a, b] of pairsIn(indexed)) {
     if (slicer.due()) await slicer.yield()
@@ -121,7 +123,8 @@ async function findMatches(indexed: IndexedCandidates, areApart: PairTest, slice
     const verdict = evaluatePair(a, b, { vetoed: areApart(a, b), ...indexed.index.contextOf(a, b) })
     if (verdict.kind !== 'link' || ((first || second) && nameOtherBooks(a, b))) continue
     const { reason, confidence, tier } = verdict
-    matches.push({
+    const isLaterPart = ownVolume(a.title) > 1 || ownVolume(b.title) > 1
+    ;(isLaterPart ? laterParts : matches).push({
       uuids: [a.uuid, b.uuid],
       titles: [a.title, b.title],
       reason,
@@ -129,7 +132,7 @@ async function findMatches(indexed: IndexedCandidates, areApart: PairTest, slice
       mayMerge: strongTiers.has(tier),
     })
   }
-  return { matches, pairs }
+  return { matches: [...matches, ...laterParts], pairs }
 }
 
 async function storeMatches(matches: readonly MatchedPair[], slicer: TimeSlicer) {
