@@ -61,6 +61,7 @@ test('pages through it, searches, downloads and reads', async () => {
   await seen(page, 'Search').waitFor()
   await button('Birch Hill, Ida Lund').click()
   await seen(page, 'A salty tale.').waitFor()
+  await page.reload()
   await button('EPUB').click()
   await seen(page, 'Downloaded').waitFor()
   expect(await page.evaluate(() => 'attacked' in window)).toBe(false)

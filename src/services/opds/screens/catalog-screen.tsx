@@ -7,6 +7,7 @@ import { useRouteParams } from '#app/features/navigation/route-params.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { readTabValue, writeTabValue } from '#app/platform/storage/tab-storage.ts'
 import { buildSearchUrl } from '#app/services/opds/addresses.ts'
 import type { OpdsEntry } from '#app/services/opds/feed-adapter.ts'
 import {
@@ -22,8 +23,11 @@ import { EntryDetailView } from './entry-detail.tsx'
 import { AcquisitionFeedView, CatalogSearchField, NavigationFeedView } from './feed-views.tsx'
 import { usePagedFeed } from './paged-feed.ts'
 
+const OPENED_KEY = 'opened catalog entries'
+/** How many of them are still known when the page is reloaded. */
+const KEPT_ENTRIES = 20
 /** The opened entries. The route of a book contains only the entry's id. */
-const openedEntries = new Map<string, OpdsEntry>()
+const openedEntries = new Map<string, OpdsEntry>(readTabValue(OPENED_KEY))
 const entryKey = (serverUuid: string, entryId: string) => `${serverUuid}:${entryId}`
 
 function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: string; isSearch: boolean }) {
@@ -48,6 +52,7 @@ function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: st
     router.push(`/${tab}/${path}?${new URLSearchParams(params)}`)
   function openBook(entry: OpdsEntry) {
     openedEntries.set(entryKey(serverUuid, entry.id), entry)
+    writeTabValue(OPENED_KEY, [...openedEntries].slice(-KEPT_ENTRIES))
     open({ feedUrl: startUrl, entryId: entry.id })
   }
   const leaveSearch = () => (router.canGoBack() ? router.back() : tabReplace(path))
