@@ -11,6 +11,7 @@ import {
 } from '#app/lib/publication/epub-spine.ts'
 import type { Resource } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { pictureElements } from '#app/lib/publication/text-writer.ts'
 
 /*
  * Converts between locators and EPUB CFIs, with which BookOrbit names points in an EPUB. Returns null for whatever
@@ -116,8 +117,6 @@ function spotInDocument(xhtml: string, steps: readonly Step[], offset: number | 
   }
 }
 
-const PICTURES = ['img', 'svg', 'video', 'audio', 'math', 'hr']
-
 /**
  * Returns the parts of a chapter with their lengths as our reader counts them: blank text as 0, and a picture as one
  * character.
@@ -125,7 +124,7 @@ const PICTURES = ['img', 'svg', 'video', 'audio', 'math', 'hr']
 function readerUnits(node: Node): { node: Node; length: number }[] {
   if (isText(node))
     return node.data.trim() ? [{ node, length: node.data.replaceAll('\u00AD', '').length }] : []
-  if (isElement(node) && PICTURES.some((name) => named(name)(node))) return [{ node, length: 1 }]
+  if (isElement(node) && [...pictureElements].some((name) => named(name)(node))) return [{ node, length: 1 }]
   return 'children' in node && !isUnread(node) ? node.children.flatMap(readerUnits) : []
 }
 
