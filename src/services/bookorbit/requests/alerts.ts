@@ -1,5 +1,5 @@
 import { isRecord } from '#app/lib/is-record.ts'
-import type { BookOrbitRequest, RequestMedium, RequestStatus } from './request.ts'
+import { type BookOrbitRequest, isOpenStatus, type RequestMedium } from './request.ts'
 
 /* Decides which changes of requests cause a notification. A fence is the highest request id seen so far. */
 
@@ -23,20 +23,13 @@ export type MyRequestAlert = {
   request: BookOrbitRequest
   mediaKinds: RequestMedium[]
 }
-const APPROVED: RequestStatus[] = [
-  'approved',
-  'searching',
-  'grabbed',
-  'downloading',
-  'importing',
-  'needs_review',
-]
 
 function alertKind({ id, status, selfServe }: BookOrbitRequest, { fence, statuses }: MyRequestSnapshot) {
   const before = statuses[id] ?? (id > fence ? 'pending' : status)
   if (before === status) return null
   if (status === 'available') return 'arrived'
-  return before === 'pending' && !selfServe && APPROVED.includes(status) ? 'approved' : null
+  const isApproved = isOpenStatus(status) && status !== 'failed'
+  return before === 'pending' && !selfServe && isApproved ? 'approved' : null
 }
 const arePair = (a: BookOrbitRequest, b: BookOrbitRequest) =>
   a.companionRequestId === b.id || b.companionRequestId === a.id
