@@ -315,6 +315,15 @@ test('a readaloud is played from the file that the last sync found', async () =>
   expect(await playFrom(6, 60, 'The text that was uploaded again.')).toBe(bookUuid)
 })
 
+test('a readaloud that is opened after the sign-in has ended asks for a new one', async () => {
+  peer.state.books = [{ id: 7, title: 'Tides', files: [{ id: 70, epub: narrated(), narrated: true }] }]
+  await syncBookOrbit(serverUuid)
+  const request: StreamRequest = { ...(await audioRequest(await uuidOf(7))), format: 'readaloud' }
+  peer.tokens.expire()
+  peer.refreshTokens.expire()
+  expect(await openStream(request, store.dispatch)).toEqual({ status: 'signedOut' })
+})
+
 test('an audiobook whose number belongs to an ebook now is found when it is played', async () => {
   const request = await audioRequest(await uuidOf(2))
   const [harbour, waves] = peer.state.books

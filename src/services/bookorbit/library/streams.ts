@@ -103,6 +103,7 @@ export async function openBookOrbitStream({ server, book, format }: StreamReques
     },
     (error: unknown) => {
       if (failureCodeOf(error) === 'gone') throw error
+      if (failureCodeOf(error) === 'signInNeeded') return { status: 'signedOut' }
       return streamFailure(bookUuid, error)
     },
   )
