@@ -17,6 +17,7 @@ import { renderPages } from '../../../../test/pages.tsx'
 import { startTestServer } from '../../../../test/servers/base.ts'
 import { addBooks } from '../../../../test/small-library.ts'
 import { ReadingAccountSettings } from './account-screen.tsx'
+import { FinishBookScreen } from './finish-book-screen.tsx'
 import { NeedsMatchScreen } from './needs-match-screen.tsx'
 
 beforeAll(openLibrary)
@@ -38,6 +39,7 @@ async function show(page: string) {
     './needs-match.tsx': { default: NeedsMatchScreen },
     './account/[uuid].tsx': { default: ReadingAccountSettings },
     './reading-match/[uuid].tsx': { default: Blank },
+    './finish-book/[uuid].tsx': { default: FinishBookScreen },
   })
   await screen.findByTestId('path')
   await go(page)
@@ -96,4 +98,19 @@ test.each([
   const accounts = () => readingAccountsEndpoints.endpoints.listReadingAccounts.select()(store.getState())
   await waitFor(() => expect(accounts().data ?? []).toEqual([]))
   await waitFor(() => expect(path()).toBe(after))
+})
+
+test('a review that was begun is discarded only if the user says so', async () => {
+  await addBooks({ Tide: { serverBookUuid: 'Tide' } })
+  await show('/finish-book/Tide')
+  fireEvent.change(screen.getByRole('textbox', { name: 'Note' }), { target: { value: 'Salty' } })
+  for (const [answer, after] of [
+    ['Keep Editing', '/finish-book/Tide'],
+    ['Discard', '/'],
+  ] as const) {
+    act(() => router.back())
+    const dialog = await vi.waitUntil(currentDialog, 10_000)
+    act(() => dialog.answer(answer))
+    await waitFor(() => expect(path()).toBe(after))
+  }
 })
