@@ -1,11 +1,6 @@
 import { useMemo, useEffect, useRef, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import { retainPublication } from '#app/core/native/native-player.ts'
-import {
-  effectiveReadingProgression,
-  libraryKeyFor,
-  libraryReadsRightToLeft,
-} from '#app/core/preferences/reading-direction.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useVoduroStatusBarHidden } from '#app/features/navigation/status-bar.ts'
 import { ReaderAudioBars } from '#app/features/reader/chrome/audio-bars.tsx'
@@ -66,8 +61,9 @@ export function Epub({
   const view = useRef<EPUBViewHandle>(null)
   const focused = useIsFocused()
   const { height: windowHeight } = useWindowDimensions()
-  const { preferences, global, own, loaded } = useReadingPreferences(bookUuid)
-  const look = usePageLook(preferences)
+  const { loaded, ...reading } = useReadingPreferences(bookUuid)
+  const { preferences, global } = reading
+  const look = usePageLook(reading, book.serverUuid)
   const menusUp = useVoduroUi(preferences.showVoduroUi)
   const toggleMenus = () => void toggleVoduroUi(preferences.showVoduroUi)
 
@@ -157,13 +153,6 @@ export function Epub({
           bookmarks={bookmarking.bookmarks}
           onBookmarksShown={bookmarking.onBookmarksShown}
           pageCurlEnabled={pageCurlActive(pageCurlEnabled)}
-          readingProgression={effectiveReadingProgression({
-            bookSetting: own?.readingDirection,
-            libraryRightToLeft: libraryReadsRightToLeft(
-              global.rightToLeftLibraries,
-              libraryKeyFor(book.serverUuid),
-            ),
-          })}
           topMargin={frame.insets.top + wayBackRoom}
           bottomMargin={audio.docked ? 0 : frame.insets.bottom}
           bottomDocked={audio.docked}

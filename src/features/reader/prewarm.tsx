@@ -4,11 +4,6 @@ import { View, useWindowDimensions } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { logger } from '#app/core/logging/logger.ts'
 import { retainPublication } from '#app/core/native/native-player.ts'
-import {
-  effectiveReadingProgression,
-  libraryKeyFor,
-  libraryReadsRightToLeft,
-} from '#app/core/preferences/reading-direction.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { ensurePublicationOpen } from '#app/features/playback/open/open-context.ts'
@@ -41,9 +36,9 @@ export function BookVoduroPrewarm({
   locator: Locator
 }) {
   const [ready, setReady] = useState<{ bookUuid: string; format: TextFormat; place: Locator } | null>(null)
-  const { preferences, global, own, loaded } = useReadingPreferences(bookUuid)
+  const { loaded, ...reading } = useReadingPreferences(bookUuid)
   const { currentData: book } = useGetBookQuery({ uuid: bookUuid })
-  const look = usePageLook(preferences)
+  const look = usePageLook(reading, book?.serverUuid ?? null)
   const { width, height } = useWindowDimensions()
   const insets = useSafeAreaInsets()
 
@@ -76,7 +71,7 @@ export function BookVoduroPrewarm({
 
   // A layout of the ebook is dropped when a readaloud takes its place
   if (ready?.bookUuid !== bookUuid || ready.format !== format || !loaded || !book) return null
-  const { topMargin, bottomMargin } = preferences.typography
+  const { topMargin, bottomMargin } = reading.preferences.typography
   return (
     <View
       aria-hidden
@@ -92,15 +87,7 @@ export function BookVoduroPrewarm({
         {...look}
         topMargin={insets.top}
         bottomMargin={insets.bottom}
-        barHeight={menuBarHeight(format, global.voduro.readaloudSeekBar)}
-        // The real view takes this layout over, and can't change its page order afterwards
-        readingProgression={effectiveReadingProgression({
-          bookSetting: own?.readingDirection,
-          libraryRightToLeft: libraryReadsRightToLeft(
-            global.rightToLeftLibraries,
-            libraryKeyFor(book.serverUuid),
-          ),
-        })}
+        barHeight={menuBarHeight(format, reading.global.voduro.readaloudSeekBar)}
       />
     </View>
   )

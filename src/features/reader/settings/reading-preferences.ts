@@ -5,6 +5,11 @@ import { useMemo } from 'react'
 import { useWindowDimensions } from 'react-native'
 import { perBookOverride } from '#app/core/preferences/book-preference-groups.ts'
 import { type GlobalPreferences, defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import {
+  effectiveReadingProgression,
+  libraryKeyFor,
+  libraryReadsRightToLeft,
+} from '#app/core/preferences/reading-direction.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import type { EPUBViewProps } from '#app/platform/reader/epub-view.tsx'
 import { IS_IPAD } from '#app/platform/system.ts'
@@ -95,7 +100,10 @@ function useVoduroColorTheme(preferences?: GlobalPreferences) {
 }
 
 /** All that decides how `EPUBView` lays a book out. The hidden view and the real one must agree on it. */
-export function usePageLook(preferences: GlobalPreferences) {
+export function usePageLook(
+  { preferences, global, own }: Omit<ReturnType<typeof useReadingPreferences>, 'loaded'>,
+  serverUuid: string | null,
+) {
   const { typography, layout, readaloudColor } = preferences
   const { width, height } = useWindowDimensions()
   const { hinge } = useDisplayFeatures()
@@ -120,5 +128,9 @@ export function usePageLook(preferences: GlobalPreferences) {
     readaloudColor,
     colorTheme,
     customFonts,
+    readingProgression: effectiveReadingProgression({
+      bookSetting: own?.readingDirection,
+      libraryRightToLeft: libraryReadsRightToLeft(global.rightToLeftLibraries, libraryKeyFor(serverUuid)),
+    }),
   } satisfies Partial<EPUBViewProps>
 }
