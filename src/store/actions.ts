@@ -125,6 +125,14 @@ export const playbackEnded = createAction('playbackEnded')
 export const sleepTimerRanOut = createAction('sleepTimerRanOut')
 export const nextTrackPressed = createAction('nextTrackPressed')
 export const prevTrackPressed = createAction('prevTrackPressed')
+/** The listener goes to another place, or the player follows another device there. */
+export const isPlayerMove = isAnyOf(
+  playerPositionSeeked,
+  playerTotalPositionSeeked,
+  playerTrackChanged,
+  nextTrackPressed,
+  prevTrackPressed,
+)
 export const nextFragmentPressed = createAction('nextFragmentPressed')
 export const previousFragmentPressed = createAction('previousFragmentPressed')
 

@@ -21,14 +21,10 @@ import type { Clip } from '#app/lib/publication/manifests.ts'
 import {
   appBackgrounded,
   appForegrounded,
-  nextTrackPressed,
+  isPlayerMove,
   playbackEnded,
   playerClipChanged,
-  playerPositionSeeked,
-  playerTotalPositionSeeked,
-  playerTrackChanged,
   positionStored,
-  prevTrackPressed,
   progressSyncedFromICloud,
 } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
@@ -198,20 +194,9 @@ export function startFollowWriteListeners(): void {
   })
   // The listener moves elsewhere: the previous sentence is no longer the ebook's position. The player tells of a new
   // chapter before it tells of the seek
-  onAction(
-    isAnyOf(
-      linkedReadalongSentenceCleared,
-      linkedSearchChanged,
-      playerPositionSeeked,
-      playerTotalPositionSeeked,
-      playerTrackChanged,
-      nextTrackPressed,
-      prevTrackPressed,
-    ),
-    () => {
-      memory.heard = null
-    },
-  )
+  onAction(isAnyOf(linkedReadalongSentenceCleared, linkedSearchChanged, isPlayerMove), () => {
+    memory.heard = null
+  })
   onAction(linkedReadalongSentenceChanged, ({ payload }, store) => {
     const pair = getFollowedPair(store.getState())
     if (pair) memory.heard = { ...pair, sentence: payload.locator }

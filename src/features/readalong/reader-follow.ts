@@ -17,13 +17,9 @@ import type { Locator, TimedLocator } from '#app/lib/publication/locator.ts'
 import {
   bookDoubleTapped,
   bookLocatorChanged,
+  isPlayerMove,
   isReaderMove,
   navItemPressed,
-  nextTrackPressed,
-  playerPositionSeeked,
-  playerTotalPositionSeeked,
-  playerTrackChanged,
-  prevTrackPressed,
 } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import { noteHeard } from './follow-write.ts'
@@ -52,16 +48,7 @@ const NEAR_AFTER_MS = 2000
 /** Pages that are turned faster than this aren't searched for. */
 const TURN_SETTLE_MS = 700
 
-export const isOtherPlaceChosen = isAnyOf(
-  isJump,
-  playFromHereRequested,
-  playerPositionSeeked,
-  playerTotalPositionSeeked,
-  playerTrackChanged,
-  nextTrackPressed,
-  prevTrackPressed,
-  playerQueued,
-)
+export const isOtherPlaceChosen = isAnyOf(isJump, playFromHereRequested, isPlayerMove, playerQueued)
 /**
  * Ends the following of the spoken sentence. Without it, the reader shows the ebook's stored place, so it gets the new
  * one before that is stored.

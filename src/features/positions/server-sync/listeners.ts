@@ -34,13 +34,10 @@ import {
   appBackgrounded,
   appForegrounded,
   ebookDownloadFinished,
+  isPlayerMove,
   migrationsComplete,
-  nextTrackPressed,
-  playerPositionSeeked,
-  playerTotalPositionSeeked,
   playerTrackChanged,
   positionStored,
-  prevTrackPressed,
   progressSyncedFromICloud,
   serverTokenChanged,
   sourceSynced,
@@ -200,20 +197,11 @@ export function startServerProgressListeners(): void {
   onAction(voduroSessionEnded, ({ payload }) => push(payload.bookUuid))
   onAction(appBackgrounded, (_action, store) => push(getCurrentlyPlayingBookUuid(store.getState())))
   onAction(positionStored, ({ payload }) => (payload.chosen ? noteChosenPlace(payload.bookUuid) : undefined))
-  onAction(
-    isAnyOf(
-      playerPositionSeeked,
-      playerTotalPositionSeeked,
-      playerTrackChanged,
-      nextTrackPressed,
-      prevTrackPressed,
-    ),
-    async (action, store) => {
-      const bookUuid = getAudioBookUuid(store.getState())
-      if (bookUuid && !(playerTrackChanged.match(action) && action.payload.follows))
-        await noteChosenPlace(bookUuid)
-    },
-  )
+  onAction(isPlayerMove, async (action, store) => {
+    const bookUuid = getAudioBookUuid(store.getState())
+    if (bookUuid && !(playerTrackChanged.match(action) && action.payload.follows))
+      await noteChosenPlace(bookUuid)
+  })
   // While a book plays, its position must be sent regularly, because the page may be closed at any time
   const pushOf = memoize((bookUuid: string) => throttle(() => void push(bookUuid), PLAYING_PUSH_MS))
   onAction(positionStored, ({ payload: { bookUuid } }, store) => {
