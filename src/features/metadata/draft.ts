@@ -22,7 +22,12 @@ type BaseField = (typeof BASE_FIELDS)[number]
 export type IdentifierKind = (typeof EDITABLE_IDENTIFIER_KINDS)[number]
 export type MetadataField = BaseField | IdentifierKind
 
-export type DraftSeries = { name: string; position: number | null }
+export type DraftSeries = {
+  name: string
+  position: number | null
+  /** What the server has as the position when that is no number, such as "1-3". */
+  positionText?: string
+}
 /** The ISBN and ASIN of one copy of an entry. */
 export type FormatIdentifierRow = { bookUuid: string; label: string; isbn13: string; asin: string }
 /** What the edit form shows. An empty text means "none"; `joinNames` joins lists of names. */

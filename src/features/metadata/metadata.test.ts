@@ -163,7 +163,14 @@ describe('what each place is sent', () => {
 
   test('Audiobookshelf gets a year alone, and positions as texts', () => {
     const original = draftFromAbsItem({
-      media: { metadata: { series: [{ name: 'Saga', sequence: '1.5' }] } },
+      media: {
+        metadata: {
+          series: [
+            { name: 'Saga', sequence: '1.5' },
+            { name: 'Omnibus', sequence: '1-3' },
+          ],
+        },
+      },
     })
     const series = [...original.series, { name: 'Other', position: null }]
     expect(buildAbsUpdate(original, { ...original, series, publicationDate: '2024', tags: 'a' })).toEqual({
@@ -172,6 +179,7 @@ describe('what each place is sent', () => {
         publishedDate: null,
         series: [
           { name: 'Saga', sequence: '1.5' },
+          { name: 'Omnibus', sequence: '1-3' },
           { name: 'Other', sequence: '' },
         ],
       },

@@ -42,9 +42,11 @@ export function draftFromAbsItem(item: unknown): MetadataDraft {
     subtitle: stringOf(metadata.subtitle),
     authors: joinNames(namesOf(metadata.authors)),
     narrators: joinNames(stringsOf(metadata.narrators)),
-    series: recordsOf(metadata.series).flatMap(({ name, sequence }) =>
-      typeof name === 'string' ? [{ name, position: parsePosition(sequence) }] : [],
-    ),
+    series: recordsOf(metadata.series).flatMap(({ name, sequence }) => {
+      const position = parsePosition(sequence)
+      const positionText = position === null && stringOf(sequence)
+      return typeof name === 'string' ? [{ name, position, ...(positionText && { positionText }) }] : []
+    }),
     description: descriptionFromServer(stringOf(metadata.description)),
     language: stringOf(metadata.language),
     publicationDate: stringOf(metadata.publishedDate).slice(0, 10) || stringOf(metadata.publishedYear),
@@ -69,11 +71,13 @@ export function buildAbsUpdate(original: MetadataDraft, draft: MetadataDraft): A
   }
   if (changed('authors')) metadata.authors = splitNames(draft.authors).map((name) => ({ name }))
   if (changed('narrators')) metadata.narrators = splitNames(draft.narrators)
-  if (changed('series'))
+  if (changed('series')) {
+    const known = [...draft.series, ...original.series].filter(({ positionText }) => positionText)
     metadata.series = namedSeries(draft.series).map(({ name, position }) => ({
       name,
-      sequence: String(position ?? ''),
+      sequence: String(position ?? known.find((one) => one.name.trim() === name)?.positionText ?? ''),
     }))
+  }
   if (changed('isbn-13')) metadata.isbn = checkedIsbn(draft.identifiers['isbn-13'])
   if (changed('asin')) metadata.asin = checkedAsin(draft.identifiers.asin)
   return {
