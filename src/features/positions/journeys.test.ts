@@ -382,6 +382,22 @@ test('books stay in the order in which they were read when a clock that ran ahea
   expect(seedTimes.get('carried')).toBe((await stored('carried')).timestamp)
 })
 
+test('the last page holds of those that are turned quickly after a clock that ran ahead was set right', async () => {
+  await addBooks({ quick: { ebook: 'DOWNLOADED' } })
+  await dispatch(getBook.initiate({ uuid: 'quick' }))
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await readOn('quick', 0.1)
+  await placesSettled()
+  vi.useRealTimers()
+  report('quick', 0.2, { turned: true })
+  await delay(1)
+  report('quick', 0.15, { turned: true })
+  await vi.waitUntil(async () => (await stored('quick')).timestamp <= Date.now(), 10_000)
+  await delay(100)
+  expect((await stored('quick')).locator.locations?.totalProgression).toBe(0.15)
+})
+
 test('what is read after a clock that ran ahead was set right is one spot in the history', async () => {
   await addBooks({ timed: { ebook: 'DOWNLOADED' } })
   await dispatch(getBook.initiate({ uuid: 'timed' }))

@@ -39,18 +39,20 @@ function storeLater(): void {
 
 /** The new place was reported this long ago at most, and must be the newest. */
 const REPORT_MS = 1000
-let lastWriteAt = 0
+let lastWriteAt = Date.now()
 const correctTimes = (now = Date.now()) =>
   Promise.all([correctTimesAhead(now), nativePlayer.forgetFutureTimes()])
+let correction: Promise<unknown> | null = null
 /**
  * Corrects the stored times before the first place that is stored after the clock was set back. Later, the older places
- * of linked copies would seem to be newer than this one.
+ * of linked copies would seem to be newer than this one. Places that follow at once wait, too.
  */
 async function noticeClock(): Promise<void> {
   const now = Date.now()
   const wasSetBack = now < lastWriteAt - CLOCK_SLACK_MS
   lastWriteAt = now
-  if (wasSetBack) await correctTimes(now - REPORT_MS)
+  if (wasSetBack) correction = correctTimes(now - REPORT_MS).finally(() => (correction = null))
+  await correction
 }
 
 /** Returns false when the library can't be written. The place is then stored as soon as it can be. */
