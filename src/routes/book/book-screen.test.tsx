@@ -85,6 +85,19 @@ test('the page of a comic says why it can’t be read', async () => {
   expect(screen.queryByText(/no EPUB or audio file/)).toBeNull()
 })
 
+test('the page of a book whose server is switched off says so, unless its files still open', async () => {
+  await addServer('off', 'audiobookshelf_manual', { enabled: 'false' })
+  await addBooks({
+    hidden: { on: 'off', opdsEntryId: '1', audiobook: 'NONE' },
+    fetched: { on: 'off', opdsEntryId: '2', audiobook: 'DOWNLOADED' },
+  })
+  renderPages(pages, '/book/hidden')
+  expect(await screen.findByRole('button', { name: /is turned off/ })).toBeTruthy()
+  act(() => router.replace('/book/fetched'))
+  await screen.findByRole('button', { name: /Listening/ })
+  expect(screen.queryByText(/is turned off/)).toBeNull()
+})
+
 test('the page stops saying that a server is down once that of the linked copy answers', async () => {
   const peer = await startStoryteller()
   onTestFinished(() => peer.stop())

@@ -2,7 +2,7 @@ import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { EntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
-import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
+import { entryHoldsCopy, getDownloadedFormats } from '#app/features/library/downloaded-formats.ts'
 import { removedFromServer } from '#app/features/library/removed-from-server.ts'
 import { useCreateNarration } from '#app/features/narration/use-create-narration.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
@@ -35,6 +35,8 @@ export function BookNotices({
   )
   const missingFrom = removedFromServer(book)
   const { hasEbook, hasAudio, hasReadaloud } = entryFormats(book)
+  const { serverUuid, sources } = book
+  const isSourceOff = !!serverUuid && !sources.length && !getDownloadedFormats(book).length
   return (
     <>
       {deletedOnServer && (
@@ -57,6 +59,14 @@ export function BookNotices({
       {!!missingFrom && (
         <View className="mb-4">
           <PlaybackIssueBanner message={`Removed from ${missingFrom}. Kept on this device.`} />
+        </View>
+      )}
+      {isSourceOff && (
+        <View className="mb-4">
+          <PlaybackIssueBanner
+            message="This book's server or library is turned off."
+            onPress={() => tabPush(`server-detail/${serverUuid}`)}
+          />
         </View>
       )}
       {issue && (
