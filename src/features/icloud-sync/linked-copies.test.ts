@@ -375,6 +375,31 @@ test('a closed book that is marked as finished is so on other computers, though 
   expect(await statuses()).toContain('key-marked')
 })
 
+test('a book is on its list on other computers, though the app is closed right after it was added', async () => {
+  await addBooks('added', 'from elsewhere')
+  const list = await createList('For the journey', { autoDownload: true })
+  await sync()
+  const readKeys = async () => (await cloud!.records.fetch([`List_${list}`]))[0]?.bookKeys
+  await addBookToList('added', list)
+  await finishLastWork()
+  setLinkingMode(true)
+  expect(await readKeys()).toBe('["key-added"]')
+
+  // What arrives waits for the app, which downloads it
+  const bookKeys = '["key-added","key-from elsewhere"]'
+  await other.put(`List_${list}`, 'List', {
+    name: 'For the journey',
+    bookKeys,
+    updatedAt: Date.now() + 60_000,
+  })
+  await other.publish()
+  await finishLastWork()
+  setLinkingMode(true)
+  expect(await booksOnList(list)).toEqual(['added'])
+  await sync()
+  expect(await booksOnList(list)).toHaveLength(2)
+})
+
 test("the book that waits in the player follows another device after a server's sync", async () => {
   store.dispatch(migrationsComplete())
   await addBooks('waiting')

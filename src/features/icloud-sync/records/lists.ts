@@ -187,7 +187,8 @@ async function applyList(
   )
 }
 
-export async function syncListsOnce(dispatch: AppDispatch) {
+/** Without a page, nobody would download the books that arrive: lists with changes from elsewhere wait for the next start. */
+export async function syncListsOnce(dispatch?: AppDispatch) {
   const [maps, { icloudSyncDownloads }, pending, tombstones, baseKeys, restored, stored] = await Promise.all([
     entryKeyMaps(),
     getPreferences(),
@@ -244,6 +245,7 @@ export async function syncListsOnce(dispatch: AppDispatch) {
       const { push } = decision
       // Also when books have arrived for which the list was waiting
       const apply = decision.apply || !!pending.get(uuid)?.some((key) => pass.uuidByKey.has(key))
+      if (apply && !dispatch) return
       const copyKeys = Object.fromEntries(
         decision.list.bookKeys.flatMap((key) => {
           const others = otherCopies(key, [remoteCopies], maps)
@@ -313,7 +315,7 @@ export async function syncListsOnce(dispatch: AppDispatch) {
   })
   if (notes !== stored) await keyValues.set(syncedRowsKey, notes)
   // Lists with automatic downloads download these books
-  if (wholePass.arrived.length) dispatch(listMembershipsArrived({ memberships: wholePass.arrived }))
+  if (wholePass.arrived.length) dispatch?.(listMembershipsArrived({ memberships: wholePass.arrived }))
   logger.info(`[icloud-sync] lists pass: ${countsLine(counts)}`)
   return counts
 }
