@@ -57,7 +57,6 @@ function BarChart({
           {data.map(({ seconds, label }, index) => {
             const x = PLOT_LEFT + index * (barWidth + gap)
             return (
-              // oxlint-disable-next-line react/no-array-index-key -- a bar is its place in the row
               <G key={index}>
                 {seconds > 0 ? (
                   <Path

@@ -84,7 +84,6 @@ function SearchResultRow({
       {/* Large text needs more lines until the match */}
       <Text variant="muted" numberOfLines={Math.ceil(2 * fontScale)} className="text-sm">
         {runs.map((run, index) => (
-          // oxlint-disable-next-line react/no-array-index-key -- runs have no identity but their place
           <Text key={index} className={run.emphasised ? 'text-foreground font-bold' : undefined}>
             {run.text}
           </Text>

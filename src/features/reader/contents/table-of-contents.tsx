@@ -48,7 +48,6 @@ function EntryList({
         {flattenToc(entries).map(({ link, depth }, index) => {
           const isCurrent = link === current
           return (
-            // oxlint-disable-next-line react/no-array-index-key -- entries can repeat, and never move
             <ToolbarListInset
               key={index}
               ref={isCurrent ? currentRow : undefined}
