@@ -52,7 +52,7 @@ async function heardTo() {
   return (Number(chapter) - 1 + (Number(minutes) * 60 + Number(seconds)) / 300) / 4
 }
 
-/** Reads three pages of the chapter and closes the book. */
+/** Reads three pages of the chapter. */
 async function readOn(chapter: number) {
   await showMenus(true)
   await contents.click()
@@ -65,7 +65,6 @@ async function readOn(chapter: number) {
     await soon(readTo).toBeGreaterThan(share)
     share = await readTo()
   }
-  await page.goBack()
   return share
 }
 /** Plays the beginning of the chapter and closes the player. */
@@ -106,6 +105,7 @@ test(
       // Where the previous round stopped listening
       await soon(readTo).toBeCloseTo(done / 4, 1)
       const share = await readOn(done + 1)
+      await page.goBack()
       const isHeardThere = () => soon(async () => Math.abs((await heardTo()) - share)).toBeLessThan(0.03)
       // The paused mini player shows where it will begin
       if (done > 0) await isHeardThere()
@@ -118,6 +118,15 @@ test(
       await miniPlayer.getByRole('button').first().click()
       await hearOn(done + 2)
     }
+
+    // So does the full player, when the reader leads back to it
+    await miniPlayer.getByRole('button').first().click()
+    await seen(page, '4/4').waitFor()
+    await button('Switch to reading').click()
+    await readOn(2)
+    await showMenus(true)
+    await button(/^Chapter 2, /).click()
+    await seen(page, '2/4').waitFor()
   },
 )
 

@@ -216,11 +216,17 @@ export async function showStart(store: Store): Promise<void> {
 }
 
 const oneByOne = createSerializer()
-/** Skips from where Play would begin: with a text open, its pages may have been read since the player was paused. */
+/** With a text open, its pages may have been read since the player was paused. */
+async function followText(store: Store): Promise<void> {
+  const state = store.getState()
+  if (getOpenText(state) && !getIsPlaying(state)) await showStart(store).catch(noop)
+}
+/** Call this when the player comes in front of the text. */
+export const showPageRead = (store: Store): Promise<void> => oneByOne('skip', () => followText(store))
+/** Skips from where Play would begin. */
 export const skipBy = (store: Store, seconds: number): Promise<void> =>
   oneByOne('skip', async () => {
-    const state = store.getState()
-    if (getOpenText(state) && !getIsPlaying(state)) await showStart(store).catch(noop)
+    await followText(store)
     await nativePlayer.seekBy(seconds)
   })
 

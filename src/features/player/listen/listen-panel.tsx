@@ -6,7 +6,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { hydratesAudioManifest } from '#app/database/servers/provider-facts.ts'
 import { isFennowMode } from '#app/features/playback/listening-modes.ts'
 import { createMediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
-import { skipBy } from '#app/features/playback/open/begin-playing.ts'
+import { showPageRead, skipBy } from '#app/features/playback/open/begin-playing.ts'
 import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
@@ -89,6 +89,16 @@ function usePlayerKeys(active: boolean) {
   )
 }
 
+/** Shows where Play will begin when the reader, in which pages may have been turned, gives way to the player. */
+function usePageRead(active: boolean) {
+  const store = useStore<RootState>()
+  const wasActive = useRef(active)
+  useEffect(() => {
+    if (active && !wasActive.current) void showPageRead(store)
+    wasActive.current = active
+  }, [active, store])
+}
+
 function IssueBanner({ bookUuid }: { bookUuid: string }) {
   const leavePlayer = useLeavePlayer()
   const issue = useAppSelector(({ playback }) => playback.playbackIssue)
@@ -123,6 +133,7 @@ export function ListenPanel(props: ListenPanelProps) {
   useManifestHydration(book)
   useCloseAtEnd(uuid, onClose)
   usePlayerKeys(active)
+  usePageRead(active)
 
   const seekToChapter = useCallback(
     (index: number) => {
