@@ -108,6 +108,12 @@ export function formatByteSizeParts(bytes: number | null | undefined): Required<
   return { primary: (Math.round(count * 10) / 10).toFixed(1), secondary: inGigabytes ? 'GB' : 'MB' }
 }
 
+/** "12 B", "3 KB" or "1.2 MB". */
+export function formatSmallSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`
+  return bytes < 2 ** 20 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 2 ** 20).toFixed(1)} MB`
+}
+
 type Names = readonly (readonly [contains: RegExp, label: string])[]
 const codecs: Names = [
   [/mpeg/, 'MP3'],

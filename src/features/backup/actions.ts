@@ -3,7 +3,7 @@ import { withoutPasses } from '#app/features/icloud-sync/passes.ts'
 import { clearSavedBackupPassphrase, getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
 import { diskFailureMessage } from '#app/features/import/refusals.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf, formatSmallSize } from '#app/lib/format.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareFile } from '#app/platform/share.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'
@@ -21,7 +21,6 @@ import { importBackupFile } from './import-backup.ts'
 import {
   backupContentsLabel,
   categoriesForBackup,
-  formatBackupSize,
   normalizeBackupCategories,
   restoreQuestion,
 } from './labels.ts'
@@ -166,7 +165,7 @@ export async function importFile(dispatch: AppDispatch): Promise<void> {
     const { entry, alreadyPresent } = await whileBusy(() => importBackupFile(picked.uri))
     const confirmed = await showConfirmation(
       alreadyPresent ? 'Already Imported' : 'Backup Imported',
-      `${formatBackupSize(entry.sizeBytes)} · ${backupContentsLabel(entry.manifest)}\n\n${restoreQuestion(entry.manifest)}`,
+      `${formatSmallSize(entry.sizeBytes)} · ${backupContentsLabel(entry.manifest)}\n\n${restoreQuestion(entry.manifest)}`,
       'Restore',
       { destructive: true, cancel: 'Not Now' },
     )

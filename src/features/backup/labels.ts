@@ -1,6 +1,6 @@
 import { capitalize } from 'es-toolkit/string'
 import { clockTime, midnightOf, shortDate } from '#app/lib/days.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf, formatSmallSize } from '#app/lib/format.ts'
 import { CLOUD_DRIVE, IN_BROWSER } from '#app/platform/system.ts'
 import type { BackupCategory, BackupManifest } from './archive-format.ts'
 import type { BackupEntry } from './backup-folder.ts'
@@ -16,11 +16,6 @@ export const categoriesForBackup = (
 ): BackupCategory[] => categories.filter((category) => hasPassphrase || category !== 'logins')
 
 export const retentionLabel = (count: number): string => countOf(count, 'Backup')
-
-export function formatBackupSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`
-  return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`
-}
 
 function dayText(ms: number, nowMs: number, words: [today: string, yesterday: string]): string {
   const word = words.find((_, daysBefore) => midnightOf(ms) === midnightOf(nowMs, daysBefore))
@@ -38,11 +33,11 @@ export function formatBackupStatus(
   if (!newest) return 'No backups yet.'
   const { name, createdAtMs, sizeBytes } = newest
   const place = `on this ${IN_BROWSER ? 'computer' : 'iPhone'}${icloudNames.includes(name) ? ` and in ${CLOUD_DRIVE}` : ''}`
-  return `Last successful backup: ${dayText(createdAtMs, nowMs, ['today', 'yesterday'])} at ${clockTime(createdAtMs)}\n${formatBackupSize(sizeBytes)}, ${place}.`
+  return `Last successful backup: ${dayText(createdAtMs, nowMs, ['today', 'yesterday'])} at ${clockTime(createdAtMs)}\n${formatSmallSize(sizeBytes)}, ${place}.`
 }
 
 export const backupRowDetail = ({ automatic, sizeBytes }: BackupEntry): string =>
-  `${automatic ? 'Automatic' : 'Manual'} · ${formatBackupSize(sizeBytes)}`
+  `${automatic ? 'Automatic' : 'Manual'} · ${formatSmallSize(sizeBytes)}`
 
 export const backupContentsLabel = (manifest: BackupManifest | null): string =>
   manifest ? manifest.categories.map(capitalize).join(', ') || 'Empty' : 'Unknown'
@@ -80,7 +75,7 @@ export const backupPreviewText = (
   [
     `Made ${formatBackupDate(createdAtMs, nowMs)}`,
     manifest?.deviceKind && `On ${manifest.deviceKind}`,
-    sizeBytes > 0 && formatBackupSize(sizeBytes),
+    sizeBytes > 0 && formatSmallSize(sizeBytes),
     backupHoldingsLabel(manifest),
   ]
     .filter(Boolean)

@@ -28,8 +28,3 @@ export function logDayLabel(date: Date): string {
     date.toLocaleDateString(undefined, { month: 'short', day: 'numeric', timeZone: 'UTC' })
   )
 }
-
-export function logSizeLabel(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`
-  return bytes < 2 ** 20 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 2 ** 20).toFixed(1)} MB`
-}

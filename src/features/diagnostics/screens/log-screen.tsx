@@ -3,6 +3,7 @@ import { useRouter } from 'expo-router'
 import { useEffect, useMemo, useState } from 'react'
 import { Pressable, ScrollView, View } from 'react-native'
 import { flushLogFile } from '#app/core/logging/log-files.ts'
+import { formatSmallSize } from '#app/lib/format.ts'
 import { shareFile } from '#app/platform/share.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { Button } from '#app/ui/button.tsx'
@@ -11,7 +12,7 @@ import { useSheetInsetPadding } from '#app/ui/layout/layout.tsx'
 import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
-import { listLogFiles, logDayLabel, type LogFileEntry, logSizeLabel } from './log-entries.ts'
+import { listLogFiles, logDayLabel, type LogFileEntry } from './log-entries.ts'
 
 const REFRESH_MS = 3000
 
@@ -63,7 +64,7 @@ function DayChip({
   selected: boolean
   onPress: () => void
 }) {
-  const labels = [logDayLabel(entry.date), logSizeLabel(entry.size)]
+  const labels = [logDayLabel(entry.date), formatSmallSize(entry.size)]
   return (
     <Pressable
       role="button"
