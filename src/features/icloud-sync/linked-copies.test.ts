@@ -17,7 +17,7 @@ import {
   markBookPositionSettled,
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
-import { updatePreference } from '#app/database/preferences.ts'
+import { getPreferences, updatePreference } from '#app/database/preferences.ts'
 import { createServer, recordServerDeletion } from '#app/database/servers/servers.ts'
 import { addBookToList, createList, removeBookFromList } from '#app/database/shelves/reading-lists.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
@@ -398,6 +398,24 @@ test('a book is on its list on other computers, though the app is closed right a
   expect(await booksOnList(list)).toEqual(['added'])
   await sync()
   expect(await booksOnList(list)).toHaveLength(2)
+})
+
+test('a setting reaches other computers, though the app is closed right after it was changed', async () => {
+  const goal = async () => (await getPreferences()).readingGoalMinutes
+  const name = 'Settings_readingGoalMinutes'
+  await sync()
+  await updatePreference('readingGoalMinutes', 45)
+  await finishLastWork()
+  expect((await cloud!.records.fetch([name]))[0]?.value).toBe('45')
+
+  // Theirs waits for the app, whose theme and icon follow
+  await other.put(name, 'Setting', { value: '20', timestamp: Date.now() + 60_000 })
+  await other.publish()
+  await finishLastWork()
+  setLinkingMode(true)
+  expect(await goal()).toBe(45)
+  await sync()
+  expect(await goal()).toBe(20)
 })
 
 test("the book that waits in the player follows another device after a server's sync", async () => {

@@ -49,7 +49,8 @@ function decodeSetting(name: PreferenceName, text: string, local: unknown): unkn
   return mergeStoredPreferences([{ name, value: JSON.stringify(pulled) }])[name]
 }
 
-export async function syncSettingsOnce(dispatch: AppDispatch) {
+/** Without a page, the settings of other devices wait for the next start, when the theme, the icon and others follow. */
+export async function syncSettingsOnce(dispatch?: AppDispatch) {
   const [preferences, snapshots] = await Promise.all([getPreferences(), openSnapshots('icloudSyncState')])
   const before = new Map(snapshots)
   const names = syncablePreferenceKeys()
@@ -183,11 +184,12 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
   }
   for (const change of pulled) {
     // Like a change by the user, so that the theme, the icon and others are updated
-    const update = () => dispatch(preferenceEndpoints.endpoints.updateGlobalPreference.initiate(change))
+    const update = preferenceEndpoints.endpoints.updateGlobalPreference.initiate(change)
     const recordName = preferenceRecordName(change.name)!
     const last = before.get(recordName)
     // If the user has changed it during this pass, the next one compares that with the record
-    if (isEqual((await getPreferences())[change.name], preferences[change.name])) await update().unwrap()
+    if (dispatch && isEqual((await getPreferences())[change.name], preferences[change.name]))
+      await dispatch(update).unwrap()
     else if (last) snapshots.set(recordName, last)
     else snapshots.delete(recordName)
   }
