@@ -620,18 +620,23 @@ test('a server that is away is named as the reason, and Play tries again once it
   request(uuid)
   await expect.poll(() => playback().playbackIssue?.message).toBe('Unable to communicate with server')
   expect(playback().currentTrack).toBeNull()
-  // The reader, from which a sentence is played, doesn't show the player's banner
-  const targets = { readaloudUuid: null, audiobookUuid: uuid }
-  const locator = { href: 'one.xhtml', type: 'text/html' }
-  dispatch(playFromHereRequested({ bookUuid: 'text', locator, fraction: 0.5, targets }))
-  const notice = () => store.getState().undoToast.current
-  await expect.poll(() => notice()?.message).toBe('Unable to communicate with server')
-  dispatch(undoToastDismissed(notice()!))
+  // The page from which a sentence is played doesn't show the player's banner
+  const playFromHere = async (notice: string) => {
+    const targets = { readaloudUuid: null, audiobookUuid: uuid }
+    const locator = { href: 'one.xhtml', type: 'text/html' }
+    dispatch(playFromHereRequested({ bookUuid: 'text', locator, fraction: 0.5, targets }))
+    if (playback().currentTrack) dispatch(playbackIssueRaised({ ...lost, bookUuid: uuid }))
+    await expect.poll(() => store.getState().undoToast.current?.message).toBe(notice)
+    dispatch(undoToastDismissed(store.getState().undoToast.current!))
+  }
+  const lost = { message: 'The connection was lost', cause: 'player-unreachable' }
+  await playFromHere('Unable to communicate with server')
   await peer.start()
   await expect.poll(() => playback().isAudioLoading).toBe(false)
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(() => playback().currentTrack?.bookUuid).toBe(uuid)
   expect(playback().playbackIssue).toBeNull()
+  await playFromHere(lost.message)
 })
 
 test('a server that refuses the login is named and linked to until the user has signed in', async () => {
