@@ -144,6 +144,12 @@ test('linked copies offer Read and Listen, and unlinking them can be undone', as
   await find('button', 'Start Reading').waitFor()
   await click('button', /Undo/)
   await find('button', 'Listen').waitFor()
+
+  await click('button', /^Shown in library/)
+  await click('menuitem', 'Unlink a Version')
+  await click('menuitem', 'Audiobook from This device…')
+  await seen(page, /^The audiobook from This device will show as its own book/).waitFor()
+  await answer('Cancel')
 })
 
 test('a book with a hostile description, an endless title and no cover or author stays usable', async () => {

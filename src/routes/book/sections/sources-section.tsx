@@ -126,7 +126,7 @@ function ShownInLibraryRow({ links, groupUuid }: { links: BookLinkState; groupUu
     else if (member)
       void unlinkVersion(dispatch, {
         bookUuid: member.bookUuid,
-        name: sourceDisplayName(member),
+        name: `The ${versionPhrase(member)}`,
       })
   }
   return (
