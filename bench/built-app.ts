@@ -14,8 +14,8 @@ export async function ensureBuild(qa = false): Promise<string> {
 type HostOptions = NonNullable<Parameters<typeof startHost>[0]>
 
 /**
- * Opens the built app in the size of a phone, with its own host: `await using app = await openBuiltApp(browser)`. `app`
- * can name the folder of another build.
+ * Opens the built app in the size of a phone, with its own host, and waits for its tabs: `await using app = await
+ * openBuiltApp(browser)`. `app` can name the folder of another build.
  */
 export async function openBuiltApp(
   browser: Browser,
@@ -25,6 +25,7 @@ export async function openBuiltApp(
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
   const page = await context.newPage()
   await host.open(page)
+  await page.getByRole('tab').first().waitFor()
   return {
     page,
     host,

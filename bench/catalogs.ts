@@ -1,24 +1,19 @@
-import { ok } from 'node:assert'
 import { globSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { retry } from 'es-toolkit/function'
-import type { Browser, Page } from 'playwright-core'
+import type { Browser } from 'playwright-core'
 import { bookEntry, feedXml, startOpds, xml } from '../test/servers/opds.ts'
 import { startPatreon } from '../test/servers/patreon.ts'
 import { webViewWindow } from '../test/web-view.ts'
 import { openBuiltApp, timeUntilShown, timeWithLongestBlock } from './built-app.ts'
 import { timed, type Area, type Measurement } from './measure.ts'
+import { seen, until } from './real-screens.ts'
 
-const seen = (page: Page, text: string | RegExp) =>
-  page.getByText(text, { exact: true }).filter({ visible: true }).first()
-const until = (isDone: () => unknown) => retry(async () => ok(isDone()), { retries: 1000, delay: 20 })
 const titles = (count: number) => Array.from({ length: count }, (_, at) => `Volume ${at + 1}`)
 
 async function* catalog(browser: Browser): AsyncGenerator<Measurement> {
   const peer = await startOpds(titles(10_000), { pageSize: 100 })
   await using app = await openBuiltApp(browser)
   const { page, host } = app
-  await page.waitForURL('**/home')
   await page.goto(`${host.origin}/home/server?provider=opds_manual`)
   await page.getByTestId('server-url-input').fill(peer.url)
   await page.getByTestId('server-username-input').fill('reader')
@@ -59,7 +54,6 @@ async function* serial(browser: Browser): AsyncGenerator<Measurement> {
   await using app = await openBuiltApp(browser, { qa: true, env: { LECTERN_PATREON_SITE: patreon.url } })
   const { page, host } = app
   page.setDefaultTimeout(40_000)
-  await page.waitForURL('**/home')
   await page.goto(`${host.origin}/home/settings/lectern-labs`)
   await page.getByRole('switch', { name: 'Patreon' }).first().click()
   await seen(page, 'New chapters').waitFor()

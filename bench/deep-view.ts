@@ -33,7 +33,6 @@ export const deepView: Area = async function* ({ browser }) {
   for (const turning of [false, true]) {
     await using app = await openBuiltApp(browser)
     const { page } = app
-    await page.getByRole('tab').first().waitFor()
     await importByPicker(page, folder.file('novel.epub'))
     const openDeepView = async () => {
       await button(page, 'Search in book').click()

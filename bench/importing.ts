@@ -16,7 +16,6 @@ async function* epubs(browser: Browser) {
   // Both show shelves on Home, which is drawn behind the closing sheet
   await using small = await openBuiltApp(browser, { data: await filledLibrary(100) })
   await using full = await openBuiltApp(browser, { data: await filledLibrary(10_000) })
-  await full.page.getByRole('tab').first().waitFor()
   let count = 0
   async function importInto(page: Page) {
     const path = folder.file(`${count++}.epub`)
@@ -37,7 +36,6 @@ async function* epubs(browser: Browser) {
 async function* audiobooks(browser: Browser) {
   using folder = scratchFolder()
   await using app = await openBuiltApp(browser)
-  await app.page.getByRole('tab').first().waitFor()
   const [path, copy] = [folder.file('tale.m4b'), folder.file('copy')]
   async function importIt() {
     const ms = await importByPicker(app.page, path)

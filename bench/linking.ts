@@ -32,7 +32,6 @@ export const linking: Area = async function* ({ browser }) {
   await using built = await openBuiltApp(browser, { data })
   const { page, host } = built
   const row = (name: RegExp) => page.getByRole('button', { name }).locator('..')
-  await page.waitForURL('**/home')
   await page.goto(`${host.origin}/home/settings/linked-books`)
   await row(/^Suggestions/)
     .getByText(/^[\d,]+$/)

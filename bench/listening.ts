@@ -61,7 +61,6 @@ export const listening: Area = async function* ({ browser }) {
   await using app = await openBuiltApp(browser)
   const { page, host } = app
   await page.addInitScript(watchPage)
-  await page.getByRole('tab').first().waitFor()
   // Two books of an hour are opened in turn, so that the player never has the one that is opened
   const addresses: string[] = []
   for (const frames of [100_000, 100_001]) {

@@ -79,7 +79,6 @@ const listen = (page: Page) =>
 async function* readAloud(browser: Browser, path: string, voice: Voice): ReturnType<Area> {
   await using app = await openBuiltApp(browser)
   const { page } = app
-  await page.getByRole('tab').first().waitFor()
   await voice.choose?.(app)
   await importByPicker(page, path)
   await button(page, 'Start Reading').click()
@@ -123,7 +122,6 @@ async function* readAloud(browser: Browser, path: string, voice: Voice): ReturnT
 async function* generate(browser: Browser, path: string, voice: Voice): ReturnType<Area> {
   await using app = await openBuiltApp(browser, { qa: true })
   const { page, host } = app
-  await page.getByRole('tab').first().waitFor()
   await voice.choose?.(app)
   await importByPicker(page, path)
   await button(page, 'More options').click()

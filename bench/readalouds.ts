@@ -38,7 +38,6 @@ async function* firstSync(browser: Browser): AsyncGenerator<Measurement> {
   )
   await using app = await openBuiltApp(browser)
   const { page, host } = app
-  await page.waitForURL('**/home')
   await page.goto(`${host.origin}/home/server?provider=bookorbit_manual`)
   await page.getByTestId('server-url-input').fill(peer.url)
   await page.getByTestId('server-username-input').fill('reader')
@@ -73,7 +72,6 @@ async function* upload(browser: Browser): AsyncGenerator<Measurement> {
 
   await using app = await openBuiltApp(browser, { env: { LECTERN_CLOUD_URL: cloud.url } })
   const { page, host } = app
-  await page.waitForURL('**/home')
   await page.goto(`${host.origin}/home/servers`)
   for (const name of ['Lectern Cloud', 'Set up Lectern Cloud', 'Upload & Align'])
     await button(page, name).click()

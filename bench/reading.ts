@@ -28,7 +28,6 @@ export const reading: Area = async function* ({ browser }) {
   await packTo(folder.file('novel.epub'), book)
   await using app = await openBuiltApp(browser)
   const { page } = app
-  await page.getByRole('tab').first().waitFor()
   await importByPicker(page, folder.file('novel.epub'))
 
   const read = button(page, /^(Start Reading|Resume)/)

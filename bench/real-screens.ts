@@ -1,11 +1,13 @@
+import { ok } from 'node:assert'
 import { randomBytes } from 'node:crypto'
 import { appendFileSync, copyFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { retry } from 'es-toolkit/function'
 import type { Page } from 'playwright-core'
 import { timeUntilShown } from './built-app.ts'
 
-/* Functions that the areas "importing", "reading" and "listening" share. */
+/* Functions that several areas share. */
 
 export const button = (page: Page, name: string | RegExp) =>
   page
@@ -13,6 +15,11 @@ export const button = (page: Page, name: string | RegExp) =>
     .and(page.locator(':not([inert] *)'))
     .filter({ visible: true })
     .last()
+
+export const seen = (page: Page, text: string | RegExp) =>
+  page.getByText(text, { exact: true }).filter({ visible: true }).first()
+export const until = (isDone: () => unknown): Promise<void> =>
+  retry(async () => ok(isDone()), { retries: 6000, delay: 10 })
 
 export function scratchFolder() {
   const path = mkdtempSync(join(tmpdir(), 'lectern-bench-'))

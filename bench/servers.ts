@@ -4,27 +4,22 @@ import { once } from 'node:events'
 import { copyFileSync, globSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { retry } from 'es-toolkit/function'
-import type { Browser, Page } from 'playwright-core'
+import type { Browser } from 'playwright-core'
 import { json } from '../test/servers/base.ts'
 import { startStoryteller, type StorytellerServer } from '../test/servers/storyteller.ts'
 import { webViewWindow } from '../test/web-view.ts'
 import { openBuiltApp, timeWithLongestBlock } from './built-app.ts'
 import { median, timed, type Area, type Measurement } from './measure.ts'
+import { seen, until } from './real-screens.ts'
 
 const BOOKS = 10_000
 const LIST = 'GET /api/v2/books'
 const FILES = 'GET /api/v2/books/:id/files'
 
-const seen = (page: Page, text: string | RegExp) =>
-  page.getByText(text, { exact: true }).filter({ visible: true }).first()
-const until = (isDone: () => unknown) => retry(async () => ok(isDone()), { retries: 6000, delay: 10 })
-
 /** Opens the built app on its servers page, signed in to the server. */
 async function openSignedIn(browser: Browser, peer: StorytellerServer) {
   const app = await openBuiltApp(browser)
   const { page, host } = app
-  await page.waitForURL('**/home')
   await page.goto(`${host.origin}/home/server?url=${peer.url}`)
   await seen(page, 'Login').click()
   const { username, password } = peer

@@ -6,7 +6,7 @@ import { renderRootComponent } from 'expo-router/build/renderRootComponent'
 import { routeTable } from '../../src/routes/table.ts'
 
 /** The app with the number of routes in its address: the tabs first, then all others, then copies of a detail page. */
-const wanted = Number(new URLSearchParams(location.search).get('routes'))
+const wanted = Number(new URLSearchParams(location.search).get('routes') ?? 10)
 const isFrame = (id: string) => /^\.\/(\(root\)\/)?(\(tabs\)\/)?(\w+\/)?(_layout|index)\.tsx$/.test(id)
 const own = routeTable.keys().toSorted((a, b) => Number(isFrame(b)) - Number(isFrame(a)))
 const detail = './(root)/(tabs)/home/book/[uuid].tsx'
