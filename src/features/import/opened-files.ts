@@ -1,3 +1,5 @@
+import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
+
 /** Prevents that the same import is started twice. */
 export function createImportGuard() {
   const claimed = new Set<string>()
@@ -19,18 +21,11 @@ export const openedContentGuard = createImportGuard()
  * user.
  */
 const opened = new Set<string>()
-const plain = (url: string) => {
-  try {
-    return decodeURIComponent(url)
-  } catch {
-    return url
-  }
-}
 export const openedContentUrls = {
   remember: (url: string): void => void opened.add(url),
   /** Returns the original address for one that went through the router, which may have decoded it. */
   exactFor: (url: string): string | undefined =>
-    opened.has(url) ? url : [...opened].find((known) => plain(known) === plain(url)),
+    opened.has(url) ? url : [...opened].find((known) => decodeUriOrKeep(known) === decodeUriOrKeep(url)),
 }
 
 /** How long a requested page may take to open. */
