@@ -1,4 +1,5 @@
 import { StyleSheet, View, type ViewProps } from 'react-native'
+import { parseHex } from '#app/lib/theme/color-scheme.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { useColorTheme } from './color-theme.ts'
 import { sharedValue } from './shared-value.ts'
@@ -23,12 +24,8 @@ if (asked) {
 
 /** Returns a hex colour with an alpha value, or `fallback` for any other text. */
 export function toRgba(color: string, alpha: number, fallback: string) {
-  const digits = color.replace('#', '').replace(/^(.)(.)(.)$/, '$1$1$2$2$3$3')
-  if (!/^[0-9a-f]{6}$/i.test(digits)) return fallback
-  return `rgba(${digits
-    .match(/../g)!
-    .map((pair) => parseInt(pair, 16))
-    .join(', ')}, ${alpha})`
+  const channels = parseHex(color)
+  return channels ? `rgba(${channels.join(', ')}, ${alpha})` : fallback
 }
 
 type Mode = 'dark' | 'light'
