@@ -1065,6 +1065,37 @@ test('under a limit, a download that failed for good waits for the user, and lea
   await reaches('broken', 'DOWNLOADED')
 })
 
+test('a larger limit also brings back a book whose download had once failed', async () => {
+  const limit = (bytes: number) =>
+    store.dispatch(
+      preferenceEndpoints.endpoints.updateGlobalPreference.initiate({
+        name: 'downloadLimit',
+        value: { bytes },
+      }),
+    )
+  onTestFinished(() => updatePreference('downloadLimit', { bytes: null }))
+  const listUuid = await createList('Evenings', { autoDownload: true })
+  const formats = { readaloud: undefined, audiobook: undefined }
+  await addBook('other', formats)
+  await addBook('refused once', { ...formats, ebook: 'ERROR' })
+  await db
+    .updateTable('ebook')
+    .set({ downloadOrigin: 'auto', downloadLastError: 'signInNeeded 401' })
+    .execute()
+  for (const uuid of ['other', 'refused once']) await addBookToList(uuid, listUuid)
+  await limit(1e9)
+  await reaches('other', 'DOWNLOADED')
+  expect(await statusOf('refused once')).toBe('ERROR')
+  await requeueSignInFailedDownloads(serverUuid)
+  await retryNow()
+  await reaches('refused once', 'DOWNLOADED')
+
+  await limit(1)
+  await reaches('refused once', 'NONE')
+  await limit(1e9)
+  await reaches('refused once', 'DOWNLOADED')
+}, 20_000)
+
 test('under a limit, the copy that the user chooses takes the place of the other one, again and again', async () => {
   setLinkingMode(true)
   const listUuid = await createList('With me', { autoDownload: true })

@@ -1,4 +1,5 @@
 import { isAnyOf } from '@reduxjs/toolkit'
+import { difference } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import { canDownloadNow, isNetworkReachable } from '#app/core/network-policy.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
@@ -69,19 +70,33 @@ async function getRankedEntries() {
   }))
 }
 
+/** Returns what the user removed and what has failed. These downloads wait until they are asked for again. */
+async function getUnwanted(relisted: readonly string[]): Promise<Set<string>> {
+  const failed = (await getDownloadsWithStatus('ERROR')).map(targetKey)
+  return new Set([...(await removedByUser.all()), ...(await inAllCopies(difference(failed, relisted)))])
+}
+
 /**
  * Plans which automatic downloads fit into the limit. `wanted` is planned in place of its stored row: a podcast that
- * would get more episodes.
+ * would get more episodes. `relisted` names downloads that were asked for again.
  */
 export async function planBudget(
   { getState }: Pick<Store, 'getState'>,
   limitBytes: number,
-  { wanted, ranked }: { wanted?: BudgetRow; ranked?: Awaited<ReturnType<typeof getRankedEntries>> } = {},
+  {
+    wanted,
+    ranked,
+    relisted = [],
+  }: Partial<{
+    wanted: BudgetRow
+    ranked: Awaited<ReturnType<typeof getRankedEntries>>
+    relisted: readonly string[]
+  }> = {},
 ) {
   const listed = ranked ?? (await getRankedEntries())
   const [{ rows, protectedBooks }, unwanted, sizes, { network }] = await Promise.all([
     loadBudgetState(getBooksInUse(getState())),
-    removedByUser.all(),
+    getUnwanted(relisted),
     getFormatSizes(listed.flatMap(({ targets }) => targets.map(({ bookUuid }) => bookUuid))),
     getPreferences(),
   ])
@@ -91,7 +106,7 @@ export async function planBudget(
     isOnline && !isAway && !unwanted.has(targetKey(target))
   return planStorageBudget({
     limitBytes,
-    // What the user removed doesn't come back, so it must not take the place of other books, nor what can't come now
+    // What isn't wanted doesn't come back, so it must not take the place of other books, nor what can't come now
     ranked: listed.map((entry) => ({
       ...entry,
       targets: entry.targets.filter(
@@ -116,15 +131,14 @@ async function reconcile({ dispatch, getState }: Store, reason: string): Promise
     return
   }
   await removeHeardEpisodes(getBooksInUse(getState()))
-  // Like what the user removed, these wait until they are asked for again
-  await removedByUser.add((await getDownloadsWithStatus('ERROR')).map(targetKey))
   const ranked = await getRankedEntries()
-  const relisted = ranked.flatMap(({ entryUuid, targets }) =>
+  const listedAgain = ranked.flatMap(({ entryUuid, targets }) =>
     state.newlyListed.has(entryUuid) ? targets : [],
   )
   state.newlyListed.clear()
-  await removedByUser.forget(relisted.map(targetKey))
-  const plan = await planBudget({ getState }, limitBytes, { ranked })
+  const relisted = listedAgain.map(targetKey)
+  await removedByUser.forget(relisted)
+  const plan = await planBudget({ getState }, limitBytes, { ranked, relisted })
   const removed = await inAllCopies(state.ownRemovals)
   const download = plan.download.filter((target) => !removed.has(targetKey(target)))
   logger.info(
@@ -146,7 +160,8 @@ async function reconcile({ dispatch, getState }: Store, reason: string): Promise
       : dispatch(cancelDownload.initiate(target)))
     if (error) logger.warn(`[download-limit] could not remove ${targetKey(target)}`, error)
   }
-  for (const { bookUuid, missing } of relisted) if (missing) room -= await requestNextEpisode(bookUuid, room)
+  for (const { bookUuid, missing } of listedAgain)
+    if (missing) room -= await requestNextEpisode(bookUuid, room)
   if (await queueMissingDownloads(download)) await advanceDownloadQueue(dispatch, { reason })
 }
 
