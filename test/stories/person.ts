@@ -434,7 +434,10 @@ export function createPerson(computers: Computers, { entry, follows, server, isS
       if (!heard || heard.seconds + seconds > length || heard.seconds + seconds < 30) return
       await press((app) => app.seekBy(seconds))
       await clock.pass(550)
+      const now = await press((app) => app.heard())
+      const wrong = last && now && mayLookAround() ? judgeSound(now.seconds - seconds) : null
       await noteSound()
+      return wrong
     },
     async finishListening() {
       if (!isListening) return

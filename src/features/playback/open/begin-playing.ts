@@ -9,7 +9,6 @@ import {
   getBookDuration,
   getCurrentTrack,
   getIsPlaying,
-  getOpenText,
   getTracks,
 } from '#app/features/playback/selectors.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
@@ -216,17 +215,16 @@ export async function showStart(store: Store): Promise<void> {
 }
 
 const oneByOne = createSerializer()
-/** With a text open, its pages may have been read since the player was paused. */
-async function followText(store: Store): Promise<void> {
-  const state = store.getState()
-  if (getOpenText(state) && !getIsPlaying(state)) await showStart(store).catch(noop)
+/** The book may have been read on since the player was paused. */
+async function followReading(store: Store): Promise<void> {
+  if (!getIsPlaying(store.getState())) await showStart(store).catch(noop)
 }
 /** Call this when the player comes in front of the text. */
-export const showPageRead = (store: Store): Promise<void> => oneByOne('skip', () => followText(store))
+export const showPageRead = (store: Store): Promise<void> => oneByOne('skip', () => followReading(store))
 /** Skips from where Play would begin. */
 export const skipBy = (store: Store, seconds: number): Promise<void> =>
   oneByOne('skip', async () => {
-    await followText(store)
+    await followReading(store)
     await nativePlayer.seekBy(seconds)
   })
 
