@@ -95,11 +95,16 @@ export function runInThread(
   })
 }
 
+/** The page closed before the task had ended. */
+export class InterruptedError extends Error {
+  override name = 'InterruptedError'
+}
+
 onPageGone(async () => {
   const threadsThen = [...running.keys(), ...idle.splice(0)]
   const jobs = [...running.values(), ...queue.splice(0)]
   for (const { patience } of running.values()) clearTimeout(patience)
   running.clear()
   await Promise.all(threadsThen.map((thread) => thread.terminate()))
-  for (const { reject } of jobs) reject(new Error('The page has gone'))
+  for (const { reject } of jobs) reject(new InterruptedError('The page has gone'))
 })

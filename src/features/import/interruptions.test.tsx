@@ -32,7 +32,8 @@ import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { imports as inbox } from '#app/platform/storage/imports.ts'
 import { store } from '#app/startup/store.ts'
 import { folders } from '#host/folders.ts'
-import { pageOpened } from '#host/page-gone.ts'
+import { untilUnpacked } from '#host/imports/unpack-later.ts'
+import { pageGone, pageOpened } from '#host/page-gone.ts'
 import { bookFoldersIn } from '../../../test/book-folders.ts'
 import { novel } from '../../../test/books.ts'
 import { interceptDeviceCalls } from '../../../test/connect-device.ts'
@@ -262,4 +263,13 @@ test('a file is given up after five starts that ended no import, however often a
   expect(problems).toEqual([null, null, null, null, null, 'tooOften'])
   await discardFiles([`content://inbox/${group}/8/8.epub`])
   expect(readdirSync(join(folders.own, 'inbox'))).toEqual([])
+})
+
+// Last, because it closes the library
+test('a book is unpacked although the app closed while that was going on', async () => {
+  const uuid = (await imports.ebook())!
+  const unpacked = untilUnpacked([getLocalBookExtractedUrl(uuid, 'ebook')])
+  const [interrupted] = await Promise.allSettled([unpacked, pageGone()])
+  expect(interrupted.status).toBe('rejected')
+  await expect.poll(() => readdirSync(join(folders.own, 'packed-books'))).not.toContain(uuid)
 })
