@@ -8,6 +8,7 @@ import {
   getPlaybackRate,
   getSleepTimer,
 } from '#app/features/playback/selectors.ts'
+import { appBackgrounded } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { creditForGap, type HeldSession, shouldWrite, startsNewSession } from './session-time.ts'
@@ -57,15 +58,17 @@ export function startListeningTimeListener(): void {
   startAppListening({
     predicate: (action, state, before) =>
       audioPositionChanged.match(action) ||
+      appBackgrounded.match(action) ||
       getAudibleTrack(state)?.bookUuid !== getAudibleTrack(before)?.bookUuid,
-    effect(_action, api) {
+    effect(action, api) {
       const state = api.getState()
       const track = getAudibleTrack(state)
       const now = Date.now()
       if (held?.playing) {
         credit(held, now)
         const hasEnded = !track || startsNewSession(held, track.bookUuid, now)
-        if (hasEnded || shouldWrite(held, now)) void write(held)
+        // The app may be closing
+        if (hasEnded || shouldWrite(held, now) || appBackgrounded.match(action)) void write(held)
         held.playing = null
       }
       if (!track) return

@@ -17,7 +17,12 @@ import {
 import { getPlaybackRate } from '#app/features/playback/selectors.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { store } from '#app/startup/store.ts'
-import { bookLocatorChanged, navItemPressed, voduroSessionEnded } from '#app/store/actions.ts'
+import {
+  appBackgrounded,
+  bookLocatorChanged,
+  navItemPressed,
+  voduroSessionEnded,
+} from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { openLibrary } from '../../../test/library.ts'
 
@@ -117,11 +122,12 @@ const play = isPlayingChanged({ isPlaying: true })
 const pause = isPlayingChanged({ isPlaying: false })
 const tick = audioPositionChanged({ position: 1 })
 
-test('listening counts while the book sounds: not in pauses, while it buffers or while the device sleeps', async () => {
+test('listening counts while the book sounds, until the app closes: not in pauses, buffering or sleep', async () => {
   await at(0, load('a'))
   expect(await at(0, play)).toEqual(['a audiobook 0-0: 0'])
   expect(await at(10, tick)).toEqual(['a audiobook 0-0: 0'])
   expect(await at(20, tick)).toEqual(['a audiobook 0-20: 20'])
+  expect(await at(23, appBackgrounded())).toEqual(['a audiobook 0-23: 23'])
   expect(await at(25, pause)).toEqual(['a audiobook 0-25: 25'])
   await at(60, tick)
   await at(100, play)
