@@ -15,6 +15,7 @@ import { SkipButton } from '#app/features/player/skip-button.tsx'
 import { useTallSession } from '#app/features/player/tall-session.ts'
 import { isRetractableCause } from '#app/features/sources/health/use-book-server-status.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
+import { useAnnouncement } from '#app/ui/announce.ts'
 import { BAR_PLAY_BUTTON } from '#app/ui/platform-classes.ts'
 import { ProgressBar } from '#app/ui/progress-bar.tsx'
 import { WavyProgress } from '#app/ui/wavy-progress.tsx'
@@ -89,6 +90,8 @@ function AudioBar({ book, format, seekBar: scope = 'off', onOpen, live = true }:
   const issue = useAppSelector(({ playback: { playbackIssue, isPlaying } }) =>
     playbackIssue?.bookUuid === book.uuid && silencesPlayer(playbackIssue, isPlaying) ? playbackIssue : null,
   )
+  // The time that it replaces isn't read out by itself
+  useAnnouncement(live ? issue?.message : undefined)
   const lacksRecordings = issue?.cause === NO_RECORDINGS
   const hasAudio = format !== 'ebook' && !lacksRecordings
 
