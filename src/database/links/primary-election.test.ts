@@ -1,10 +1,11 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { BookFormat, DownloadStatus, NewTableRow } from '#app/database/schema.ts'
 import { setServerLibraryEnabled } from '#app/database/servers/libraries.ts'
+import { registerFilesShelfFlush } from '#app/database/storage/files-shelf-marks.ts'
 import { openLibrary } from '../../../test/library.ts'
 import {
   electPrimary,
@@ -90,9 +91,14 @@ test('an entry moves to another copy when its server is switched off, and back',
     db.updateTable('server').set({ enabled }).where('uuid', '=', 'on').execute()
   const primaries = async () => Object.fromEntries(await listGroupPrimaries())
 
+  const shelf = vi.fn()
+  registerFilesShelfFlush(shelf)
+  shelf.mockClear()
   expect(await reelectGroupsTouchingServer('on')).toBe(1)
   expect(await primaries()).toEqual({ touched: 'remote', apart: null })
   expect(await reelectGroupsTouchingServer('on')).toBe(0)
+  // The entry's name may be another one now
+  expect(shelf).toHaveBeenCalledTimes(1)
   await switchServer('false')
   expect(await reelectGroupsTouchingServer('on')).toBe(1)
   expect(await primaries()).toEqual({ touched: 'device', apart: null })

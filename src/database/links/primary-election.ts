@@ -64,6 +64,7 @@ export async function reelectGroupsTouchingServer(serverUuid: string): Promise<n
   const { numUpdatedRows } = await elect(
     sql`uuid in (${touched}) and primary_book_uuid is not ${elected}`,
   ).executeTakeFirst()
+  if (numUpdatedRows) markFilesShelfDirty()
   return Number(numUpdatedRows)
 }
 
