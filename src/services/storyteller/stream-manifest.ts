@@ -10,7 +10,7 @@ import { isRecord } from '#app/lib/is-record.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { type Provider, RECHECK_TIMEOUT_MS } from '#app/services/providers.ts'
-import { storytellerListenUrl } from './urls.ts'
+import { bookPath, storytellerApiUrl, storytellerListenUrl } from './urls.ts'
 
 /** Marks a stored manifest whose tracks are on the server. */
 const STORYTELLER_STREAM_REL = 'lectern:storyteller-stream'
@@ -122,9 +122,9 @@ export async function synthesizeStorytellerManifest(bookUuid: string, force: boo
   return result.status === 'ready' && result.updated
 }
 
-/** Asks for a book whose tracks are known: one that was deleted and added again has another id. */
+/** A book that was deleted and added again has another id. */
 async function isGone({ uuid, baseUrl }: Server, serverBookUuid: string): Promise<boolean> {
-  const response = await deviceFetch(storytellerListenUrl(baseUrl, serverBookUuid), {
+  const response = await deviceFetch(storytellerApiUrl(baseUrl, bookPath(serverBookUuid)), {
     headers: { Authorization: `Bearer ${await readServerToken(uuid)}`, Accept: 'application/json' },
     signal: AbortSignal.timeout(RECHECK_TIMEOUT_MS),
   }).catch(() => null)
@@ -137,8 +137,10 @@ export const openStorytellerStream: NonNullable<Provider['openStream']> = async 
   const { uuid: serverUuid, baseUrl } = server
   const result = await ensureStorytellerStreamManifest({ bookUuid, serverUuid, serverBookUuid, baseUrl })
   if (result.status === 'error') return { status: 'unreachable', message: result.message }
+  // Earlier versions of the server answer 404 for every stream
+  const mayBeGone = result.status === 'ready' ? !result.updated : result.httpStatus === 404
+  if (mayBeGone && (await isGone(server, serverBookUuid))) throw new GoneError('The book is gone')
   if (result.status === 'unavailable')
     return { status: result.httpStatus === 401 ? 'signedOut' : 'unavailable' }
-  if (!result.updated && (await isGone(server, serverBookUuid))) throw new GoneError('The book is gone')
   return { ...result, trackUri: (href) => storytellerListenUrl(baseUrl, serverBookUuid, href) }
 }

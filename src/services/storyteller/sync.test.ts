@@ -567,17 +567,20 @@ test('a stream manifest is stored once, and never names another host', async () 
   })
 })
 
-test('a book that was never streamed asks for a new sign-in when that has ended, and not for a download', async () => {
+test('a book that was never streamed says why it can’t be, and not that it needs a download', async () => {
   const record = peer.addBook({
     title: 'Unheard',
     audiobook: [{ href: '1.wav', duration: 3, bytes: new Uint8Array(4) }],
   })
   await sync()
   const book = (await getEntryBook((await local(record)).uuid))!
+  const open = () => openStorytellerStream({ server, book, format: 'audiobook' }, store.dispatch)
+  peer.fail('/api/v2/books/:id/listen/*path', { reply: { status: 404 }, times: 1 })
+  expect(await open()).toEqual({ status: 'unavailable' })
+  peer.books.delete(record.uuid)
+  await expect(open()).rejects.toMatchObject({ failureCode: 'gone' })
   peer.tokens.expire()
-  expect(await openStorytellerStream({ server, book, format: 'audiobook' }, store.dispatch)).toEqual({
-    status: 'signedOut',
-  })
+  expect(await open()).toEqual({ status: 'signedOut' })
 })
 
 test('a caller with little time stops waiting, and the books arrive all the same', async () => {
