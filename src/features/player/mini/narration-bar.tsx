@@ -10,6 +10,7 @@ import {
 } from '#app/features/narration/speak/slice.ts'
 import { formatSpeed } from '#app/features/playback/audio-preferences.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { useAnnouncement } from '#app/ui/announce.ts'
 import { Button } from '#app/ui/button.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
@@ -114,6 +115,8 @@ export function NarrationBar({
 }) {
   const dispatch = useAppDispatch()
   const speak = useAppSelector(selectSpeak)
+  const subtitle = narrationSubtitle(speak)
+  useAnnouncement(speak.status === 'error' ? subtitle : undefined)
   const stoppable = speak.status === 'paused' || speak.status === 'error'
   const stop = () => void dispatch(speakStopRequested())
   const { gesture, offset } = useSwipeAway({
@@ -128,7 +131,7 @@ export function NarrationBar({
         <BarFrame
           book={book}
           title={book.title}
-          subtitle={narrationSubtitle(speak)}
+          subtitle={subtitle}
           subtitleLines={speak.status === 'error' ? 3 : 1}
           button={{
             onPress: onOpen,
