@@ -131,11 +131,11 @@ async function reconcile({ dispatch, getState }: Store, reason: string): Promise
     return
   }
   await removeHeardEpisodes(getBooksInUse(getState()))
+  // Books that are put on a list while the lists are read are left for the next pass
+  const { newlyListed } = state
+  state.newlyListed = new Set()
   const ranked = await getRankedEntries()
-  const listedAgain = ranked.flatMap(({ entryUuid, targets }) =>
-    state.newlyListed.has(entryUuid) ? targets : [],
-  )
-  state.newlyListed.clear()
+  const listedAgain = ranked.flatMap(({ entryUuid, targets }) => (newlyListed.has(entryUuid) ? targets : []))
   const relisted = listedAgain.map(targetKey)
   await removedByUser.forget(relisted)
   const plan = await planBudget({ getState }, limitBytes, { ranked, relisted })
