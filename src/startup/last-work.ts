@@ -21,12 +21,12 @@ export async function finishLastWork(): Promise<void> {
   // Without these, no book has linked copies, and no file of a book can be read
   await Promise.all([refreshLinkingMode(), hydrateBookStorageIndexFromDb()])
   await flushRecordedPositions('close')
-  await finishFilesShelf()
   const bookUuid = await findLastReadCopy()
   if (bookUuid) {
     await settlePlace({ bookUuid, reason: 'close' })
     await Promise.all([pushProgressForBook(bookUuid), sendUnsentPlaces()])
   }
+  await finishFilesShelf()
   if (!(await isCloudSyncOn())) return
   // Copies that were unlinked and linked again would otherwise stay apart on other devices
   await syncLinksOnce()
