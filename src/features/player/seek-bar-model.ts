@@ -7,7 +7,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
 import { audioChapterTiming, getChapterState, resolveTrackSeek } from '#app/features/playback/chapters.ts'
-import { SAME_PAGE_SECONDS } from '#app/features/playback/open/begin-playing.ts'
+import { SAME_PAGE_SECONDS, tellsSecond } from '#app/features/playback/open/begin-playing.ts'
 import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
   getBufferedPosition,
@@ -21,7 +21,7 @@ import {
 import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
 import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
-import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import { placeIn } from '#app/features/positions/project-spot.ts'
 import { resolveBookToc } from '#app/lib/publication/toc.ts'
 import {
   miniPlayerSliderChapterPositionChanged,
@@ -111,7 +111,8 @@ export function useSeek() {
 
 /**
  * The place that the mini player shows. While an audiobook is paused and its ebook is read on, that isn't where the player is
- * but where Play will begin: at the place that was carried over from the ebook, which has the same time there.
+ * but where Play will begin: at the page, if the book has both formats, else at the place that was carried over from the
+ * ebook, which has the same time there.
  */
 export function useShownPlace(book: EntryBook | null | undefined, live: boolean) {
   const position = usePlaybackClockSelector(getPosition, live)
@@ -120,11 +121,14 @@ export function useShownPlace(book: EntryBook | null | undefined, live: boolean)
   const tracks = useAppSelector(getTracks)
   const isPlaying = useAppSelector(getIsPlaying)
   const here = { position, track, trackIndex }
-  const { position: own, entryPosition: last } = book ?? {}
-  const isCarried = last && last.bookUuid !== book?.uuid && last.timestamp === own?.timestamp
-  if (isPlaying || !isCarried || !isAudioLocator(own?.locator)) return here
+  if (isPlaying || !book?.position || track?.format !== 'audiobook') return here
+  const { locator, timestamp } = book.position
+  const last = book.entryPosition
+  const isCarried = last && last.bookUuid !== book.uuid && last.timestamp === timestamp
+  if (!isCarried && tellsSecond(locator)) return here
   const lengths = tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration }))
-  const { relativeUrl, start = 0 } = resolveAudioStartFromLocator(own.locator, lengths) ?? {}
+  const place = placeIn(book, locator, 'audiobook')
+  const { relativeUrl, start = 0 } = resolveAudioStartFromLocator(place, lengths) ?? {}
   const index = tracks.findIndex(({ relativeUri }) => relativeUri === relativeUrl)
   const isNear = index === trackIndex && Math.abs(start - position) < SAME_PAGE_SECONDS
   return index < 0 || isNear ? here : { position: start, track: tracks[index], trackIndex: index }

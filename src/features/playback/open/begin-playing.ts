@@ -129,7 +129,8 @@ export async function findNextEpisodeStart(
   return track ? { relativeUri: track.relativeUri, seconds: episode.positionSeconds } : null
 }
 
-const tellsSecond = (place: Locator): boolean =>
+/** A book with both formats has one position, which is a page or a second, or contains both. */
+export const tellsSecond = (place: Locator): boolean =>
   isAudioLocator(place) || !!place.locations?.fragments?.some(isAudioCoordinate)
 
 /** Returns the second of the last place, by the best that is known: its sentence, its chapter or its share of the book. */
