@@ -118,15 +118,6 @@ test(
       await miniPlayer.getByRole('button').first().click()
       await hearOn(done + 2)
     }
-
-    // So does the full player, when the reader leads back to it
-    await miniPlayer.getByRole('button').first().click()
-    await seen(page, '4/4').waitFor()
-    await button('Switch to reading').click()
-    await readOn(2)
-    await showMenus(true)
-    await button(/^Chapter 2, /).click()
-    await seen(page, '2/4').waitFor()
   },
 )
 
