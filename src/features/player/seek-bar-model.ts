@@ -121,7 +121,12 @@ export function useShownPlace(book: EntryBook | null | undefined, live: boolean)
   const tracks = useAppSelector(getTracks)
   const isPlaying = useAppSelector(getIsPlaying)
   const here = { position, track, trackIndex }
-  if (isPlaying || !book?.position || track?.format !== 'audiobook') return here
+  // Where the player was when the page was read. After a seek, it takes half a second until the book has the new place
+  const readAt = track && !isPlaying ? book?.position?.timestamp : undefined
+  const [left, setLeft] = useState({ readAt, position, trackIndex })
+  if (left.readAt !== readAt) setLeft({ readAt, position, trackIndex })
+  const hasSought = left.readAt === readAt && (left.position !== position || left.trackIndex !== trackIndex)
+  if (isPlaying || hasSought || !book?.position || track?.format !== 'audiobook') return here
   const { locator, timestamp } = book.position
   const last = book.entryPosition
   const isCarried = last && last.bookUuid !== book.uuid && last.timestamp === timestamp
