@@ -142,12 +142,12 @@ test('the welcome counts what came since the last visit, however its time was wr
     a: { createdAt: '2026-03-01 11:59:59' },
     b: { createdAt: '2026-03-01 12:00:01', alignedAt: '2026-03-01T11:00:00.000Z' },
     c: { createdAt: '2026-03-01T12:30:00.000Z', alignedAt: '2026-03-01T13:00:00.000Z' },
-    aOnNewServer: { createdAt: '2026-03-01T12:30:00.000Z', on: 'on' },
+    aOnNewServer: { createdAt: '2026-03-01T12:30:00.000Z', on: 'on', alignedAt: '2026-03-01T13:00:00.000Z' },
   })
   await linkBooks('aOnNewServer', 'a')
   expect(await getWelcomeSignalCounts('2026-03-01T12:00:00.000Z')).toEqual({
     newBooks: 2,
-    transcriptionsFinished: 1,
+    transcriptionsFinished: 2,
   })
 })
 

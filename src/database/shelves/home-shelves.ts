@@ -11,7 +11,7 @@ import { getBooksByUuids, type LibraryEntry, libraryEntries } from '#app/databas
 import { hasDownload, hasStatus } from '#app/database/entries/library-filter.ts'
 import { entryAddedAt } from '#app/database/entries/library-index.ts'
 import { db } from '#app/database/handles.ts'
-import { everyCopy } from '#app/database/links/entry-members.ts'
+import { everyCopy, hasMemberIn } from '#app/database/links/entry-members.ts'
 import { entryIsBegun, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
 import { statusSetAt } from './statuses.ts'
 
@@ -138,12 +138,14 @@ export async function getHomeShelfUuids(shelf: Shelf): Promise<string[]> {
 export type WelcomeSignalCounts = { newBooks: number; transcriptionsFinished: number }
 /** Counts what was added since the last visit. Stored times have two forms. */
 export async function getWelcomeSignalCounts(sinceIso: string): Promise<WelcomeSignalCounts> {
-  const countLater = (time: RawBuilder<unknown>) =>
-    sql<number>`count(*) filter (where julianday(${time}) > julianday(${sinceIso}))`
+  const isLater = (time: RawBuilder<unknown>) => sql`julianday(${time}) > julianday(${sinceIso})`
+  const count = (condition: RawBuilder<unknown>) => sql<number>`count(*) filter (where ${condition})`
   return libraryEntries()
     .select([
-      countLater(entryAddedAt()).as('newBooks'),
-      countLater(sql`book.aligned_at`).as('transcriptionsFinished'),
+      count(isLater(entryAddedAt())).as('newBooks'),
+      count(hasMemberIn(sql`(select uuid from book where ${isLater(sql`aligned_at`)})`)).as(
+        'transcriptionsFinished',
+      ),
     ])
     .executeTakeFirstOrThrow()
 }
