@@ -245,6 +245,6 @@ test('the page of a server that is switched off shows no books, also where anoth
   await linkBooks('mine', 'copy')
   await updateServer('on', { enabled: 'false' })
   onTestFinished(() => updateServer('on', { enabled: 'true' }))
-  const { recentlyAdded, series, counts } = await getSourceShelves({ serverUuid: 'on' })
-  expect([recentlyAdded, series, counts.total]).toEqual([[], [], 0])
+  const { recentlyAdded, series, authors, counts } = await getSourceShelves({ serverUuid: 'on' })
+  expect([recentlyAdded, series, authors, counts.total]).toEqual([[], [], [], 0])
 })

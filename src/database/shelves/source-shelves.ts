@@ -51,6 +51,8 @@ function rowInScope({ serverUuid, localOnly }: SourceShelfScope): RawBuilder<Sql
   if (localOnly) return sql`book.server_uuid is null`
   return serverUuid ? isShownOf(serverUuid) : sql`true`
 }
+/** The page of a source that is switched off only tells how much of it is on this device. */
+const isListed = (scope: SourceShelfScope) => sql<SqlBool>`(${rowInScope(scope)} and ${isUsable('book')})`
 const isCompleted = sql<SqlBool>`(book.uuid in ${finishedWithCopies})`
 const isBeingRead = () => sql<SqlBool>`(not ${isCompleted} and ${entryIsBegun()})`
 
@@ -73,7 +75,7 @@ async function choose(
 }
 
 const inSeries = (scope: SourceShelfScope) =>
-  sql`book_to_series link join book on book.uuid = link.book_uuid where ${rowInScope(scope)} and ${isUsable('book')}`
+  sql`book_to_series link join book on book.uuid = link.book_uuid where ${isListed(scope)}`
 
 /** The next book of each series of which the reader finished one. */
 async function nextInSeries(scope: SourceShelfScope, limit: number): Promise<string[]> {
@@ -99,7 +101,7 @@ async function readaloudsInWork(scope: SourceShelfScope, limit: number): Promise
     .innerJoin('book', 'book.uuid', 'readaloud.bookUuid')
     .select('book.uuid')
     .where('readaloud.status', 'in', ['PROCESSING', 'QUEUED'])
-    .where(rowInScope(scope))
+    .where(isListed(scope))
     .orderBy('readaloud.status')
     .orderBy('readaloud.updatedAt', 'desc')
     .limit(sql.lit(limit))
@@ -138,7 +140,7 @@ const topCreators = (scope: SourceShelfScope, role: 'aut' | 'nrt'): Promise<Pers
       fn.count<number>('book.uuid').distinct().as('count'),
     ])
     .where('credit.role', '=', role)
-    .where(rowInScope(scope))
+    .where(isListed(scope))
     .where(isNoShow)
     .groupBy('creator.name')
     .orderBy('count', 'desc')
@@ -158,7 +160,7 @@ const topGenres = (scope: SourceShelfScope): Promise<Named[]> =>
       fn.count<number>('book.uuid').distinct().as('count'),
     ])
     .where(sql<boolean>`trim(tag.name) <> ''`)
-    .where(rowInScope(scope))
+    .where(isListed(scope))
     .where(isNoShow)
     .groupBy(tagKeyOf(sql`tag.name`))
     .orderBy('count', 'desc')
