@@ -1025,10 +1025,10 @@ test('what is marked can be seen and pressed: bookmarks, results of a search', a
 test('links lead through the book, and out of it only after a question', async () => {
   await open('links')
   await tap('the second')
-  expect(await next('onLocatorChange')).toMatchObject({ href: 'EPUB/two.xhtml' })
+  expect(await next('onLocatorChange')).toMatchObject({ href: 'EPUB/two.xhtml', byLink: true })
   // The new page has the focus, and a swipe leaves nothing of the old one
   await page.keyboard.press('PageDown')
-  expect(await next('onLocatorChange')).toMatchObject({ href: 'EPUB/three.xhtml' })
+  expect(await next('onLocatorChange')).toMatchObject({ href: 'EPUB/three.xhtml', byLink: false })
   await swipe(-1)
   await next('onLocatorChange')
   await soon(visibleText).toBe('NearFar')

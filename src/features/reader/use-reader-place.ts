@@ -79,6 +79,7 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
 
   const onLocatorChange: EPUBViewProps['onLocatorChange'] = ({
     propLocatorOnPage,
+    byLink,
     isLastPage,
     ...report
   }) => {
@@ -96,8 +97,9 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
     const { initial, turned } = tracker.classify(locator, propLocatorOnPage, timestamp)
     // During playback the stored place follows the narration
     if (playing) return
-    if (isLastPage && turned) hasReadLastPage.current = true
-    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp, initial, turned, format }))
+    if (isLastPage && turned && !byLink) hasReadLastPage.current = true
+    const how = byLink ? { chosen: true } : { initial, turned }
+    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp, format, ...how }))
   }
   const jumpTo = (locator: Locator) => {
     tracker.noteJump(locator)

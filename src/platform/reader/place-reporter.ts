@@ -28,6 +28,8 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
   let requested = first
   /** The requested position that a report has shown. */
   let arrivedAt: Locator | null = null
+  /** The target of the link that was followed last, until the next page is reported. */
+  let linked: Locator | null = null
   let reported: { pane: Pane; chapter: number; character: number } | undefined
   let moveTimer: ReturnType<typeof setTimeout>
   let closed = false
@@ -66,6 +68,7 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
       events.locatorChange({
         ...locatorAt(book, pane.section.chapters[0]!, undefined, 0),
         propLocatorOnPage: false,
+        byLink: false,
         isLastPage: false,
       })
       return
@@ -83,9 +86,12 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
     if (isRequested) arrivedAt = requested
     // The reader has left it, and may turn back to it
     else if (requested === arrivedAt) requested = null
+    const byLink = isShown(linked)
+    linked = null
     events.locatorChange({
       ...locatorAt(book, chapter, page.text, character, { fragments }),
       propLocatorOnPage: isRequested,
+      byLink,
       isLastPage: isAtEnd(pane),
     })
   }
@@ -100,6 +106,10 @@ export function placeReporter({ root, book, events, current, isAtEnd, first, onR
       requested = locator
       // It is on the page already, so no report follows
       if (isShown(locator)) arrivedAt = locator
+    },
+    /** Remembers the target of a link that is followed, to tell the app why it is shown. */
+    noteLink(locator: Locator) {
+      linked = locator
     },
     /** Returns the first character of the page that was reported last. */
     reportedCharacter: () => reported?.character,

@@ -7,6 +7,8 @@ import type { Note } from './notes.ts'
 export type PageReport = Locator & {
   /** Whether the place to which the app sent the reader is on the page. */
   propLocatorOnPage: boolean
+  /** Whether the user has followed a link to the page. */
+  byLink: boolean
   /** Whether the page is the last one of the book. */
   isLastPage: boolean
 }
