@@ -77,6 +77,10 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
   const titleAt = (position: number | null | undefined) =>
     position ? chapterTitleAtPositionIndex(chapters, position - 1) : null
 
+  const jumpTo = (locator: Locator) => {
+    tracker.noteJump(locator)
+    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp: Date.now(), format, chosen: true }))
+  }
   const onLocatorChange: EPUBViewProps['onLocatorChange'] = ({
     propLocatorOnPage,
     byLink,
@@ -97,13 +101,9 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
     const { initial, turned } = tracker.classify(locator, propLocatorOnPage, timestamp)
     // During playback the stored place follows the narration
     if (playing) return
-    if (isLastPage && turned && !byLink) hasReadLastPage.current = true
-    const how = byLink ? { chosen: true } : { initial, turned }
-    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp, format, ...how }))
-  }
-  const jumpTo = (locator: Locator) => {
-    tracker.noteJump(locator)
-    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp: Date.now(), format, chosen: true }))
+    if (byLink) return jumpTo(locator)
+    if (isLastPage && turned) hasReadLastPage.current = true
+    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp, initial, turned, format }))
   }
 
   const { locations } = (shown.locations?.position === undefined && pageForLocator(shown, positions)) || shown
