@@ -152,11 +152,11 @@ export const namesSameBook = (a: string, b: string): boolean =>
  * Returns which volume of its own name a title is: 2 for "Tide: Volume 2" and "Tide (Part 2 of 3)", and 1 for "Tide". The
  * number in "Tide (Harbour Saga, Book 2)" counts the books of the series, which have names of their own.
  */
-export function ownVolume(title: string): number {
+export const ownVolume = memoizeText((title): number => {
   const label = segmentsOf(title)[1] ?? ''
   const [kind = '', number = '', ...others] = wordsOf(label.replace(/\bof\s+\d+\s*$/i, ''))
   return (VOLUME_WORDS.has(kind) && !others.length && numberOf(number)) || 1
-}
+})
 
 type InSeries = Pick<MatchCandidate, 'series'>
 export function seriesPositions(a: InSeries, b: InSeries): 'same' | 'different' | 'unknown' {
