@@ -187,11 +187,14 @@ describe('indexing', () => {
     },
   )
 
-  test('a catalog that was set up anew counts its books anew, and each keeps its own', async () => {
+  test.each([
+    ['was set up anew, and counts its books anew', 'book/#'],
+    ['names its books by their files, which were renamed', 'files/volume-#.epub'],
+  ])('each book keeps its own though the catalog %s', async (_, path) => {
     const list = (...named: string[]) => {
       const entries = named.map((title, at) =>
         bookEntry(title)
-          .replace(`urn:book:${title}`, `http://catalog.example/book/${at + 1}`)
+          .replace(`urn:book:${title}`, `http://catalog.example/${path.replace('#', `${at + 1}`)}`)
           .replace('length="1000"', `length="${title.charCodeAt(0)}00000"`),
       )
       for (const feed of ['titles', 'newest'])
