@@ -1,7 +1,7 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { seedBaseline, seedBaselineAllBooks } from '#app/database/links/new-book-baseline.ts'
+import { hasSeededServer, seedBaseline, seedBaselineAllBooks } from '#app/database/links/new-book-baseline.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { requestAutoLinkPass, runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
@@ -42,6 +42,8 @@ async function announceNewBooks(serverUuid: string): Promise<void> {
   const isFollowing = (await getPreferences()).notifications.anyNewBook || (await hasAnyNewBookSubscription())
   // Otherwise all books that arrive until notices are switched on, here or on another device, would be announced then
   if (!isFollowing || !(await hasNotificationPermission())) return seedBaseline(serverUuid)
+  // A server's first books aren't new. The app may close before the links are up to date
+  if (!(await hasSeededServer(serverUuid))) await seedBaseline(serverUuid)
   // Links distinguish a new book from another copy of a book that the user has
   await updateLinks()
   await (await import('./new-books.ts')).evaluateNewBookNotifications(serverUuid)

@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { setPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
+import { hasSeededServer } from '#app/database/links/new-book-baseline.ts'
 import { switchServer } from '#app/database/servers/servers.ts'
 import { setDownloadOrigin } from '#app/database/storage/download-rows.ts'
 import { createBackup } from '#app/features/backup/create-backup.ts'
@@ -232,6 +233,20 @@ test('a new show is announced like a book, but never one that came while podcast
   const first = { id: 't', title: 'One', publishedAt: 1, audio: absFile('t.mp3', 1) }
   peer.put({ id: 'tide', title: 'Tide', episodes: [first] })
   expect(await syncDen()).toEqual([expect.stringContaining('Tide was added to Den')])
+})
+
+test('the books of a first sync are known though the app closes before the links are up to date', async () => {
+  const peer = await startStoryteller()
+  onTestFinished(() => peer.stop())
+  peer.addBook({ title: 'Heron' })
+  await subscribeToAuthor('Ida Lund')
+  onTestFinished(() => unsubscribeFromAuthor('Ida Lund'))
+  const { uuid } = await addSignedInServer(peer, { provider: 'storyteller_manual' })
+  await syncServerByProvider(store.dispatch, 'storyteller_manual', uuid, true)
+  const evaluated = whenNewBooksEvaluated().then(() => 'evaluated')
+  const known = vi.waitUntil(() => hasSeededServer(uuid), { interval: 10, timeout: 10_000 })
+  expect(await Promise.race([known, evaluated])).toBe(true)
+  await evaluated
 })
 
 test('a server that is followed during its first sync has no new books yet', async () => {
