@@ -283,6 +283,15 @@ test('the ebook to read along comes from a server that has it, not from one that
   expect(await offered()).toBeUndefined()
 })
 
+test.each(['DOWNLOADED', 'NONE'] as const)(
+  'an ebook that is asked for its audio opens the linked recording (%s)',
+  async (audiobook) => {
+    const book = await addEntry({ ebook: 'DOWNLOADED' }, { on: 'Den', audiobook })
+    const asked = { uuid: book.uuid, format: 'audiobook', startAt: 'listen' } as const
+    expect(resolveMediaParams(asked, book, true)).toEqual({ ...asked, uuid: book.uuid.replace('.0', '.1') })
+  },
+)
+
 test('an ebook that outlives its server is read without the audiobook that only that had', async () => {
   const left = await addEntry({ serverBookUuid: 'left', ebook: 'DOWNLOADED', audiobook: 'NONE' })
   const asked = { uuid: left.uuid, format: 'ebook' } as const

@@ -37,16 +37,18 @@ export function resolveMediaParams(
 ): MediaSessionParams {
   const { startAt, autoPlay, seekToHref } = params
   if (params.format === 'audiobook') {
-    const { listen } = openTargets(book, { streams: false })
-    if (listen?.format !== 'readaloud') return params
-    logger.info('[media] audiobook Listen opens the downloaded readaloud', {
-      requestedUuid: book.uuid,
-      readaloudUuid: listen.bookUuid,
-      audiobookDownloadStatus: book.audiobook?.downloadStatus ?? null,
-    })
+    // An address can ask an ebook for its audio, which only a linked copy has
+    const { listen } = openTargets(book, { streams: !book.audiobook })
+    if (!listen || (book.audiobook && listen.format !== 'readaloud')) return params
+    if (listen.format === 'readaloud')
+      logger.info('[media] audiobook Listen opens the downloaded readaloud', {
+        requestedUuid: book.uuid,
+        readaloudUuid: listen.bookUuid,
+        audiobookDownloadStatus: book.audiobook?.downloadStatus ?? null,
+      })
     return {
       uuid: listen.bookUuid,
-      format: 'readaloud',
+      format: listen.format,
       ...(startAt && { startAt }),
       ...(autoPlay && { autoPlay }),
     }
