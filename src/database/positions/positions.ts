@@ -304,6 +304,19 @@ export async function markBookPositionSettled(bookUuid: string, settledAt: numbe
   return rows.length > 0
 }
 
+/** Settles the book at another place than its live one, at which the user only looks something up since that time. */
+export async function settleElsewhere(bookUuid: string, place: Locator, timestamp: number): Promise<void> {
+  announce(
+    await db
+      .updateTable('position')
+      .set({ settledLocator: JSON.stringify(place), settledAt: timestamp + 1 })
+      .where('bookUuid', '=', bookUuid)
+      .where('timestamp', '=', timestamp)
+      .returningAll()
+      .execute(),
+  )
+}
+
 export const CLOCK_SLACK_MS = 60_000
 /**
  * Corrects places that were stored while the clock was ahead: they would count as newer than everything read until

@@ -1,6 +1,6 @@
 import { maxBy } from 'es-toolkit/array'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
-import { isOnlyOpened, type PlaceRow } from './place-rules.ts'
+import { isOnlyLook, type PlaceRow } from './place-rules.ts'
 import { MAX_FUTURE_SKEW_MS } from './server-sync/server-rules.ts'
 
 /*
@@ -116,7 +116,7 @@ export function positionToShare(
   row: PlaceRow | undefined,
 ): Omit<SyncedPosition, 'deviceId' | 'deviceName'> | null {
   if (!row) return null
-  const isLive = !isOnlyOpened(row)
+  const isLive = !isOnlyLook(row)
   const locator = isLive ? row.locator : row.settledLocator
   const timestamp = isLive ? row.timestamp : row.settledAt
   const progression = parseTotalProgression(locator)

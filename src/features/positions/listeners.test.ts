@@ -10,6 +10,7 @@ import {
   setEntryPosition,
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import {
   speakPlayingChanged,
@@ -58,7 +59,7 @@ import { patchCachedPosition } from './cached-positions.ts'
 import { placeToShow } from './opening-rules.ts'
 import { placesSettled, takePlaces } from './places.ts'
 import { moveUnderway } from './position-writes.ts'
-import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
+import { readLastPlace, seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
 import { loadSpotRows } from './spot-rows.ts'
 
 beforeAll(async () => {
@@ -99,6 +100,43 @@ test('reading is stored, settles on closing, and reaches the status, the history
   store.dispatch(navItemPressed(move(0.1)))
   await expect.poll(live).toBe(0.1)
   expect((await getBookPosition('text'))?.settledLocator).toEqual(page(0.75))
+})
+
+test('who looks something up in the notes has neither heard the book to its end nor left its place', async () => {
+  await addBooks({ noted: { ebook: 'DOWNLOADED' }, recorded: { audiobook: 'DOWNLOADED' } })
+  await linkBooks('noted', 'recorded')
+  const chapters = ['Chapter 1: Salt', 'Chapter 2: Tide', 'Chapter 3: Wind']
+  for (const [table, titles] of [
+    ['ebook', [...chapters, 'Notes']],
+    ['audiobook', chapters],
+  ] as const) {
+    const toc = titles.map((title, at) => ({ href: `${at}.${table}`, title, duration: 600 }))
+    await db
+      .updateTable(table)
+      .set({ manifest: JSON.stringify({ toc, readingOrder: toc }) })
+      .where('bookUuid', '=', { ebook: 'noted', audiobook: 'recorded' }[table])
+      .execute()
+  }
+  async function leaveAt(totalProgression: number, how: 'read' | 'jump') {
+    const href = `${Math.floor(totalProgression * 4)}.ebook`
+    const locations = { progression: (totalProgression * 4) % 1, totalProgression }
+    const place = {
+      bookUuid: 'noted',
+      locator: { href, type: 'text/html', locations },
+      timestamp: Date.now(),
+    }
+    store.dispatch(how === 'jump' ? navItemPressed(place) : bookLocatorChanged({ ...place, format: 'ebook' }))
+    await moveUnderway('noted')
+    store.dispatch(voduroSessionEnded({ bookUuid: 'noted', reason: 'closed' }))
+    await placesSettled()
+    const [shown, heard] = await Promise.all(['noted', 'recorded'].map(getBookPosition))
+    const last = await readLastPlace('recorded')
+    return [shown!.locator, last!.locator, heard!.locator].map(parseTotalProgression)
+  }
+  expect(await leaveAt(0.375, 'read')).toEqual([0.375, 0.375, 0.5])
+  expect(await leaveAt(0.8, 'jump')).toEqual([0.8, 0.375, 0.5])
+  expect(await leaveAt(0.9, 'jump')).toEqual([0.9, 0.375, 0.5])
+  expect(await leaveAt(0.91, 'read')).toEqual([0.91, 0.91, 1])
 })
 
 test('a place from elsewhere moves the reader, is announced, and can be undone', async () => {

@@ -1,4 +1,5 @@
 import { maxBy, minBy } from 'es-toolkit/array'
+import { isEqual } from 'es-toolkit/predicate'
 import { PLACEHOLDER_MAX_PROGRESSION } from '#app/database/positions/entry-positions.ts'
 import type { PositionRow } from '#app/database/positions/positions.ts'
 import { COMPLETION_THRESHOLD, parseTotalProgression } from '#app/database/shelves/completion.ts'
@@ -30,11 +31,17 @@ export type PlaceRow = Pick<
 > &
   Partial<Pick<PositionRow, 'startedAt' | 'unsent' | 'heardPage'>>
 
+/** Whether the user has only looked something up at the live place: the book stays at the settled one, which is newer. */
+export const isSettledElsewhere = ({ locator, timestamp, settledLocator, settledAt }: PlaceRow): boolean =>
+  settledAt === timestamp + 1 && !isEqual(locator, settledLocator)
+
 /**
- * Returns whether the book was merely opened: a place at its very start means nothing else, unless the book was
- * finished or reset before.
+ * Returns whether the live place doesn't count. At its very start, a book was merely opened, unless it was finished or
+ * reset before.
  */
-export function isOnlyOpened({ locator, settledLocator }: Omit<PlaceRow, 'bookUuid'>): boolean {
+export function isOnlyLook(row: PlaceRow): boolean {
+  if (isSettledElsewhere(row)) return true
+  const { locator, settledLocator } = row
   const settled = parseTotalProgression(settledLocator)
   const isReadAgain =
     settled !== null && (settled >= COMPLETION_THRESHOLD || settled < PLACEHOLDER_MAX_PROGRESSION)
@@ -51,10 +58,10 @@ export type LastPlace = {
   settledAt: number
 }
 
-/** A look at the first page isn't reading: then the place before it counts. */
+/** A look isn't reading: then the place before it counts. */
 function placeOf(row: PlaceRow): LastPlace | null {
   const { bookUuid, timestamp, settledAt } = row
-  const isLook = isOnlyOpened(row)
+  const isLook = isOnlyLook(row)
   const locator = parseLocator(isLook ? row.settledLocator : row.locator)
   const at = isLook ? (settledAt ?? 0) : timestamp
   return locator && { bookUuid, locator, at, settledAt: Math.max(at, settledAt ?? 0) }

@@ -49,7 +49,7 @@ import { onAction } from '#app/store/listening.ts'
 import { patchCachedPosition } from './cached-positions.ts'
 import { OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './opening-rules.ts'
 import { isAtEnd } from './place-rules.ts'
-import { confirmPlace, movePlace, type Store } from './places.ts'
+import { confirmPlace, lookUpPlace, movePlace, type Store } from './places.ts'
 import { positionEvents } from './position-events.ts'
 import { finishReadBook, reconcileStatusWithUsage } from './usage-status.ts'
 
@@ -225,8 +225,11 @@ async function writePosition(move: Move, store: Store, earlier?: Promise<void>):
   noteSkipped(move.payload, move.payload.follows || (isRead && !confirms))
   if (moved) {
     logger.debug('[PositionSync] Writing position for book:', bookUuid)
-    positionEvents.lookedUp = isRead || move.payload.follows ? null : bookUuid
-    await movePlace(store, { bookUuid, locator, at: timestamp }, isRead ? 'page' : 'jump')
+    const place = { bookUuid, locator, at: timestamp }
+    const isJump = !isRead && !move.payload.follows
+    positionEvents.lookedUp = isJump ? bookUuid : null
+    if (isJump) await lookUpPlace(store, place)
+    else await movePlace(store, place, isRead ? 'page' : 'jump')
     if (!isRead && (await hasOnlySeenLastPages(store, bookUuid)))
       await reconcileStatusWithUsage(store.dispatch, bookUuid)
     if (shouldReleaseSeedAfterLocatorWrite(move.type, withinOpenWindow)) releaseSeed(store)

@@ -14,18 +14,19 @@ import {
   getPositionsForBooks,
 } from '#app/database/positions/positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import { textSpanFraction } from '#app/lib/publication/chapter-spans.ts'
-import { locatorFraction, projectionFormat } from '#app/lib/publication/locator-fractions.ts'
+import { isAudioLocator, locatorFraction, projectionFormat } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { sourceKindOf, targetReadingOrder } from '#app/lib/publication/projection.ts'
 import type { progressSyncedFromSibling } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { findLastPlace, isAtEnd, isSameSpot, type LastPlace } from './place-rules.ts'
 import { positionEvents } from './position-events.ts'
-import { formatToPutAt, projectPlace, type Target } from './project-spot.ts'
+import { formatToPutAt, projectPlace, shareIn, type Target } from './project-spot.ts'
 
 /* Carries places between linked copies: pushed to the others when one settles, pulled from them when one opens. */
 
@@ -62,6 +63,18 @@ export async function readLastPlace(bookUuid: string): Promise<LastPlace | null>
 export async function findLastReadCopy(): Promise<string | undefined> {
   const newest = await getLastReadBookUuid()
   return newest && ((await readLastPlace(newest))?.bookUuid ?? newest)
+}
+
+/** Whether a place in the text is after all that a recording of the book contains, as its notes are. */
+export async function isAfterRecording(bookUuid: string, locator: Locator): Promise<boolean> {
+  const book = isAudioLocator(locator) ? null : await getCachedBookRow(bookUuid)
+  for (const uuid of book ? [bookUuid, ...(await siblingsOf(bookUuid))] : []) {
+    const target = await getCachedBookRow(uuid)
+    if (!target || projectionFormat(target) !== 'audiobook') continue
+    const share = await shareIn({ book: book!, locator }, target, 'audiobook')
+    if (share && !share.isMissing && share.fraction >= COMPLETION_THRESHOLD) return true
+  }
+  return false
 }
 
 async function pushToSiblings(bookUuid: string, log: boolean, skip: readonly string[]): Promise<void> {

@@ -7,7 +7,8 @@ import { isStartPrepared } from '#app/features/playback/open/begin-playing.ts'
 import { audioSeeked, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getIsPlaying, getTracks } from '#app/features/playback/selectors.ts'
 import { patchCachedPosition } from '#app/features/positions/cached-positions.ts'
-import { followPlace, movePlace, type Store } from '#app/features/positions/places.ts'
+import { followPlace, lookUpPlace, type Store } from '#app/features/positions/places.ts'
+import { moveUnderway } from '#app/features/positions/position-writes.ts'
 import { isJump } from '#app/features/positions/settle-tracker.ts'
 import type { ListenerApi } from '#app/features/transcripts/recognizer.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -71,7 +72,8 @@ async function stayInText(
   if (playerPlace) await nativePlayer.anchorTo(playerPlace.relativeUri, playerPlace.seconds)
   const at = Date.now()
   leaveSentence(store, bookUuid, { locator, timestamp: at })
-  await movePlace(store, { bookUuid, locator, at }, 'jump')
+  await moveUnderway(bookUuid)
+  await lookUpPlace(store, { bookUuid, locator, at })
   store.dispatch(noticeUnrecorded())
 }
 
