@@ -10,6 +10,8 @@ import { cn } from '#app/ui/variants.ts'
 type SectionTabProps = {
   label: string
   icon: string
+  /** Shows only the icon, on systems whose tabs have icons. */
+  short?: boolean
   /** Where the user is in the section. */
   position?: { at: number; of: number }
   selected: boolean
@@ -37,7 +39,7 @@ function MaterialTab({ label, position, selected, onPress }: SectionTabProps) {
   )
 }
 
-function PillTab({ label, icon, position, selected, accessibilityHint, onPress }: SectionTabProps) {
+function PillTab({ label, icon, short, position, selected, accessibilityHint, onPress }: SectionTabProps) {
   const color = selected && 'text-primary-foreground'
   const Pill = selected ? View : GlassCardBar
   return (
@@ -56,7 +58,7 @@ function PillTab({ label, icon, position, selected, accessibilityHint, onPress }
         )}
       >
         {!(IS_IPHONE_DUO && position) && <Icon name={icon} size={18} className={cn(color)} />}
-        {!IS_IPHONE_DUO && (
+        {!short && !IS_IPHONE_DUO && (
           <Text
             className={cn(
               'text-[13px] font-semibold',
