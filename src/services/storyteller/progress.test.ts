@@ -455,18 +455,26 @@ test('places are sent and taken by their true time, though this computer’s clo
 
 test('a finished book that is heard again from its start goes on there on another device, but not one that was merely opened', async () => {
   const anHourAgo = Date.now() - 3_600_000
-  for (const uuid of ['again here', 'again there', 'opened there']) {
+  const uuids = ['again here', 'tried here', 'again there', 'opened there']
+  for (const uuid of uuids) {
     await addBook(uuid)
     await setEntryProgression(uuid, text(1), anHourAgo)
     if (uuid !== 'opened there') await syncServerProgress(uuid)
   }
   await addChapters([1000])
-  await upsertBookPosition('again here', JSON.stringify(text(0.001)), Date.now())
-  await markBookPositionSettled('again here', Date.now())
+  for (const [uuid, fragment] of [
+    ['again here', 't=60'],
+    ['tried here', 't=5'],
+  ] as const) {
+    const locator = { ...audio(0.001), locations: { totalProgression: 0.001, fragments: [fragment] } }
+    await upsertBookPosition(uuid, JSON.stringify(locator), Date.now())
+    await markBookPositionSettled(uuid, Date.now())
+  }
   for (const uuid of ['again there', 'opened there'])
     peer.positions.set(uuid, { locator: text(0.001), timestamp: Date.now() })
-  for (const uuid of ['again here', 'again there', 'opened there']) await syncServerProgress(uuid)
-  expect(parseTotalProgression(peer.positions.get('again here')?.locator)).toBe(0.001)
+  for (const uuid of uuids) await syncServerProgress(uuid)
+  const there = (uuid: string) => parseTotalProgression(peer.positions.get(uuid)?.locator)
+  expect(['again here', 'tried here'].map(there)).toEqual([0.001, 1])
   expect(await Promise.all(['again there', 'opened there'].map(fractionHere))).toEqual([0.001, 1])
 })
 
