@@ -171,7 +171,8 @@ function useNoBooksText(): string {
   if (areLibrariesOff) return 'All libraries of your servers are switched off.'
   if (failed)
     return `${getServerDisplayName(failed)} couldn't be read: ${serverSyncErrors[failed.uuid]!.message}`
-  return `Your servers have no books for you. ${upperFirst(PULL_DOWN)} to sync again.`
+  // A new server may not have been read yet, when the app was closed soon after
+  return `No books have come from your servers yet. ${upperFirst(PULL_DOWN)} to sync.`
 }
 
 /** Says why Home has no shelves although there are servers. `hasBooks` is true when the user has hidden them all. */
