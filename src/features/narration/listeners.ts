@@ -4,6 +4,7 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { getList, isBookInAutoGenerateList } from '#app/database/shelves/reading-lists.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
@@ -91,6 +92,14 @@ function startSpeakListeners(): void {
   })
   onAction(bookRecordEndpoints.endpoints.getBook.matchFulfilled, async ({ payload: book }, store) => {
     if (book && book.uuid === store.getState().speak.bookUuid) (await live()).describeSpokenBook(book)
+  })
+  // Marked as unread, the book would return to the sentence
+  onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }, store) => {
+    const { bookUuid, place } = meta.arg.originalArgs
+    const spoken = store.getState().speak.bookUuid
+    if (spoken && parseTotalProgression(place?.locator) === 0)
+      if ((await entryMemberUuidsOf(bookUuid)).includes(spoken))
+        await (await live()).stopSpeaking(store.dispatch)
   })
   onAction(speakStopRequested, async (_, { dispatch }) => (await live()).stopSpeaking(dispatch))
   onAction(isPlayingChanged, async ({ payload }, store) => {
