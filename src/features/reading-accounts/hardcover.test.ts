@@ -370,11 +370,13 @@ test('a book that was finished on another device while its beginning waited here
 
 test('a book that was finished before the account was linked is read on Hardcover once it is rated', async () => {
   const book = await addBook({ asin: ASIN, status: 'Completed', progress: 1 })
-  const form = { rating: 4, sendProgress: true, text: '', hasSpoilers: false, asReview: false }
-  await saveFinish(store.dispatch, book, form)
-  await drainOutbox()
-  expect(state.entries).toMatchObject([{ rating: 4, status_id: 3 }])
-  expect(state.reads).toEqual([])
+  for (const rating of [4, 5]) {
+    const form = { rating, sendProgress: true, text: '', hasSpoilers: false, asReview: false }
+    await saveFinish(store.dispatch, book, form)
+    await drainOutbox()
+    expect(state.entries).toMatchObject([{ rating, status_id: 3 }])
+    expect(state.reads).toEqual([])
+  }
 })
 
 test('what needs another sign-in or a match says so', async () => {

@@ -139,7 +139,8 @@ async function sendProgress(target: Target, payload: Payload): Promise<RateLimit
   const { read, rateLimit } = await latestUserBookRead(token, entry.id)
   const fields = { ...place, editionId }
   // Hardcover ends the reading when a book becomes "Read". Its end isn't the start of another one
-  if (read?.finishedAt && progress.progression >= COMPLETION_THRESHOLD) return rateLimit
+  const isOver = read ? read.finishedAt : target.entry?.statusId === HARDCOVER_STATUS.read
+  if (isOver && progress.progression >= COMPLETION_THRESHOLD) return rateLimit
   if (!read || read.finishedAt)
     return (await insertUserBookRead(token, entry.id, { ...fields, startedAt: today })).rateLimit
   if (payload['force'] !== true && wouldMoveBackward(remoteProgression(read, basis), progress.progression)) {
