@@ -1,3 +1,4 @@
+import { db } from '#app/database/handles.ts'
 import { reelectGroupsTouchingServer, selfHealGroups } from '#app/database/links/primary-election.ts'
 import type { ServerCapabilities, ServerProvider, TableRowChange } from '#app/database/schema.ts'
 import { upsertPrimaryServerConnection } from '#app/database/servers/connections.ts'
@@ -46,9 +47,15 @@ export const serversEndpoints = localApi.injectEndpoints({
     createSourceServer: build.mutation(
       works(async ({ baseUrl, ...row }: NewSourceServer) => {
         const server = await createServer({ ...row, baseUrl: normalizeSourceUrl(baseUrl) })
-        await ensureDefaultServerLibraries({ serverUuid: server.uuid, provider: server.provider })
-        await upsertPrimaryServerConnection({ serverUuid: server.uuid, url: server.baseUrl })
-        await (await loadProvider(server.provider))?.afterCreate?.(server)
+        try {
+          await ensureDefaultServerLibraries({ serverUuid: server.uuid, provider: server.provider })
+          await upsertPrimaryServerConnection({ serverUuid: server.uuid, url: server.baseUrl })
+          await (await loadProvider(server.provider))?.afterCreate?.(server)
+        } catch (error) {
+          // The disk may have become full. The user is told that the server wasn't added
+          await db.deleteFrom('server').where('uuid', '=', server.uuid).execute()
+          throw error
+        }
         return server
       }),
     ),
