@@ -41,6 +41,9 @@ export function syncErrorMessage(value: unknown): string {
   return isDiskFull(value) && !message.includes(DISK_FULL_MESSAGE) ? DISK_FULL_MESSAGE : message
 }
 
+/** Ends a message so that another sentence can follow. Those of the network have no full stop. */
+export const asSentence = (message: string): string => (/[.!?…]$/.test(message) ? message : `${message}.`)
+
 /** Whether the library can't be written: its disk is full, damaged, or read-only, as systems make it after an error. */
 export const isUnwritable = (error: unknown): boolean =>
   isDiskFull(error) || /disk I\/O error|readonly database|unable to open database file/.test(errorText(error))

@@ -5,6 +5,7 @@ import {
   useListServerLibrariesQuery,
   useSetServerLibraryEnabledMutation,
 } from '#app/features/sources/server-endpoints.ts'
+import { asSentence } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { storedRequestAccess } from '#app/services/bookorbit/requests/request.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
@@ -36,7 +37,7 @@ function LibrariesSection({ serverUuid }: { serverUuid: string }) {
       {syncError && (
         <ListRow
           title="Library sync failed"
-          subtitle={`${syncError.message} Tap to retry.`}
+          subtitle={`${asSentence(syncError.message)} Tap to retry.`}
           allowMultilineSubtitle
           onPress={sync}
         />

@@ -6,6 +6,7 @@ import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { RemoteCover } from '#app/features/shelves/grids/remote-catalog-item.tsx'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
+import { asSentence } from '#app/lib/error-text.ts'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import { checkRequestNotifications } from '#app/services/bookorbit/requests/notifications.ts'
 import { headerButtons, type HeaderIconAction } from '#app/ui/layout/header-options.tsx'
@@ -53,7 +54,7 @@ export const RetrySection = ({
   retry: () => unknown
 }) => (
   <ListSection>
-    <TextRow title={title} subtitle={`${message} Tap to try again.`} onPress={retry} />
+    <TextRow title={title} subtitle={`${asSentence(message)} Tap to try again.`} onPress={retry} />
   </ListSection>
 )
 

@@ -35,7 +35,7 @@ test('an action that ends after a change of view reloads the view that is shown'
   expect(screen.getByRole('button').textContent).toBe('closed')
 })
 
-test('when the list is read again, the page notices that the account may request books now', async () => {
+test('when the list is read again, the page notices that the account may request books now, or that the server is away', async () => {
   const peer = await startBookOrbit()
   onTestFinished(() => peer.stop())
   peer.state.user.permissions = []
@@ -48,6 +48,10 @@ test('when the list is read again, the page notices that the account may request
   renderPages({ './[uuid].tsx': { default: Page } }, `/${serverUuid}`)
   await screen.findByText("Requests aren't turned on for your account")
   peer.state.user.permissions = ['book_request_access']
-  screen.getByRole('switch', { name: 'Show hidden requests' }).click()
+  const reload = () => screen.getByRole('switch', { name: 'Show hidden requests' }).click()
+  reload()
   await expect.poll(() => screen.queryByText("Requests aren't turned on for your account")).toBeNull()
+  await peer.stop()
+  reload()
+  await screen.findByText('Could not connect to the server. Tap to try again.')
 })
