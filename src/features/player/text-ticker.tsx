@@ -7,23 +7,32 @@ import { cn } from '#app/ui/variants.ts'
 const gap = 48
 const pointsPerSecond = 30
 
-const fadesOut: object = { maskImage: 'linear-gradient(to right, black 90%, transparent)' }
-
-/** Masks its children so that they fade out at the right. */
-export const HorizontalFadeView = ({ children }: { children: ReactNode }) => (
-  <View style={fadesOut}>{children}</View>
+type Side = 'left' | 'right'
+/** Masks its children so that they fade out at this side. */
+const HorizontalFadeView = ({ side, children }: { side: Side; children: ReactNode }) => (
+  <View style={{ maskImage: `linear-gradient(to ${side}, black 90%, transparent)` } as object}>
+    {children}
+  </View>
 )
 
-/** One line of text. When it doesn't fit, it rests for `restMs` and then scrolls, over and over. */
+/**
+ * One line of text. When it doesn't fit, it rests at its beginning for `restMs` and then scrolls, over and over. `fades`:
+ * whether it fades out where it goes on.
+ */
 export function LoopingTextTicker({
   text,
   restMs,
+  fades = false,
   ...look
-}: { text: string; restMs: number } & Pick<TextProps, 'className' | 'maxFontSizeMultiplier'>) {
+}: { text: string; restMs: number; fades?: boolean } & Pick<
+  TextProps,
+  'className' | 'maxFontSizeMultiplier'
+>) {
   const [room, setRoom] = useState(0)
   const [width, setWidth] = useState(0)
   const reducedMotion = useReducedMotion()
   const scrolls = room > 0 && width > room + 1
+  const isRightToLeft = /^\P{L}*[\u0590-\u08ff]/u.test(text)
   // A keyframe animation, which costs the script thread nothing
   const loop = useMemo(() => {
     const distance = width + gap
@@ -33,13 +42,13 @@ export function LoopingTextTicker({
       animationName: {
         from: atRest,
         [`${Math.round((restMs / duration) * 100)}%`]: atRest,
-        to: { transform: [{ translateX: -distance }] },
+        to: { transform: [{ translateX: isRightToLeft ? distance : -distance }] },
       },
       animationDuration: duration,
       animationIterationCount: 'infinite',
       animationTimingFunction: 'linear',
     } as const
-  }, [width, restMs])
+  }, [width, restMs, isRightToLeft])
 
   if (reducedMotion)
     return (
@@ -48,9 +57,10 @@ export function LoopingTextTicker({
       </Text>
     )
   const className = cn('shrink-0 whitespace-nowrap', look.className)
-  return (
+  const line = (
     <View
       className="flex-row overflow-hidden"
+      style={scrolls && { direction: isRightToLeft ? 'rtl' : 'ltr' }}
       onLayout={({ nativeEvent }) => setRoom(nativeEvent.layout.width)}
     >
       <Animated.View key={text} style={[{ flexDirection: 'row', gap }, scrolls && loop]}>
@@ -68,5 +78,10 @@ export function LoopingTextTicker({
         )}
       </Animated.View>
     </View>
+  )
+  return fades ? (
+    <HorizontalFadeView side={scrolls && isRightToLeft ? 'left' : 'right'}>{line}</HorizontalFadeView>
+  ) : (
+    line
   )
 }

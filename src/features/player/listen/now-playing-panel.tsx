@@ -17,7 +17,7 @@ import {
 } from '#app/features/playback/use-clock.ts'
 import { useDrag, useSeek } from '#app/features/player/seek-bar-model.ts'
 import { SquareCover } from '#app/features/player/square-cover.tsx'
-import { HorizontalFadeView, LoopingTextTicker } from '#app/features/player/text-ticker.tsx'
+import { LoopingTextTicker } from '#app/features/player/text-ticker.tsx'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { GlassCardBar, glassPress } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
@@ -99,7 +99,8 @@ function SeekSection({ model }: { model: ListenViewModel }) {
         accessibilityHint="Adjust to seek in the current track"
         accessibilityValueText={`${elapsed} elapsed, ${remaining} remaining`}
       />
-      <View className="pointer-events-none -mt-2.5 flex-row">
+      {/* The seek bar runs from left to right in every language */}
+      <View className="pointer-events-none -mt-2.5 flex-row" style={{ direction: 'ltr' }}>
         <Text className={cn(timeLook, 'flex-1')}>{elapsed}</Text>
         {inOneRow && bookTime}
         <Text className={cn(timeLook, 'flex-1 text-right')}>{remaining}</Text>
@@ -125,13 +126,12 @@ export function ListenNowPlayingPanel({
       <View className="mt-1 flex-row items-center gap-3">
         <View className="min-w-0 flex-1">
           <View role="heading" aria-level={1}>
-            <HorizontalFadeView>
-              <LoopingTextTicker
-                text={book.title}
-                restMs={3000}
-                className="font-display text-xl leading-[1.4]"
-              />
-            </HorizontalFadeView>
+            <LoopingTextTicker
+              text={book.title}
+              restMs={3000}
+              fades
+              className="font-display text-xl leading-[1.4]"
+            />
           </View>
           <AuthorLink book={book} />
         </View>
