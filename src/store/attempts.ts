@@ -1,5 +1,6 @@
 import type { QueryReturnValue } from '@reduxjs/toolkit/query'
 import { rawDb } from '#app/database/handles.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { EndpointError, TagType } from './local-api.ts'
 import { noticeUnsaved } from './unsaved-notice.ts'
 
@@ -18,7 +19,7 @@ export async function attempt<T>(work: () => Promise<T>): Promise<Answer<T>> {
   } catch (error) {
     // Most buttons and switches show nothing when their change fails
     noticeUnsaved(error)
-    return { error: { error: error instanceof Error ? error.message : String(error) } }
+    return { error: { error: syncErrorMessage(error) } }
   }
 }
 
@@ -58,7 +59,7 @@ export async function queryWithSqliteRetry<T>(work: () => Promise<T>): Promise<A
       return { data: freezeResult(await work()) }
     } catch (second) {
       noticeUnsaved(second)
-      return { error: { error: String(second ?? first) } }
+      return { error: { error: syncErrorMessage(second ?? first) } }
     }
   }
 }

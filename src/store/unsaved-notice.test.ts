@@ -15,7 +15,10 @@ test('a setting that a full disk can’t keep goes back, and the reason is said'
     if (call === 'database.execute' && /insert|update/i.test(String(given[1])))
       throw new Error('database or disk is full')
   })
-  await store.dispatch(updateGlobalPreference.initiate({ name: 'readingGoalMinutes', value: 77 }))
+  const change = updateGlobalPreference.initiate({ name: 'readingGoalMinutes', value: 77 })
+  expect((await store.dispatch(change)).error).toMatchObject({
+    error: expect.stringMatching(/^There isn't enough free space/),
+  })
   expect(getGlobalPreferences.select()(store.getState()).data?.readingGoalMinutes).not.toBe(77)
   await expect.poll(() => store.getState().undoToast.current?.message).toMatch(/^Your disk is full/)
 })
