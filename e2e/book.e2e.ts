@@ -147,7 +147,7 @@ test('linked copies offer Read and Listen, and unlinking them can be undone', as
 
   await click('button', /^Shown in library/)
   await click('menuitem', 'Unlink a Version')
-  await click('menuitem', 'Audiobook from This device…')
+  await click('menuitem', /^Audiobook from This device….+/)
   await seen(page, /^The audiobook from This device will show as its own book/).waitFor()
   await answer('Cancel')
 })

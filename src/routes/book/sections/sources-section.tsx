@@ -105,6 +105,7 @@ function ShownInLibraryRow({ links, groupUuid }: { links: BookLinkState; groupUu
   const unlinkItems = members.map((member): MenuItem => ({
     actionKey: `unlink:${member.bookUuid}`,
     actionTitle: `${versionLabel(member)}…`,
+    actionSubtitle: member.title,
     menuAttributes: ['destructive'],
   }))
   const menuConfig: MenuConfig = {
