@@ -13,6 +13,9 @@ type IconProps = {
   accessibilityLabel?: string
 }
 
+/** They point back or onward, which is the other way in right-to-left writing. */
+const pointsAlongText = /^(chevron|arrow)\.(left|right)$/
+
 const unread = {
   'aria-hidden': true,
   accessible: false,
@@ -26,7 +29,7 @@ export function Icon({ name, size = 16, color, className, filled, accessibilityL
       {...(accessibilityLabel ? { role: 'img', accessible: true, accessibilityLabel } : unread)}
       allowFontScaling={false}
       selectable={false}
-      className={cn('text-foreground shrink-0', className)}
+      className={cn('text-foreground shrink-0', pointsAlongText.test(name) && 'rtl:-scale-x-100', className)}
       style={[
         {
           width: size,

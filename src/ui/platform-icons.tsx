@@ -12,10 +12,4 @@ export function disclosureIcon(isOpen: boolean): string {
 
 /** At the end of a row that leads to another page. Android's rows have none. */
 export const RowChevron = ({ size = 16, className }: { size?: number; className?: string }) =>
-  !IS_ANDROID && (
-    <Icon
-      name="chevron.right"
-      size={size}
-      className={cn('text-muted-foreground rtl:-scale-x-100', className)}
-    />
-  )
+  !IS_ANDROID && <Icon name="chevron.right" size={size} className={cn('text-muted-foreground', className)} />

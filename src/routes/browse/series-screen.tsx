@@ -45,7 +45,7 @@ function UpNextRow({ entry }: { entry: SeriesRunEntry }) {
       <Text numberOfLines={1} className="shrink font-medium">
         {bookLine(entry)}
       </Text>
-      <Icon name="chevron.right" size={16} className="text-muted-foreground rtl:-scale-x-100" />
+      <Icon name="chevron.right" size={16} className="text-muted-foreground" />
     </Pressable>
   )
 }

@@ -12,15 +12,10 @@ export const InScreenBackButton = ({ onPress }: { onPress: () => void }) => (
     className="size-11 items-center justify-center active:opacity-60"
   >
     {IS_ANDROID ? (
-      <Icon name="arrow.left" size={24} className="rtl:-scale-x-100" />
+      <Icon name="arrow.left" size={24} />
     ) : (
       // Like that of the header around it
-      <Icon
-        name="chevron.left"
-        size={22}
-        color={IN_BROWSER ? undefined : '#007AFF'}
-        className="rtl:-scale-x-100"
-      />
+      <Icon name="chevron.left" size={22} color={IN_BROWSER ? undefined : '#007AFF'} />
     )}
   </Pressable>
 )

@@ -36,11 +36,7 @@ const HeaderButton = ({ label, icon, accessibilityLabel = label, ...rest }: Head
     )}
   >
     {icon ? (
-      <Icon
-        name={icon}
-        size={IS_ANDROID ? 24 : 22}
-        className={cn(icon === BACK_ICON && 'rtl:-scale-x-100')}
-      />
+      <Icon name={icon} size={IS_ANDROID ? 24 : 22} />
     ) : (
       <Text className="text-primary px-2">{label}</Text>
     )}

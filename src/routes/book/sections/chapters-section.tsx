@@ -131,13 +131,12 @@ const ChapterRow = memo(function ChapterRow({
       onPress={() => onOpen(href)}
       // Serials have thousands of chapters, so the browser lays out only the visible ones
       className={cn(
-        'min-h-12 flex-row items-center gap-2 py-2.5 pe-4 -outline-offset-2 [contain-intrinsic-size:auto_48px] [content-visibility:auto]',
+        'min-h-12 flex-row items-center gap-2 py-2.5 ps-5 pe-4 -outline-offset-2 [contain-intrinsic-size:auto_48px] [content-visibility:auto]',
         selected && 'bg-primary/10',
         openable ? 'hover:bg-foreground/5 active:opacity-70' : 'opacity-40',
       )}
-      style={{ paddingStart: 20 + 16 * depth }}
     >
-      <View className="min-w-0 flex-1">
+      <View className="min-w-0 flex-1" style={{ paddingStart: 16 * depth }}>
         <Text numberOfLines={2} className={cn('text-sm', selected && 'text-primary font-semibold')}>
           {title}
         </Text>
