@@ -2,6 +2,7 @@ import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { BookGrid, GridMessage } from '#app/features/shelves/grids/book-grid.tsx'
 import { useBookScopeFilters } from '#app/features/shelves/grids/use-book-scope-filters.ts'
+import { BOOKS_HIDDEN } from './detail/server-books-row.tsx'
 import { ServerNotFound } from './detail/server-not-found.tsx'
 import { useRouteServer } from './use-route-server.ts'
 
@@ -17,7 +18,8 @@ function ServerBooks({ server }: { server: Server }) {
     serverUuid: server.uuid,
     ...(isCatalog && { download: 'downloaded', downloadScope: 'server' }),
   })
-  const emptyText = isCatalog ? 'No downloaded books yet' : 'No books from this server'
+  const none = isCatalog ? 'No downloaded books yet' : 'No books from this server'
+  const emptyText = server.enabled === 'true' ? none : BOOKS_HIDDEN
   return (
     <BookGrid
       title={TITLES[server.provider] ?? 'Synced Books'}

@@ -4,6 +4,7 @@ import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useGetServerQuery } from '#app/features/sources/server-endpoints.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 
+export const BOOKS_HIDDEN = 'Hidden while the server is off'
 const SYNCED = { title: 'Synced Books', none: 'No books synced yet', filter: {} }
 const ROWS: Partial<Record<ServerProvider, typeof SYNCED>> = {
   bookorbit_manual: { ...SYNCED, title: 'Library' },
@@ -39,7 +40,7 @@ export function ServerBooksRow({
     <ListRow
       title={title}
       // Only those that another source has as well would be counted
-      subtitle={isOff ? 'Hidden while the server is off' : count === 0 ? none : counted}
+      subtitle={isOff ? BOOKS_HIDDEN : count === 0 ? none : counted}
       icon="books.vertical"
       onPress={() => tabPush(`server-books/${serverUuid}`)}
     />
