@@ -37,8 +37,10 @@ test(
   { timeout: 90_000 },
   async () => {
     const { page, host } = await startApp({ env: { LECTERN_WHATS_NEW: 'on' } })
-    await seen(page, "What's New").waitFor()
-    await button(page, 'Continue').click()
+    await seen(page, 'Continue').waitFor()
+    await button(page, /^Choose an accent color/).click()
+    await page.waitForURL('**/settings/appearance')
+    await page.goBack()
     await button(page, 'Settings').click()
     await find(page, 'searchbox', 'Search').fill('zzz')
     await seen(page, 'No Results for “zzz”').waitFor()

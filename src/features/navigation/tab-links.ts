@@ -46,12 +46,16 @@ function rootStack(rootState: NavigationState | undefined) {
   return undefined
 }
 
-/** Returns whether the tabs are visible, not covered by a page of the root stack. */
-export function rootStackShowsTabs(rootState: NavigationState | undefined): boolean {
+function frontOfRootStack(rootState: NavigationState | undefined): string | undefined {
   const stack = rootStack(rootState)
-  const front = stack && focused(stack)
-  return !front || front.name === '(tabs)'
+  return stack && focused(stack)?.name
 }
+/** Returns whether the tabs are visible, not covered by a page of the root stack. */
+export const rootStackShowsTabs = (rootState: NavigationState | undefined): boolean =>
+  (frontOfRootStack(rootState) ?? '(tabs)') === '(tabs)'
+/** Returns whether the page with which the app starts still covers the tabs. */
+export const rootStackShowsLanding = (rootState: NavigationState | undefined): boolean =>
+  frontOfRootStack(rootState) === 'index'
 
 /** Returns the actions that show the first screen of a tab; none when it is shown already. */
 export function tabRootActions(

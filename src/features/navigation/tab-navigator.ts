@@ -1,4 +1,6 @@
+import { HOME_HREF } from './landing-choice.ts'
 import {
+  rootStackShowsLanding,
   rootStackShowsTabs,
   tabLinkHref,
   tabRootActions,
@@ -53,7 +55,11 @@ export function routeTabLinkOverRoot(link: string): boolean {
  */
 export function openInTabTree(href: string): boolean {
   if (!navigator) return false
-  if (rootStackShowsTabs(navigator.rootState())) navigator.push(href)
+  const state = navigator.rootState()
+  const isStarting = rootStackShowsLanding(state)
+  // In place of the landing page, this one would be the first, from which the browser's Back leaves the app
+  if (isStarting) navigator.dismissTo(HOME_HREF)
+  if (isStarting || rootStackShowsTabs(state)) navigator.push(href)
   // In one step, as a page with unsaved changes may ask whether to close it
   else navigator.dismissTo(href)
   return true
