@@ -57,6 +57,10 @@ export const rootStackShowsTabs = (rootState: NavigationState | undefined): bool
 export const rootStackShowsLanding = (rootState: NavigationState | undefined): boolean =>
   frontOfRootStack(rootState) === 'index'
 
+/** Returns whether the reader or the player is open, perhaps below a sheet. True while that isn't known. */
+export const rootStackMayHoldMedia = (rootState: NavigationState | undefined): boolean =>
+  rootStack(rootState)?.routes.some(({ name }) => /^(media|listen|read)\//.test(name)) ?? true
+
 /** Returns the actions that show the first screen of a tab; none when it is shown already. */
 export function tabRootActions(
   rootState: NavigationState | undefined,

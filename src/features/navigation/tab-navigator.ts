@@ -1,5 +1,7 @@
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { HOME_HREF } from './landing-choice.ts'
 import {
+  rootStackMayHoldMedia,
   rootStackShowsLanding,
   rootStackShowsTabs,
   tabLinkHref,
@@ -32,6 +34,13 @@ export function registerTabLinkNavigator(given: TabLinkNavigator): () => void {
     if (navigator === given) navigator = undefined
   }
 }
+
+/**
+ * Returns whether the reader or the player is open. The preference alone can be out of date: it still names the last book
+ * when the app was closed with it, and started on another page.
+ */
+export const isMediaOpen = ({ openMediaSession }: Pick<GlobalPreferences, 'openMediaSession'>): boolean =>
+  openMediaSession !== null && rootStackMayHoldMedia(navigator?.rootState())
 
 /** Returns whether the link was opened here. Otherwise the router opens it. */
 export function routeTabLinkOverRoot(link: string): boolean {
