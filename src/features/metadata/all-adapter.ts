@@ -146,27 +146,31 @@ export function allAdapter(
       const taken = new Map<string, BookMetadata>()
       // One may have been unlinked since the form was opened
       const copies = await entryMemberUuidsOf(bookUuid)
+      const edits: (EditTargetEntry & { before: MetadataDraft })[] = []
       for (const target of targets.filter((one) => copies.includes(one.bookUuid))) {
-        const { adapter, name, original: own } = target
         const before = structuredClone(original)
         for (const [field, value] of target.unsent ?? []) writeField(before, field, value, target.bookUuid)
+        const fields = FIELDS.filter(changeTest(before, draft, target.bookUuid))
+        const values = fields.map((field) => [field, readField(before, field, target.bookUuid)])
+        // Stored before any server is asked, as the app may be closed before all have answered
+        await keyValues.set(unsentKey(target.bookUuid), JSON.stringify(values))
+        edits.push({ ...target, before })
+      }
+      for (const target of edits) {
+        const { adapter, name, original: own, before } = target
+        let isTaken = true
         try {
           if (!own) throw new Error(target.loadError ?? 'not loaded')
           const next = draftForTarget(target, own, before, draft)
           taken.set(target.bookUuid, updateToFields(buildLocalUpdate(own, next)))
-          const outcome = await adapter.save(own, next, dispatch, covers)
-          await keyValues.remove(unsentKey(target.bookUuid))
-          if (outcome === 'saved') saved.push(name)
+          if ((await adapter.save(own, next, dispatch, covers)) === 'saved') saved.push(name)
         } catch (error) {
-          const onlyCover = error instanceof PartialSaveError
-          if (!onlyCover) {
-            taken.delete(target.bookUuid)
-            const fields = FIELDS.filter(changeTest(before, draft, target.bookUuid))
-            const values = fields.map((field) => [field, readField(before, field, target.bookUuid)])
-            await keyValues.set(unsentKey(target.bookUuid), JSON.stringify(values))
-          }
-          failures.push(failureOf(adapter, name, error, onlyCover))
+          // A partial failure means that only the cover was refused
+          isTaken = error instanceof PartialSaveError
+          if (!isTaken) taken.delete(target.bookUuid)
+          failures.push(failureOf(adapter, name, error, isTaken))
         }
+        if (isTaken) await keyValues.remove(unsentKey(target.bookUuid))
       }
       for (const [copyUuid, values] of taken) await noteServerMetadata(copyUuid, values)
       if (!failures.length) return 'saved'

@@ -553,8 +553,12 @@ describe('with servers', async () => {
     const saved = save({ subtitle: 'At Dusk' })
     for (const copy of [uuid, 'imported cove'])
       await expect.poll(async () => (await getBook(copy))!.subtitle).toBe('At Dusk')
+    // If the app closes now, the form offers to send it again
+    const hasUnsent = async () => (await open(uuid, { all: true })).loaded.hasUnsent
+    await expect.poll(hasUnsent).toBe(true)
     answer.resolve()
     expect(await saved).toBe('saved')
+    expect(await hasUnsent()).toBe(false)
   })
 
   test('"All" names the server that refused and still saves here; a mistake reaches no server', async () => {
