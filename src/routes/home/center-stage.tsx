@@ -74,7 +74,7 @@ function StageDetails({ book }: { book: EntryBook }) {
       <CardAuthorLinks
         authors={book.authors}
         centered
-        className="text-muted-foreground"
+        className="text-muted-foreground text-center"
         maxFontSizeMultiplier={2}
       />
       {chapter && (
