@@ -104,6 +104,11 @@ function useHomeShelves() {
   )
   const hasBooks = Object.values(shelfBooks).some((books) => books.length > 0)
   const inFront = useIsFocused()
+  const { refetch } = sources
+  // Places that are stored while their book plays announce nothing
+  useEffect(() => {
+    if (inFront && listeningBookUuid) void refetch()
+  }, [inFront, listeningBookUuid, refetch])
   // Behind another screen, Home is rendered in short steps: a sync can change every book here
   const shelvesLater = useDeferredValue(shelves)
   return {

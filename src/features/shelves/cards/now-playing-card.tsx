@@ -15,7 +15,9 @@ export function HomeNowPlayingCard({ fallbackBook }: { fallbackBook: EntryBook }
   const isPlaying = useAppSelector(getIsPlaying)
   const { currentData: copy } = useGetBookQuery(loadedUuid ? { uuid: loadedUuid } : skipToken)
   // The shelves below show the book by the copy that represents it, which can have another cover than the one heard
-  const { currentData: loaded } = useGetBookQuery(copy ? { uuid: copy.entryUuid } : skipToken)
+  const isOnShelf = copy?.entryUuid === fallbackBook.uuid
+  const { currentData: entry } = useGetBookQuery(copy && !isOnShelf ? { uuid: copy.entryUuid } : skipToken)
+  const loaded = isOnShelf ? fallbackBook : entry
   const book = loaded && (isPlaying || !isBookFinished(loaded)) ? loaded : fallbackBook
   const isAudio = homeBookKindOf(entryFormats(book)) === 'audio'
   const eyebrow =
