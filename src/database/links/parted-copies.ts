@@ -28,9 +28,9 @@ const settleAtOwnPlaces = (
   others: readonly string[],
 ) =>
   sql`update position set settled_locator = own.locator, settled_at = own.at
-    from (select book_uuid, locator, max(at) as at from position_history group by book_uuid) own
+    from (select book_uuid, locator, max(at) as at from position_history
+      where book_uuid in ${valueList(bookUuids)} group by book_uuid) own
     where own.book_uuid = position.book_uuid and own.at < position.timestamp
-      and position.book_uuid in ${valueList(bookUuids)}
       and exists (select 1 from position_seed where book_uuid = position.book_uuid
         and settled_at = position.timestamp and from_book_uuid in ${valueList(others)})`.execute(handle)
 
