@@ -598,7 +598,7 @@ test('a book with text and audio has one place, which either finds', async () =>
   })
 })
 
-test('beside a recording in one piece, the text opens on the page at the same share of it', async () => {
+test('beside a recording in one piece, the text opens on the page at the same share of it, and stays there', async () => {
   const files = ['short', 'long', 'notes'].map((name) => ({ href: `${name}.xhtml`, title: `About ${name}` }))
   const track = { href: 'tale.mp3', title: 'Tale', duration: 1000 }
   const pages = [0, 0.1, 0.4, 0.7, 0.9].map((totalProgression, at) => ({
@@ -616,6 +616,11 @@ test('beside a recording in one piece, the text opens on the page at the same sh
     locations: { fragments: ['t=800'], totalProgression: 0.8 },
   }
   expect(placeIn(book, heard, 'ebook', pages)).toEqual(pages[3])
+  // The page on the screen, which begins within a listed one, stays when the player goes to its second
+  const at = (share: number) => ({ ...pages[1]!, locations: { progression: share, totalProgression: share } })
+  const spoken = placeIn(book, at(0.6), 'audiobook')
+  const shownAgain = placeIn(book, spoken, 'ebook', [0, 0.25, 0.5, 0.75].map(at))
+  expect(shownAgain.locations?.progression).toBeCloseTo(0.6, 5)
 
   // Also when the reader goes there from the history
   await addBooks({ tale: { ebook: 'DOWNLOADED' } })
@@ -709,6 +714,26 @@ test('after a slip in a short book, the history leads back to the page', async (
   goTo(0.9)
   await expect.poll(() => shown('poem')).toBe(0.9)
   await expect.poll(left).toContain(30)
+})
+
+test('a chapter’s first page that was read is in the history once a link has led to the notes', async () => {
+  await addBooks({ noted: { ebook: 'DOWNLOADED' } })
+  await dispatch(getBook.initiate({ uuid: 'noted' }))
+  const goTo = async (at: number) => {
+    dispatch(navItemPressed({ bookUuid: 'noted', locator: page(at), timestamp: Date.now() }))
+    await expect.poll(() => shown('noted')).toBe(at)
+  }
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  // These two are only passed on the way
+  for (const at of [0.2, 0.3]) await goTo(at)
+  await goTo(0.4)
+  vi.setSystemTime(Date.now() + 60_000)
+  await goTo(0.95)
+  const left = async () =>
+    (await loadSpotRows({ bookUuid: 'noted', sources: [], now: Date.now() })).map(({ percent }) => percent)
+  await expect.poll(left).toContain(40)
+  expect(await left()).toHaveLength(2)
 })
 
 test('who reads on from a search result finds in the history the page that was left for it', async () => {

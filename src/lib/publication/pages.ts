@@ -1,4 +1,5 @@
 import { minBy } from 'es-toolkit/array'
+import { clamp } from 'es-toolkit/math'
 import type { Locator } from './locator.ts'
 
 /* Ties text locators to the reader's positions list: one locator for each position, in reading order. */
@@ -93,7 +94,20 @@ export function pickPositionForTotalProgression(
   return picked
 }
 
+/** The second for a place, rounded by the player, can come before it by this share of the recording. */
+const ROUNDING = 0.000001
+/**
+ * The place at that share of the text, with the number of its page. It is exact, because the screen's pages begin at
+ * other words than those of the list: the beginning of the listed one is often on the page before.
+ */
 export function pageAtShare(fraction: number, positions: Positions): Locator | null {
-  const picked = pickPositionForTotalProgression(positions, fraction)
-  return picked && withTextType(picked)
+  const picked = pickPositionForTotalProgression(positions, fraction + ROUNDING)
+  const { progression, totalProgression: start = 0 } = picked?.locations ?? {}
+  if (!picked || typeof progression !== 'number') return picked && withTextType(picked)
+  const next = positions![positions!.indexOf(picked) + 1]
+  const length = (next?.locations?.totalProgression ?? 1) - start
+  const part = length > 0 ? clamp((fraction - start) / length, 0, 1) : 0
+  const end = next?.href === picked.href ? progressionOf(next) : 1
+  const exact = progression + part * (end - progression)
+  return withTextType({ ...picked, locations: { ...picked.locations, progression: exact } })
 }
