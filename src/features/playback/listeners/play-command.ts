@@ -2,7 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { beginPlaying } from '#app/features/playback/open/begin-playing.ts'
-import { hasNewAddresses, openingOfDownloadedCopy } from '#app/features/playback/open/outdated-session.ts'
+import { hasNewAddresses } from '#app/features/playback/open/outdated-session.ts'
 import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { askServersBeforePlaying } from '#app/features/positions/server-sync/listeners.ts'
@@ -31,8 +31,6 @@ export function startPlayCommandListeners(): void {
     const track = getCurrentTrack(state)
     // The list of a show is long, and its episodes keep their names
     const book = track && !track.isEpisode && (await readBook(store.dispatch, track.bookUuid))
-    const opening = book && openingOfDownloadedCopy(state, book)
-    if (opening) return void store.dispatch(bookOpened(opening))
     if (!track || (book && (await hasNewAddresses(book, track)))) return openAgain(state, store.dispatch)
     await beginPlaying(store, {
       automaticRewind,

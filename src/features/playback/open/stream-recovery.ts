@@ -21,7 +21,7 @@ import { audiobookDownloadFinished, serverTokenChanged } from '#app/store/action
 import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { findServer, storedAudioManifest } from './open-context.ts'
-import { hasNewAddresses, isStreamed, openingOfDownloadedCopy } from './outdated-session.ts'
+import { hasNewAddresses, isStreamed } from './outdated-session.ts'
 import { registerAndroidStreamAuth } from './stream-auth.ts'
 
 /* Continues a stream whose audio has moved, or explains why that fails. The player itself retries after an outage. */
@@ -161,9 +161,6 @@ export function startStreamRecoveryListeners(): void {
       await store.pause(checkServerNow(serverUuid, store.dispatch))
       if (store.getState().playback.playbackIssue?.cause !== cause) break
       if (await followNewAddresses(store, bookUuid)) return
-      const book = await readBook(store.dispatch, bookUuid, { refetch: true })
-      const opening = book && openingOfDownloadedCopy(store.getState(), book)
-      if (opening && isRetrying(store.getState())) return void store.dispatch(bookOpened(opening))
       await store.condition((_, state) => !isRetrying(state), waitMs)
       waitMs = Math.min(2 * waitMs, LAST_CHECK_MS)
     } while (isRetrying(store.getState()))
