@@ -133,6 +133,8 @@ test('who looks something up in the notes has neither heard the book to its end 
     const last = await readLastPlace('recorded')
     return [shown!.locator, last!.locator, heard!.locator].map(parseTotalProgression)
   }
+  // Before anything was read
+  expect(await leaveAt(0.8, 'jump')).toEqual([0.8, 0, 0])
   expect(await leaveAt(0.375, 'read')).toEqual([0.375, 0.375, 0.5])
   expect(await leaveAt(0.8, 'jump')).toEqual([0.8, 0.375, 0.5])
   expect(await leaveAt(0.9, 'jump')).toEqual([0.9, 0.375, 0.5])

@@ -166,6 +166,7 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
   await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator, by === 'page')
 }
 
+const BEGINNING: Locator = { href: '', type: '', locations: { totalProgression: 0 } }
 /**
  * Handles a jump in the text, perhaps to look something up. A recording ends before the notes of its ebook: who jumps to
  * these and doesn't read on there hasn't heard the book to its end. So it stays settled where it was left.
@@ -173,8 +174,9 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
 export async function lookUpPlace(store: Store, place: Place): Promise<void> {
   const { bookUuid, locator, at } = place
   const [row] = await Promise.all([getBookPosition(bookUuid), movePlace(store, place, 'jump')])
-  const left = row && parseLocator(isSettledElsewhere(row) ? row.settledLocator : row.locator)
-  if (left && (await isAfterRecording(bookUuid, locator))) await settleElsewhere(bookUuid, left, at)
+  if (!(await isAfterRecording(bookUuid, locator))) return
+  const left = parseLocator(row && isSettledElsewhere(row) ? row.settledLocator : row?.locator)
+  await settleElsewhere(bookUuid, left ?? BEGINNING, at)
 }
 
 /** Stores a more exact locator of the same place, with its old time, because nothing was read since. */
