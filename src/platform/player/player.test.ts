@@ -80,6 +80,23 @@ test('a place is noted once the listener has chosen it, and then counts wherever
   await player.unload()
 })
 
+test('an earlier chapter that is chosen counts though the listener pauses before its file is loaded', async () => {
+  await player.loadTracks(tracks)
+  await player.seekTo('3.mp3', 50)
+  await player.clearRecordedPosition('book', Date.now())
+  await player.play()
+  await expect.poll(recorded).toBeDefined()
+  await player.clearRecordedPosition('book', Date.now())
+  const loading = vi.spyOn(Audio.prototype, 'readyState', 'get').mockReturnValue(1)
+  onTestFinished(() => loading.mockRestore())
+  const seek = player.seekTo('1.mp3', 30)
+  await player.pause()
+  // The app may close now
+  expect(await recorded()).toMatchObject({ totalProgression: expect.closeTo(0.1), rewound: true })
+  await seek
+  await player.unload()
+})
+
 test('a sentence is the current one only while it is said', async () => {
   await player.loadTracks(tracks)
   const clips = [

@@ -21,6 +21,7 @@ import {
   currentLocator,
   forgetFutureHeardAt,
   heardAt,
+  noteSeekBegun,
   resetRecorder,
   recordSeek,
   recordSessionPosition,
@@ -127,6 +128,7 @@ export const unload = operation(() => {
 let seeks = 0
 async function seekToPlace(to: Place) {
   seeks++
+  noteSeekBegun()
   await trackPlayer.moveTo(to)
   reportPosition()
   recordSeek()

@@ -123,6 +123,14 @@ function keepSession() {
   if (track) send([sessionPosition(track), null])
 }
 
+/**
+ * Call this before the player goes to a place that the listener chose. While it loads, a pause already records the place,
+ * which counts even if the stored position is further on.
+ */
+export function noteSeekBegun(): void {
+  if (trackPlayer.isPlaying) recorder.rewound = true
+}
+
 /** Records a place that the listener chose. It counts even if the book's stored position is further on. */
 export function recordSeek(): void {
   recorder.isPlaceLeft = false
