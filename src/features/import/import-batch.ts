@@ -35,16 +35,18 @@ export const noteRefused = (refusal: Refusal): void => void refusals.push(refusa
 
 const isGenericTitle = (title: string): boolean => title === 'Import failed'
 
-async function tellRefusals(all: readonly Refusal[]): Promise<void> {
+async function tellRefusals(all: readonly Refusal[], hasImported: boolean): Promise<void> {
   const [first, ...others] = all
   if (!first) return
   const byReason = groupBy(all, ({ title, message }) => (isGenericTitle(title) ? message : title))
   const list = Object.entries(byReason).map(([reason, files]) =>
     [reason, ...files.map(({ name }) => name).toSorted(compareNames)].join('\n'),
   )
+  // The PDF that comes with an audiobook is refused, not the audiobook
+  const title = hasImported ? "1 file wasn't imported" : first.title
   await (others.length
     ? showAlert(`${all.length} files weren't imported`, list.join('\n\n'))
-    : showAlert(first.title, `${first.name}\n\n${first.message}`))
+    : showAlert(title, `${first.name}\n\n${first.message}`))
   await discardFiles(all.flatMap(({ urls }) => urls))
 }
 
@@ -57,14 +59,15 @@ function resultOfBatch(): string {
 
 function finish(dispatch: AppDispatch): void {
   progress.set(null)
-  if (imported.size) {
+  const hasImported = imported.size > 0
+  if (hasImported) {
     dispatch(prepareNoticeToast(resultOfBatch()))
     void requestAutoLinkPass()
   }
   imported.clear()
   const told = refusals
   refusals = []
-  void tellRefusals(told)
+  void tellRefusals(told, hasImported)
 }
 
 /** Counts a book as part of the batch until `work` has ended. */

@@ -123,6 +123,12 @@ test('each file of a folder that isn’t imported is named with its reason', asy
     expect(problems).toMatch(reason)
 })
 
+test('the PDF that comes with an audiobook is named as the one file that isn’t imported', async () => {
+  const { books, problems } = await drop({ ...tracks('Kim', 2, String), 'Kim/Maps.pdf': '%PDF' })
+  expect(books).toEqual({ Kim: 2 })
+  expect(problems).toMatch(/^1 file wasn't imported\nMaps\.pdf\n\n.* can't open PDF files/)
+})
+
 test('discs whose tracks have the same names keep their order when their files are found again', async () => {
   const disc = (number: number, count: number) => tracks(`Kim CD${number}`, count, (index) => `0${index}`)
   await drop({ ...disc(1, 2), ...disc(2, 4) })
