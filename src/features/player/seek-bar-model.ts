@@ -136,7 +136,12 @@ export function useShownPlace(book: EntryBook | null | undefined, live: boolean)
   const { relativeUrl, start = 0 } = resolveAudioStartFromLocator(place, lengths) ?? {}
   const index = tracks.findIndex(({ relativeUri }) => relativeUri === relativeUrl)
   const isNear = index === trackIndex && Math.abs(start - position) < SAME_PAGE_SECONDS
-  return index < 0 || isNear ? here : { position: start, track: tracks[index], trackIndex: index }
+  if (index < 0 || isNear) return here
+  // The start of a chapter is carried over as the end of the file before it, rounded to thousandths of a second
+  const startsNext = index < tracks.length - 1 && start + 0.001 >= tracks[index]!.duration
+  return startsNext
+    ? { position: 0, track: tracks[index + 1], trackIndex: index + 1 }
+    : { position: start, track: tracks[index], trackIndex: index }
 }
 
 function useAudioSeekBar({ book, format, scope, live = true }: SeekBarInput): SeekBarModel | null {

@@ -44,4 +44,11 @@ test('a paused book with both formats shows the second of the page that was read
   // A seek counts at once, though the book has its place later
   act(() => void store.dispatch(audioPositionChanged({ position: 200 })))
   expect(result.current).toMatchObject({ trackIndex: 0, position: 200 })
+
+  // The second chapter begins where the first file ends
+  const start = { ...locator, locations: { progression: 0, totalProgression: 0.5 } }
+  await setEntryPosition([{ bookUuid, locator: start }], Date.now())
+  const chosen = await getEntryBook(bookUuid)
+  const { result: shown } = renderHook(() => useShownPlace(chosen, true), { wrapper })
+  expect(shown.current).toMatchObject({ trackIndex: 1, position: 0 })
 })
