@@ -90,7 +90,7 @@ export function ReorderableList<Item>({ items, keyOf, labelOf, renderItem, onReo
               type="button"
               aria-label={labelOf ? `Drag to reorder ${labelOf(item)}` : 'Drag to reorder'}
               aria-description="The up and down arrow keys move it"
-              className="flex cursor-grab touch-none items-center self-stretch px-4"
+              className="flex cursor-grab touch-none items-center self-stretch px-4 -outline-offset-2"
               ref={(handle) => {
                 // An element loses the focus when it is moved
                 if (focusAfterMove.current !== keyOf(item)) return
