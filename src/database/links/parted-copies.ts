@@ -18,22 +18,6 @@ export async function keepFinishedImports(handle: Kysely<Database>, bookUuids: r
     on conflict (book_uuid) do update set due_at = excluded.due_at`.execute(handle)
 }
 
-/**
- * Settles copies that only followed one of the others where they were read themselves. `revertUnsettledMoves` then takes
- * them back there.
- */
-const settleAtOwnPlaces = (
-  handle: Kysely<Database>,
-  bookUuids: readonly string[],
-  others: readonly string[],
-) =>
-  sql`update position set settled_locator = own.locator, settled_at = own.at
-    from (select book_uuid, locator, max(at) as at from position_history
-      where book_uuid in ${valueList(bookUuids)} group by book_uuid) own
-    where own.book_uuid = position.book_uuid and own.at < position.timestamp
-      and exists (select 1 from position_seed where book_uuid = position.book_uuid
-        and settled_at = position.timestamp and from_book_uuid in ${valueList(others)})`.execute(handle)
-
 /** How the user chose a match. All other matches were found by identifiers or the title. */
 const CHOSEN = ['search', 'manual']
 
@@ -47,9 +31,6 @@ export async function partCopies(
   leavingUuids: readonly string[],
   memberUuids: readonly string[],
 ): Promise<void> {
-  // A pair ends for both
-  const parted = memberUuids.length > 2 ? leavingUuids : memberUuids
-  await settleAtOwnPlaces(transaction, parted, memberUuids)
   // The one that was finished may be among those that leave, or among the others
   await keepFinishedImports(transaction, memberUuids)
   const keys = await ownKeysOf(memberUuids, transaction)
