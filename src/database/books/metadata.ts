@@ -128,6 +128,8 @@ export async function reapplyMetadataOverrides(
   bookUuids: readonly string[],
 ): Promise<void> {
   if (!bookUuids.length) return
+  // The source may have renamed them
+  markFilesShelfDirty()
   for (const stored of await overrides(handle, bookUuids).execute()) {
     const { columns: _, ...edited } = fieldsToUpdate(parseFields(stored.fields))
     const lists = pickBy(edited, (list) => list !== undefined)
