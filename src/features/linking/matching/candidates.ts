@@ -6,6 +6,7 @@ import { db } from '#app/database/handles.ts'
 import { all, one, record } from '#app/database/json-records.ts'
 import { formerServerSql, linkKeySql } from '#app/database/links/book-keys.ts'
 import { comparedTitle } from '#app/database/links/matched-links.ts'
+import { isOffered } from '#app/database/links/primary-election.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { containsFolded } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -33,6 +34,17 @@ export type MatchCandidate = {
   readaloud: boolean
   groupUuid: string | null
   autoLinked: boolean
+}
+
+/** Returns those of the books that the library shows. */
+export async function findOffered(bookUuids: readonly string[]): Promise<Set<string>> {
+  const books = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where('uuid', 'in', valueList(bookUuids))
+    .where(isOffered)
+    .execute()
+  return new Set(books.map(({ uuid }) => uuid))
 }
 
 const CANDIDATE_PAGE_SIZE = 200

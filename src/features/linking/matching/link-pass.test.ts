@@ -5,6 +5,7 @@ import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { updateServer } from '#app/database/servers/servers.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
 import { listIgnoredPairs, listLinkedGroups } from '#app/features/linking/queries.ts'
@@ -98,6 +99,23 @@ test('a suggestion that the user refused isn’t made again with another copy of
   await store.dispatch(bookLinksEndpoints.endpoints.rejectLinkProposal.initiate(refused))
   expect([await listAllLinkSuggestions(), await getLinkProposals('pier-other')]).toEqual([[], []])
   await unlinkBook('pier-one', { veto: true })
+})
+
+test('no book is suggested whose server is switched off', async () => {
+  await addServer('attic', 'audiobookshelf_manual')
+  await createBooks(
+    db,
+    ['moth-here', 'moth-there'].map((uuid) => copy(uuid, 'Moth Lantern', 'ebook')),
+  )
+  await updateBook('moth-there', { serverUuid: 'attic' })
+  const suggested = async () => [
+    (await getLinkProposals('moth-here')).map(({ candidate }) => candidate.uuid),
+    (await listAllLinkSuggestions()).some(({ a, b }) => [a.uuid, b.uuid].includes('moth-there')),
+  ]
+  for (const enabled of ['true', 'false', 'true'] as const) {
+    await updateServer('attic', { enabled })
+    expect(await suggested()).toEqual(enabled === 'true' ? [['moth-there'], true] : [[], false])
+  }
 })
 
 test('an ebook finds its audiobook though a voice of this device has recorded it', async () => {

@@ -16,6 +16,7 @@ import {
 } from './candidate-index.ts'
 import {
   findMatchCandidateUuids,
+  findOffered,
   getAllMatchCandidates,
   getMatchCandidatesByUuids,
   type MatchCandidate,
@@ -63,8 +64,12 @@ async function computeLinkProposals(
     })
     if (verdict.kind !== 'reject') found.push({ other, verdict })
   }
+  const offered = await slicer.wait(findOffered(found.map(({ other }) => other.uuid)))
   // A group is proposed once, by its best copy
-  const best = uniqBy(bestFirst(found), ({ other }) => entryOf(other))
+  const best = uniqBy(
+    bestFirst(found).filter(({ other }) => offered.has(other.uuid)),
+    ({ other }) => entryOf(other),
+  )
   return {
     proposals: best.map(({ other, verdict }) => ({ candidate: summarize(other), verdict })),
     rows: others.length,
@@ -76,14 +81,15 @@ const cache = new Map<string, { key: string; proposals: LinkProposal[] }>()
 let auxGeneration: number | undefined
 
 /**
- * Changes when series or a source's name or colour change, which proposals show but the stamp's triggers don't watch.
+ * Changes when series or a source's name or colour change, or what is switched on of it: proposals depend on these, but the
+ * stamp's triggers don't watch them.
  */
 function linkAuxGeneration(): number {
   if (auxGeneration === undefined)
     onTableWrite((table, statement) => {
       const changesServer =
-        table === 'server' && /^\s*(insert|replace|delete)|"(name|color|provider)"/i.test(statement)
-      if (changesServer || table === 'series' || table === 'book_to_series')
+        table === 'server' && /^\s*(insert|replace|delete)|"(name|color|provider|enabled)"/i.test(statement)
+      if (changesServer || ['series', 'book_to_series', 'server_library'].includes(table))
         auxGeneration = linkAuxGeneration() + 1
     })
   return (auxGeneration ??= 0)
@@ -131,8 +137,10 @@ export async function listAllLinkSuggestions(): Promise<LinkSuggestion[]> {
   } finally {
     slicer.finish()
   }
+  const offered = await findOffered(found.flatMap(({ a, b }) => [a.uuid, b.uuid]))
   const taken = new Set<string>()
   return bestFirst(found).filter(
-    ({ a, b }) => !taken.has(a.uuid) && !taken.has(b.uuid) && taken.add(a.uuid).add(b.uuid),
+    ({ a, b }) =>
+      [a, b].every(({ uuid }) => offered.has(uuid) && !taken.has(uuid)) && taken.add(a.uuid).add(b.uuid),
   )
 }
