@@ -99,7 +99,8 @@ export async function runUpload(dispatch: AppDispatch, job: CreateJob, signal: A
     }
     if (await update({ uploadedAt: Date.now(), progress: 1 })) await keyValues.remove(sentKey)
   } catch (error) {
-    if (signal.aborted) return
+    // The next step ends a job whose server was removed
+    if (signal.aborted || !(await findServer(job.serverUuid))) return
     logger.warn(`[readaloud-create] upload failed: ${syncErrorMessage(error)}`)
     const status = getUploadErrorStatus(error)
     const cause = requestFailureCause(error, status)

@@ -4,8 +4,10 @@ import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { isLecternCloudServer } from '#app/database/servers/sources.ts'
 import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { lecternCloudTokenAfterRejection } from '#app/services/lectern-cloud/connection.ts'
+import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
   getUploadErrorStatus,
@@ -138,22 +140,30 @@ async function uploadFileToBookHost(
   }
 }
 
-/** Uploads with the server's stored token. If the hosted service refuses it, requests a new one and tries again. */
+/**
+ * Uploads with the server's stored token. If the hosted service refuses it, requests a new one and tries again. Stops when
+ * the server is removed from the app.
+ */
 export async function uploadWithSessionRenewal(
   dispatch: AppDispatch,
   serverUuid: string,
   upload: BookUpload,
 ): Promise<void> {
   let token: string | null = null
+  const removal = new AbortController()
+  const stopListening = onAction(serversEndpoints.endpoints.deleteServer.matchFulfilled, ({ meta }) => {
+    if (meta.arg.originalArgs.uuid === serverUuid) removal.abort()
+  })
+  const signal = AbortSignal.any([removal.signal, ...(upload.signal ? [upload.signal] : [])])
   const send = () =>
     askServerWhereItIs(
       serverUuid,
       async (server) => {
         token = await readServerToken(serverUuid)
-        await uploadFileToBookHost(upload, server, token)
+        await uploadFileToBookHost({ ...upload, signal }, server, token)
       },
       dispatch,
-      upload.signal,
+      signal,
     )
   try {
     await send()
@@ -163,5 +173,7 @@ export async function uploadWithSessionRenewal(
     if (!renewed) throw error
     logger.info('[tus-upload] Lectern Cloud session renewed, retrying')
     await send()
+  } finally {
+    stopListening()
   }
 }
