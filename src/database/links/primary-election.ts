@@ -16,8 +16,7 @@ import { valueList } from '#app/database/value-list.ts'
 /** Details that its reader has corrected name the entry, also if copies with other details are linked later. */
 const isCorrected = sql<SqlBool>`exists (select 1 from book_metadata_override
   where book_uuid = book.uuid and json_remove(fields, '$.isbn13', '$.asin') <> '{}')`
-/** Whether the library shows the query's `book`. It hides those of servers and BookOrbit libraries that are switched off. */
-export const isOffered = sql<SqlBool>`(${isUsable('book')} and ${bookOrbitLibraryVisible('book')})`
+const isOffered = sql<SqlBool>`(${isUsable('book')} and ${bookOrbitLibraryVisible('book')})`
 /**
  * The copy that comes first in the group that a query reads. Before its editions comes the serial itself: through one of
  * them, it would be missing among the serials, and Read would open a text that gets no further chapters.

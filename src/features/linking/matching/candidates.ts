@@ -2,11 +2,11 @@ import { chunk } from 'es-toolkit/array'
 import { type SqlBool, sql } from 'kysely'
 import { createTimeSlicer, type TimeSlicer } from '#app/core/idle.ts'
 import { bookIsRoyalRoad, bookIsShow } from '#app/database/books/serials.ts'
+import { libraryBooks } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
 import { all, one, record } from '#app/database/json-records.ts'
 import { formerServerSql, linkKeySql } from '#app/database/links/book-keys.ts'
 import { comparedTitle } from '#app/database/links/matched-links.ts'
-import { isOffered } from '#app/database/links/primary-election.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { containsFolded } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -37,12 +37,10 @@ export type MatchCandidate = {
 }
 
 /** Returns those of the books that the library shows. */
-export async function findOffered(bookUuids: readonly string[]): Promise<Set<string>> {
-  const books = await db
-    .selectFrom('book')
-    .select('uuid')
-    .where('uuid', 'in', valueList(bookUuids))
-    .where(isOffered)
+export async function findShown(bookUuids: readonly string[]): Promise<Set<string>> {
+  const books = await libraryBooks()
+    .select('book.uuid')
+    .where('book.uuid', 'in', valueList(bookUuids))
     .execute()
   return new Set(books.map(({ uuid }) => uuid))
 }

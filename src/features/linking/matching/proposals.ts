@@ -16,7 +16,7 @@ import {
 } from './candidate-index.ts'
 import {
   findMatchCandidateUuids,
-  findOffered,
+  findShown,
   getAllMatchCandidates,
   getMatchCandidatesByUuids,
   type MatchCandidate,
@@ -64,10 +64,10 @@ async function computeLinkProposals(
     })
     if (verdict.kind !== 'reject') found.push({ other, verdict })
   }
-  const offered = await slicer.wait(findOffered(found.map(({ other }) => other.uuid)))
+  const shown = await slicer.wait(findShown(found.map(({ other }) => other.uuid)))
   // A group is proposed once, by its best copy
   const best = uniqBy(
-    bestFirst(found).filter(({ other }) => offered.has(other.uuid)),
+    bestFirst(found).filter(({ other }) => shown.has(other.uuid)),
     ({ other }) => entryOf(other),
   )
   return {
@@ -137,10 +137,10 @@ export async function listAllLinkSuggestions(): Promise<LinkSuggestion[]> {
   } finally {
     slicer.finish()
   }
-  const offered = await findOffered(found.flatMap(({ a, b }) => [a.uuid, b.uuid]))
+  const shown = await findShown(found.flatMap(({ a, b }) => [a.uuid, b.uuid]))
   const taken = new Set<string>()
   return bestFirst(found).filter(
     ({ a, b }) =>
-      [a, b].every(({ uuid }) => offered.has(uuid) && !taken.has(uuid)) && taken.add(a.uuid).add(b.uuid),
+      [a, b].every(({ uuid }) => shown.has(uuid) && !taken.has(uuid)) && taken.add(a.uuid).add(b.uuid),
   )
 }
