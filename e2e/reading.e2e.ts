@@ -231,6 +231,12 @@ test('a shared link that fits two books offers them above the search in a third'
   await sheetClosed(page)
   await page.goBack()
   await seen(page, '1 of 10').waitFor()
+  // The steps to the other results are also in reach on a phone that lies on its side
+  await page.setViewportSize({ width: 844, height: 390 })
+  await soon(async () => {
+    const { y, height } = (await button(page, 'Next result').boundingBox())!
+    return y + height
+  }).toBeLessThanOrEqual(390)
 })
 
 test('a shared link opens above an edit, which keeps what was typed until the user discards it', async () => {

@@ -14,7 +14,7 @@ import {
   WayBackButton,
 } from '#app/features/reader/chrome/page-overlays.tsx'
 import { ReaderHeader } from '#app/features/reader/chrome/reader-header.tsx'
-import { COLLAPSED_SHARE, SearchSheet } from '#app/features/reader/chrome/search-sheet.tsx'
+import { collapsedShare, SearchSheet } from '#app/features/reader/chrome/search-sheet.tsx'
 import { VoduroSeekBar } from '#app/features/reader/chrome/seek-bar.tsx'
 import { SelectionMenu } from '#app/features/reader/chrome/selection-menu.tsx'
 import { toggleVoduroUi, useVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
@@ -130,7 +130,7 @@ export function Epub({
   const barRoom = Math.max(
     menuBarHeight(format, readaloudSeekBar),
     barHeight - frame.insets.bottom,
-    search.sheet ? COLLAPSED_SHARE * windowHeight : 0,
+    search.sheet ? collapsedShare(windowHeight) * windowHeight : 0,
   )
   const wayBackRoom = menusUp && (search.sheet?.page === 'deepView' || search.wayBack) ? WAY_BACK_HEIGHT : 0
   const pageLabel = (menusUp || !preferences.zenMode) && !showsAudioBar && (

@@ -1,5 +1,6 @@
+import { clamp } from 'es-toolkit/math'
 import { type ComponentRef, useEffect, useRef } from 'react'
-import { ActivityIndicator, Keyboard, Pressable, TextInput, View } from 'react-native'
+import { ActivityIndicator, Keyboard, Pressable, TextInput, useWindowDimensions, View } from 'react-native'
 import { DeepView, type DeepViewTarget } from '#app/features/deep-view/sheet/deep-view.tsx'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { useAnnouncement } from '#app/ui/announce.ts'
@@ -13,9 +14,11 @@ import { Text } from '#app/ui/text.tsx'
 import { SearchResults } from './search-results.tsx'
 import { SHORTEST_QUERY } from './search-text.ts'
 
-/** How much of the window the sheet covers while the page shows a result. */
-export const COLLAPSED_SHARE = 0.22
-const DETENTS = [COLLAPSED_SHARE, 0.6, 1]
+/** The height of the field and of the buttons that lead to other results. */
+const CONTROLS_HEIGHT = 128
+/** How much of the window the sheet covers while the page shows a result. A phone on its side is flat. */
+export const collapsedShare = (windowHeight: number): number =>
+  clamp(CONTROLS_HEIGHT / windowHeight, 0.22, 0.6)
 const COLLAPSED = 0
 const EXPANDED = 2
 const PLACEHOLDER = 'Search in book'
@@ -56,6 +59,7 @@ export function SearchSheet({
   const sheet = useRef<TrueSheetHandle>(null)
   const field = useRef<ComponentRef<typeof TextInput>>(null)
   const surface = useSheetSurfaceProps()
+  const window = useWindowDimensions()
   const { selectionAsync } = useHapticsSetting()
   useEffect(() => sheet.current?.present(), [])
 
@@ -155,7 +159,7 @@ export function SearchSheet({
     <TrueSheet
       ref={sheet}
       label={PLACEHOLDER}
-      detents={DETENTS}
+      detents={[collapsedShare(window.height), 0.6, 1]}
       initialDetentIndex={EXPANDED}
       dimmedDetentIndex={1}
       grabber
