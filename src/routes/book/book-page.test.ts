@@ -288,7 +288,9 @@ test.each(['DOWNLOADED', 'NONE'] as const)(
   async (audiobook) => {
     const book = await addEntry({ ebook: 'DOWNLOADED' }, { on: 'Den', audiobook })
     const asked = { uuid: book.uuid, format: 'audiobook', startAt: 'listen' } as const
-    expect(resolveMediaParams(asked, book, true)).toEqual({ ...asked, uuid: book.uuid.replace('.0', '.1') })
+    const opens = { ...asked, uuid: book.uuid.replace('.0', '.1') }
+    expect(resolveMediaParams(asked, book, true)).toEqual(opens)
+    expect(resolveMediaParams({ ...asked, format: undefined }, book, true)).toEqual(opens)
   },
 )
 

@@ -36,7 +36,8 @@ export function resolveMediaParams(
   autoReadaloudAvailable: boolean,
 ): MediaSessionParams {
   const { startAt, autoPlay, seekToHref } = params
-  if (params.format === 'audiobook') {
+  const asksForSound = !params.format && startAt === 'listen' && resolveFormat(undefined, book) === 'ebook'
+  if (params.format === 'audiobook' || asksForSound) {
     // An address can ask an ebook for its audio, which only a linked copy has
     const { listen } = openTargets(book, { streams: !book.audiobook })
     if (!listen || (book.audiobook && listen.format !== 'readaloud')) return params
