@@ -734,6 +734,20 @@ test('a paused audiobook follows its ebook to where another device has read on',
   expect(await nativePlayer.getIsPlaying()).toBe(false)
 })
 
+test('a paused audiobook goes back to its beginning when it is marked as unread', async () => {
+  const bookUuid = 'paused late'
+  await addAudiobook(bookUuid)
+  await open(bookUuid)
+  await nativePlayer.seekTo('two b.mp3', 300)
+  await expect.poll(place).toEqual([bookUuid, 'two b.mp3', 300])
+  const { uuid: statusUuid } = await getStatusByName('Unread')
+  const locations = { progression: 0, totalProgression: 0, fragments: ['t=0'] }
+  const start = { locator: { href: 'one.mp3', type: 'audio/mpeg', locations }, timestamp: Date.now() }
+  const { updateStatus } = bookRecordEndpoints.endpoints
+  await dispatch(updateStatus.initiate({ bookUuid, statusUuid, place: start })).unwrap()
+  await expect.poll(place).toEqual([bookUuid, 'one.mp3', 0])
+})
+
 test('a readaloud says so when a page is to be played that its narrator leaves out', async () => {
   const body = '<p>Ebb: the tide that goes out.</p>'.repeat(500)
   await addTold('introduced', [{ name: 'Foreword', title: 'Foreword', body }])
