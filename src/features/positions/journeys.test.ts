@@ -716,24 +716,22 @@ test('after a slip in a short book, the history leads back to the page', async (
   await expect.poll(left).toContain(30)
 })
 
-test('a chapter’s first page that was read is in the history once a link has led to the notes', async () => {
+test('who looks something up in the notes finds only the pages that were read in the history', async () => {
   await addBooks({ noted: { ebook: 'DOWNLOADED' } })
   await dispatch(getBook.initiate({ uuid: 'noted' }))
-  const goTo = async (at: number) => {
-    dispatch(navItemPressed({ bookUuid: 'noted', locator: page(at), timestamp: Date.now() }))
-    await expect.poll(() => shown('noted')).toBe(at)
-  }
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
-  // These two are only passed on the way
-  for (const at of [0.2, 0.3]) await goTo(at)
-  await goTo(0.4)
-  vi.setSystemTime(Date.now() + 60_000)
-  await goTo(0.95)
-  const left = async () =>
-    (await loadSpotRows({ bookUuid: 'noted', sources: [], now: Date.now() })).map(({ percent }) => percent)
-  await expect.poll(left).toContain(40)
-  expect(await left()).toHaveLength(2)
+  for (const read of [0.2, 0.3]) {
+    await readOn('noted', read)
+    await placesSettled()
+    for (const at of [0.95, read + 0.003]) {
+      vi.setSystemTime(Date.now() + 60_000)
+      report('noted', at, { chosen: true })
+      await expect.poll(() => shown('noted')).toBe(at)
+    }
+  }
+  const spots = await loadSpotRows({ bookUuid: 'noted', sources: [], now: Date.now() })
+  expect(spots.map(({ percent }) => percent)).toEqual([30, 20])
 })
 
 test('who reads on from a search result finds in the history the page that was left for it', async () => {

@@ -46,11 +46,6 @@ const jumps = new Map<string, { at: number; beginsSpot: boolean }>()
 /** Who jumps on sooner than this is still looking for a place. What is passed on the way shares one spot. */
 const STAY_MS = 5000
 const isLooking = (bookUuid: string) => !hasPassed(STAY_MS, jumps.get(bookUuid)?.at)
-/** Whether the user has stayed where the last jump led. If they haven't read on from there, the history lacks that place. */
-export function hasStayedAfterJump(bookUuid: string): boolean {
-  const { at, beginsSpot } = jumps.get(bookUuid) ?? {}
-  return !!at && !!beginsSpot && !isLooking(bookUuid)
-}
 /** With 0 as the time, whoever jumps on isn't looking for a place, but left the one at which the book had opened. */
 export function noteJump(bookUuid: string, at = Date.now()): void {
   const last = jumps.get(bookUuid)

@@ -38,7 +38,7 @@ import {
 } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
-import { hasStayedAfterJump, noteJump, recordLeftSpot, settlePlace, type Store } from './places.ts'
+import { noteJump, recordLeftSpot, settlePlace, type Store } from './places.ts'
 import { positionEvents as events } from './position-events.ts'
 import { moveUnderway } from './position-writes.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
@@ -81,8 +81,7 @@ function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
     const left = getHeldBook(state, bookUuid)?.position?.locator
     const { tentative, lastFraction } = events.settle.get(bookUuid) ?? {}
     // The page was read, but the history only contains those that have settled
-    const isUnsettled = tentative && parseTotalProgression(left) === lastFraction
-    if (left && (isUnsettled || (!isAudioLocator(left) && hasStayedAfterJump(bookUuid))))
+    if (left && tentative && parseTotalProgression(left) === lastFraction)
       void recordLeftSpot(bookUuid, left).catch(noop)
     return jump(bookUuid)
   }
