@@ -6,6 +6,11 @@ import { getBookPosition, setEntryPosition, upsertBookPosition } from '#app/data
 import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { settlePlace } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
+import {
+  linkedReadalongClipsAdded,
+  linkedReadalongStarted,
+  linkedReadalongStopped,
+} from '#app/features/readalong/slice.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
@@ -61,6 +66,15 @@ test('a paused audiobook is rewound from the page that was read in its ebook sin
   // With the key of a headset
   await controls.seekbackward!({})
   await expect.poll(place).toEqual(['2.mp3', 285])
+
+  // The text follows the voice, but the sentences of this page aren't recognised yet
+  store.dispatch(linkedReadalongStarted({ audioBookUuid: 'audio', ebookBookUuid: 'text' }))
+  store.dispatch(linkedReadalongClipsAdded({ count: 1 }))
+  await nativePlayer.seekTo('1.mp3', 60)
+  await readHalfOf(2)
+  await skipBy(store, -15)
+  expect(await place()).toEqual(['2.mp3', 285])
+  store.dispatch(linkedReadalongStopped())
 
   await readHalfOf(1)
   // Play is pressed before the page is found

@@ -154,13 +154,9 @@ async function findLastSecond(
       return found
     }
   if (found === 'unrecorded') return found
-  // The reader has just moved there, or a slow computer hasn't found the sentence in time. Then near it is better than
-  // the old position
-  const isLate = status === 'ready' && maySearch
-  if (page && ebookUuid && (isSearching || isLate))
+  // The reader has just moved there, or its sentence isn't recognised yet. Then near it is better than the old position
+  if (page && ebookUuid && (isSearching || status === 'ready'))
     return seekTargetNear(store, { ebookBookUuid: ebookUuid, audioBookUuid: bookUuid, locator: page })
-  // For a page that wasn't found, the row only contains its share of the text
-  if (page && status === 'ready') return null
   return findStoredSecond({ dispatch: store.dispatch, bookUuid, format }, book, tracks)
 }
 
