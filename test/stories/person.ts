@@ -328,7 +328,8 @@ export function createPerson(computers: Computers, { entry, follows, server, isS
       if (index + pages < 1) return
       for (const _ of range(Math.abs(pages))) {
         await press((app) => app.turn(Math.sign(pages)))
-        if (seconds) await clock.pass(seconds * 1000)
+        // No two presses come within the same millisecond
+        await clock.pass(seconds * 1000 || 1)
       }
       const wanted = clamp(index + pages, 0, count - 1)
       const shown = computers.app.page()!.index
@@ -500,7 +501,9 @@ export function createPerson(computers: Computers, { entry, follows, server, isS
       const before = computers.app.page()?.index
       await clock.pass(seconds * 1000)
       const after = computers.app.page()?.index
-      if (before !== after) return `turns from page ${before} to page ${after} by itself`
+      // Beside the player, the page follows a seek once the words there are recognised
+      if (before !== after && (last?.kind !== 'second' || judgePage()))
+        return `turns from page ${before} to page ${after} by itself`
       if ((await press((app) => app.heard()))?.isPlaying) return 'plays by itself'
     },
     async reload() {
