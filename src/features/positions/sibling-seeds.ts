@@ -14,7 +14,7 @@ import {
   getPositionsForBooks,
 } from '#app/database/positions/positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
+import { COMPLETION_THRESHOLD, parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
@@ -26,7 +26,7 @@ import type { progressSyncedFromSibling } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { findLastPlace, isAtEnd, isSameSpot, type LastPlace } from './place-rules.ts'
 import { positionEvents } from './position-events.ts'
-import { formatToPutAt, projectPlace, shareIn, type Target } from './project-spot.ts'
+import { formatToPutAt, projectPlace, type Target } from './project-spot.ts'
 
 /* Carries places between linked copies: pushed to the others when one settles, pulled from them when one opens. */
 
@@ -71,8 +71,10 @@ export async function isAfterRecording(bookUuid: string, locator: Locator): Prom
   for (const uuid of book ? [bookUuid, ...(await siblingsOf(bookUuid))] : []) {
     const target = await getCachedBookRow(uuid)
     if (!target || projectionFormat(target) !== 'audiobook') continue
-    const share = await shareIn({ book: book!, locator }, target, 'audiobook')
-    if (share && !share.isMissing && share.fraction >= COMPLETION_THRESHOLD) return true
+    const place = await projectPlace({ book: book!, locator }, target, 'audiobook')
+    // A short last chapter is in the recording, unlike the notes
+    if (!place || place.isMissing || (place.mapped && place.mapped.via !== 'matter')) continue
+    if ((parseTotalProgression(place.locator) ?? 0) >= COMPLETION_THRESHOLD) return true
   }
   return false
 }
