@@ -295,6 +295,16 @@ test('an ebook opens where its audiobook was heard later, and only once', async 
   expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(false)
 })
 
+test('an ebook opens on the first page if that was chosen, though its audiobook was heard further', async () => {
+  const heard = { href: '2.mp3', type: 'audio/mpeg', locations: { totalProgression: 0.8 } }
+  await db.deleteFrom('position').execute()
+  await upsertBookPosition('audio', JSON.stringify(heard), Date.now() - 1000)
+  store.dispatch(navItemPressed(move(0)))
+  await moveUnderway('text')
+  expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(false)
+  expect(await live()).toBe(0)
+})
+
 test('in a new edition of its file, a book stands at the page that it opens on', async () => {
   await db.deleteFrom('position').execute()
   const at = (totalProgression: number) => ({

@@ -174,7 +174,9 @@ async function pullFromSiblings(target: Target, opened: BookFormat): Promise<Sib
     return null
   }
   const seed = { bookUuid, locator: next, settledAt, fromBookUuid: from, confidence }
-  if (!(await adoptLinkedPosition(seed, { replaces: ownRow?.timestamp }))) return null
+  // A look at the first page is replaced, but not if the user has just chosen that page
+  const isChosen = bookUuid === positionEvents.lookedUp
+  if (!(await adoptLinkedPosition(seed, { replaces: isChosen ? null : ownRow?.timestamp }))) return null
   logger.info(`[linkedProgress] seeded ${format} from linked sibling`, {
     bookUuid,
     from,
