@@ -40,3 +40,11 @@ test('a readaloud opens instead of an audiobook, but generated audio only instea
     }
   }
 })
+
+test('an audiobook streams also while it waits for its download or is being downloaded', async () => {
+  for (const status of ['NONE', 'QUEUED', 'DOWNLOADING'] as const) {
+    const book = await addEntry({ on: 'Den', audiobook: status }, ebook)
+    const listen = { bookUuid: book.uuid, format: 'audiobook' }
+    expect(openTargets(book)).toMatchObject({ read: { format: 'ebook' }, listen })
+  }
+})
