@@ -5,8 +5,7 @@ import { Gesture, GestureDetector } from 'react-native-gesture-handler'
 import Animated, { useAnimatedStyle, useSharedValue } from 'react-native-reanimated'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { letterForName, letterIndexLabel } from '#app/database/books/text.ts'
-import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
-import { useAppSelector } from '#app/store/hooks.ts'
+import { useMiniPlayerHeight } from '#app/features/player/mini/mini-player-height.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { contentSidePadding } from '#app/ui/layout/layout-metrics.ts'
@@ -37,7 +36,7 @@ function AlphabetIndexStrip({ letters, onSelect }: Props) {
   const insets = useSafeAreaInsets()
   // Beside the list, which is a centred column on a wide screen
   const gutter = contentSidePadding(useContentAreaWidth())
-  const hasMiniPlayer = useAppSelector((state) => getCurrentlyPlayingBookUuid(state) !== null)
+  const hasMiniPlayer = useMiniPlayerHeight() !== null
   const { selectionAsync } = useHapticsSetting()
   const [available, setAvailable] = useState(0)
   const { top, bottom } = stripPadding(
