@@ -91,7 +91,11 @@ export function HomeMetaRow({ book, width, centered = false, large = false, inli
       <FormatMarks book={book} size={scaled(markSize)} color={muted} />
       {download !== 'none' && <View style={divider} />}
       <DownloadMark state={download} size={scaled(markSize - 1)} color={muted} activeColor={foreground} />
-      {compact ? showsRing && <View className="mx-0.5" style={divider} /> : <View className="flex-1" />}
+      {compact ? (
+        showsRing && <View className="mx-0.5 first:hidden" style={divider} />
+      ) : (
+        <View className="flex-1" />
+      )}
       {showsRing && (
         <ProgressRing
           percent={progressPercentage}
