@@ -20,6 +20,8 @@ export type SyncedPosition = {
   startedAt?: number
   /** JSON text. Only of a recording. */
   heardPage?: string
+  /** The id of the linked copy that was read, if this one was only put there because of it. */
+  carriedFrom?: string
 }
 export type PositionDecision =
   | { action: 'keep-local'; reason: string }
@@ -66,15 +68,20 @@ export function resolveDevicePositions(
     const isCorrected = metAt > now + MAX_FUTURE_SKEW_MS && timestamp <= now + MAX_FUTURE_SKEW_MS
     return timestamp > metAt || isCorrected
   }
-  // What a device shares of the other copies is less exact than the place that was read
-  const tellsLess = (remote: SyncedPosition) => local !== null && !isCarried && isSameMoment(remote, local)
+  const isOfThisMoment = (remote: SyncedPosition) => local !== null && isSameMoment(remote, local)
+  // The place that was read is the most exact. Next is the one to which the same device moved a linked copy, a millisecond
+  // later. Devices that got the place move theirs at its own time, and may only know the share of the book
+  const isCloser = ({ carriedFrom, timestamp }: SyncedPosition) =>
+    isCarried && (!carriedFrom || timestamp > (local?.timestamp ?? 0))
   const fresh = remotes.filter(
-    (remote) => remote.deviceId !== thisDeviceId && isCurrent(remote) && isNew(remote) && !tellsLess(remote),
+    (remote) =>
+      remote.deviceId !== thisDeviceId &&
+      isCurrent(remote) &&
+      isNew(remote) &&
+      (!isOfThisMoment(remote) || isCloser(remote)),
   )
-  const wasRead = (remote: SyncedPosition) =>
-    local !== null && isCarried && isSameMoment(remote, local) && remote.timestamp < local.timestamp
-  const read = fresh.find(wasRead)
-  if (read) return { action: 'take-remote', reason: 'read there, carried over here', remote: read }
+  const closer = fresh.find(isOfThisMoment)
+  if (closer) return { action: 'take-remote', reason: 'the same moment, told more exactly', remote: closer }
   const furthest = maxBy(fresh, ({ progression }) => progression)
   return resolvePosition(
     local && isCurrent(local) ? local : null,

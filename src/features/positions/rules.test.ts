@@ -169,6 +169,8 @@ test.each([
   ['read here and carried there', [0.4, 100, false], [0.41, 101], 'keep-local'],
   ['carried here and read there', [0.41, 101, true], [0.4, 100], 'take-remote'],
   ['read on there', [0.4, 100, false], [0.41, 900], 'take-remote'],
+  ['read and carried here, and guessed there', [0.2, 101, true], [0.5, 100, 'text'], 'keep-local'],
+  ['guessed here, and read and carried there', [0.5, 100, true], [0.2, 101, 'text'], 'take-remote'],
 ] as const)(
   'a place that was %s is judged by where it was read',
   (_, [share, at, isCarried], there, action) => {
@@ -179,7 +181,7 @@ test.each([
       timestamp,
       locator: '{}',
     })
-    const remotes = [place('there', there[0], there[1])]
+    const remotes = [{ ...place('there', there[0], there[1]), carriedFrom: there[2] }]
     const { action: decided } = resolveDevicePositions(place('here', share, at), remotes, {}, 'here', {
       isCarried,
     })

@@ -61,13 +61,12 @@ const positionRecordName = (key: string) => `Position_${key}`
 type Identity = Pick<SyncedPosition, 'deviceId' | 'deviceName'>
 /**
  * `updatedAt` is when it was shared. A position from another device keeps the time at which it was read and that
- * device's id in `readBy`. One that this copy has only because a linked one was read has that copy's id in `carriedFrom`.
+ * device's id in `readBy`.
  */
 type SharedPosition = SyncedPosition & {
   met: MetPlaces
   updatedAt: number
   readBy?: string
-  carriedFrom?: string
 }
 
 type ThisDevice = { identity: Identity; shows: ReadonlySet<string>; vetoes: ReadonlySet<string> }
