@@ -59,6 +59,8 @@ test('a shared book is found by its ids, or by the words of its title', async ()
       ({ uuid }) => uuid,
     )
   expect(find('The Glass Harbour: A Novel')).toEqual(['harbour', 'travel'])
+  expect(find('The Glass Harbour [Unabridged]')).toEqual(['harbour', 'travel'])
+  expect(find('The Glass Harbour (Volume 5)')).toEqual([])
   expect(find('Salt - and more', { author: 'Nobody' })).toEqual(['salt'])
   expect(find('Of the and')).toEqual([])
   const known = books.map((book) => ({ ...book, opdsEntryId: book.uuid }))

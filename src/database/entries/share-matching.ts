@@ -20,7 +20,8 @@ const wordsOf = (text: string) => fieldTokens(text).filter((word) => !stopWords.
  * words. If there are none, the author must fit: whoever shares a book may have edited its title.
  */
 export function matchSharedBook<Book extends Candidate>(books: readonly Book[], shared: SharedBook): Book[] {
-  const [mainTitle] = shared.title.split(/:| - /, 1)
+  // Brackets without a number name no volume, as in "(Unabridged)"
+  const [mainTitle] = shared.title.split(/:| - | [([][^()[\]\d]*[)\]]$/, 1)
   const title = wordsOf(mainTitle!)
   const author = wordsOf(shared.author ?? '')
   const scored = books.map((book) => {
