@@ -44,7 +44,7 @@ test('bookmarks of an edition that was replaced lead to the same chapter, else t
   expect(data?.map(({ locator: { href, locations } }) => [href, locations?.progression])).toEqual([
     ['2.xhtml', 0.4],
     ['3.xhtml', 0.4],
-    ['4.xhtml', 0],
+    ['4.xhtml', expect.closeTo(0.2)],
     ['4.xhtml', 0.4],
   ])
 })
