@@ -740,6 +740,10 @@ test('a paused audiobook goes back to its beginning when it is marked as unread'
   await open(bookUuid)
   await nativePlayer.seekTo('two b.mp3', 300)
   await expect.poll(place).toEqual([bookUuid, 'two b.mp3', 300])
+  // The player records a seek a moment later
+  await expect
+    .poll(async () => (await readLastPlace(bookUuid))?.locator.locations?.totalProgression)
+    .toBeCloseTo(0.75)
   const { uuid: statusUuid } = await getStatusByName('Unread')
   const locations = { progression: 0, totalProgression: 0, fragments: ['t=0'] }
   const start = { locator: { href: 'one.mp3', type: 'audio/mpeg', locations }, timestamp: Date.now() }
