@@ -13,7 +13,12 @@ import { valueList } from '#app/database/value-list.ts'
 import { createListeners } from '#app/lib/listeners.ts'
 import type { HeardPage } from '#app/lib/publication/heard-page.ts'
 import { copyLocatorAtFraction, STARTED_MIN_PAGES } from '#app/lib/publication/locator-fractions.ts'
-import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
+import {
+  type Locator,
+  parseLocator,
+  START_OF_BOOK,
+  withTotalProgression,
+} from '#app/lib/publication/locator.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { PLACEHOLDER_MAX_PROGRESSION, progressOf } from './entry-positions.ts'
 import { type PositionSeed, upsertPositionSeeds } from './position-seeds.ts'
@@ -440,10 +445,7 @@ export async function setEntryProgression(
 ): Promise<string[]> {
   const fraction = locator.locations?.totalProgression ?? 0
   // For copies whose chapters are unknown. The given chapter can be the one where the book was left, not its first
-  const withoutChapters =
-    fraction === 0
-      ? { href: '', type: '', locations: { totalProgression: 0 } }
-      : withTotalProgression(locator, fraction)
+  const withoutChapters = fraction === 0 ? START_OF_BOOK : withTotalProgression(locator, fraction)
   const rows = await db.transaction().execute(async (transaction) => {
     const members = await entryMemberUuidsOf(bookUuid, transaction)
     const copies = await transaction

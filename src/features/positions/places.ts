@@ -15,7 +15,7 @@ import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { hasPassed } from '#app/lib/has-passed.ts'
 import { isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
-import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
+import { type Locator, parseLocator, START_OF_BOOK } from '#app/lib/publication/locator.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { positionStored } from '#app/store/actions.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
@@ -161,7 +161,6 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
   await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator, by === 'page')
 }
 
-const BEGINNING: Locator = { href: '', type: '', locations: { totalProgression: 0 } }
 /**
  * Handles a jump in the text, perhaps to look something up. A recording ends before the notes of its ebook: who jumps to
  * these and doesn't read on there hasn't heard the book to its end. So it stays settled where it was left.
@@ -171,7 +170,7 @@ export async function lookUpPlace(store: Store, place: Place): Promise<void> {
   const [row] = await Promise.all([getBookPosition(bookUuid), movePlace(store, place, 'jump')])
   if (!(await isAfterRecording(bookUuid, locator))) return
   const left = parseLocator(row && isSettledElsewhere(row) ? row.settledLocator : row?.locator)
-  await settleElsewhere(bookUuid, left ?? BEGINNING, at)
+  await settleElsewhere(bookUuid, left ?? START_OF_BOOK, at)
 }
 
 /** Stores a more exact locator of the same place, with its old time, because nothing was read since. */

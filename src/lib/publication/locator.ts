@@ -20,6 +20,9 @@ export type Locator = {
 /** Where a book was left, and when, in milliseconds. */
 export type TimedLocator = { locator: Locator; timestamp: number }
 
+/** The beginning of a book whose first chapter isn't known. */
+export const START_OF_BOOK: Locator = { href: '', type: '', locations: { totalProgression: 0 } }
+
 /** Sorts locators by their place in the book. Those without a place come first. */
 export function compareLocators(a: Locator, b: Locator): number {
   const [first, second] = [a.locations?.totalProgression, b.locations?.totalProgression]

@@ -20,6 +20,7 @@ import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { isMediaOpen } from '#app/features/navigation/tab-navigator.ts'
 import { getBooksHeard, getBooksInUse, haveBooksInUseChanged } from '#app/features/playback/selectors.ts'
 import { isAtEnd } from '#app/features/positions/place-rules.ts'
+import { START_OF_BOOK } from '#app/lib/publication/locator.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { statusesArrived } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
@@ -44,8 +45,6 @@ import {
 /* Removes the downloads of finished books, and of books on auto-delete lists: at once, or a day later. */
 
 const DELAY_24H_MS = 86_400_000
-/** Each copy gets its own first chapter. */
-const START_OF_BOOK = { href: '', type: '', locations: { totalProgression: 0 } }
 const logFailure = (text: string, bookUuid?: string) => (error: unknown) =>
   logger.error(`[auto-delete] ${text}`, { bookUuid, error })
 const fetchBook = (uuid: string) => getEntryBook(uuid).catch(() => null)
@@ -177,6 +176,7 @@ export function scheduleAutoDeletePass(dispatch: AppDispatch): void {
 async function applyResetProgress(dispatch: AppDispatch, bookUuid: string): Promise<void> {
   logger.info(`[auto-delete] rescue: resetting progress for ${bookUuid}`)
   // Also for a book without a place here: otherwise its server's would finish it again when it is opened
+  // Each copy gets its own first chapter
   const place = { locator: START_OF_BOOK, timestamp: Date.now() }
   await getStatusByName('Unread')
     .then(({ uuid: statusUuid }) =>
