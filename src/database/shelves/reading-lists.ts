@@ -1,6 +1,7 @@
 import { type Kysely, sql } from 'kysely'
 import { insertIfParentsExist } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
+import { type BookKey, ownKeySql } from '#app/database/links/book-keys.ts'
 import { entryMemberUuids, entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { changePreference } from '#app/database/preferences.ts'
 import type { Bit, Database, TableRow } from '#app/database/schema.ts'
@@ -205,6 +206,18 @@ export async function replaceBookOnList(
     await sql`delete from book_to_list where ${row}`.execute(transaction)
     await touch(transaction, listUuid)
   })
+}
+
+/** Whether one of the list's books has one of these keys. */
+export async function hasListedKey(listUuid: string, keys: readonly BookKey[]): Promise<boolean> {
+  const found = await db
+    .selectFrom('bookToList')
+    .innerJoin('book', 'book.uuid', 'bookToList.bookUuid')
+    .select('book.uuid')
+    .where('listUuid', '=', listUuid)
+    .where(ownKeySql, 'in', keys)
+    .executeTakeFirst()
+  return found !== undefined
 }
 
 /** Whether the copy is on a list whose books are recorded automatically. */

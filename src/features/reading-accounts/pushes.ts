@@ -1,4 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { hasListedKey } from '#app/database/shelves/reading-lists.ts'
 import { getBookStatus } from '#app/database/shelves/statuses.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { loadMatchableEntry } from '#app/services/hardcover/links.ts'
@@ -76,12 +77,16 @@ export const enqueueListPush = (bookUuid: string, listUuid: string): Promise<voi
     if (role) await enqueueRolePush(bookUuid, role)
   })
 
-/** Withdraws the shelf of a book that left its list before Hardcover was told, and sends its status in place of it. */
+/**
+ * Withdraws the shelf of a book that left its list before Hardcover was told, and sends its status in place of it. The
+ * shelf stays while another person's copy on the same server is on the list: both have one key, and so one shelf.
+ */
 export const withdrawListPush = (bookUuid: string, listUuid: string): Promise<void> =>
   logFailure('withdraw list change', async () => {
     const book = await trackable(bookUuid)
     const role = book && roleForList(book.account.options, listUuid)
-    if (role && (await withdrawState(book.keys, roleToHardcover(role)))) await enqueueStatusPush(bookUuid)
+    if (!role || (await hasListedKey(listUuid, book.keys))) return
+    if (await withdrawState(book.keys, roleToHardcover(role))) await enqueueStatusPush(bookUuid)
   })
 
 /** Returns no changes before the book is started. */
