@@ -1,4 +1,5 @@
-import { sql } from 'kysely'
+import { sql, type SqlBool } from 'kysely'
+import { BOOKS_DIR } from '#app/core/files/storage-layout.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { type LibraryEntry, libraryBookQuery, libraryBooks } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
@@ -52,6 +53,12 @@ export async function getPatreonCampaignBookUuid(
 ): Promise<string | null> {
   const book = await readRow('book', { serverUuid, patreonPostId: `campaign:${campaignId}` }, 'uuid')
   return book?.uuid ?? null
+}
+
+/** Returns the book in whose folder the file is. "Books", with which each begins, can be a link to another disk. */
+export async function findBookOfFile(path: string): Promise<string | null> {
+  const isIn = sql<SqlBool>`instr(${path}, substr(storage_dir, ${BOOKS_DIR.length + 1}) || '/') > 0`
+  return (await db.selectFrom('book').select('uuid').where(isIn).executeTakeFirst())?.uuid ?? null
 }
 
 /** Books that were imported from the same file. */

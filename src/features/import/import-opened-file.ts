@@ -1,9 +1,11 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { findBookOfFile } from '#app/database/books/lookups.ts'
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { importKindFor, sniffHeader } from './file-kinds.ts'
+import { showImportedBook } from './import-outcome.ts'
 import { discardFiles } from './inbox.ts'
 import { describe, importActionFor } from './route-import.ts'
 
@@ -41,6 +43,8 @@ export async function importOpenedFile(
   { onName, onLeave }: Callbacks,
 ): Promise<void> {
   const url = /^content:\/\//i.test(opened) ? opened : fileUrlOf(opened)
+  const owner = await findBookOfFile(decodeUriOrKeep(url))
+  if (owner) return showImportedBook(dispatch, { bookUuid: owner, isRepeat: true }, 'linking')
   const file = await describe({ url })
   onName(file.name ?? null)
   logger.info('[import-file] content file', {
