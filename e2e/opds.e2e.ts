@@ -86,7 +86,7 @@ test('a downloaded book that is opened in the folder of exported books is found,
   execFileSync(process.execPath, ['host/main.ts', '--data', host.data, '--app', 'none', file])
   await page.waitForURL('**/book/*')
   const uuid = valueIn(host, "select book_uuid from ebook where download_status = 'DOWNLOADED'")
-  expect(page.url()).toContain(`/book/${uuid}`)
+  expect(page.url()).toContain(`/book/${String(uuid)}`)
   expect(valueIn(host, 'select count(*) from book where server_uuid is null')).toBe(0)
 })
 

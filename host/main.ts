@@ -65,9 +65,9 @@ function openData() {
     releaseReserveIfFull()
     const lock = lockFolder(folders.own)
     if (!lock) return null
-    const isOurs = claimLayout()
-    if (isOurs) noteRunning(null)
-    return { lock, isOurs }
+    const isKnownLayout = claimLayout()
+    if (isKnownLayout) noteRunning(null)
+    return { lock, isKnownLayout }
   } catch (error) {
     return giveUpOver(error, `Can't write to ${data} (${codeOf(error)}). Choose another folder with --data.`)
   }
@@ -103,7 +103,7 @@ if (!opened) {
   else console.log('The open window follows the link')
   process.exit(0)
 }
-if (!opened.isOurs)
+if (!opened.isKnownLayout)
   giveUp(
     `${folders.root} belongs to a newer version of Lectern Voduro. Update this one, or choose another folder with --data.`,
   )
