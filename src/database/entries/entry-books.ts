@@ -71,7 +71,9 @@ const buildSources = () =>
       ])
       .where('copy.uuid', 'in', entryMemberUuids())
       .where(isUsable('copy'))
-      .where(bookOrbitLibraryVisible('copy')),
+      .where(bookOrbitLibraryVisible('copy'))
+      // In the order in which they came to this device, so that a copy that arrives later takes no format over
+      .orderBy(sql`copy.rowid`),
   )
 /** Built once for each linking mode, as the entry's members depend on it. */
 const sourcesOf = memoize((_linking: boolean) => asText(buildSources()))
