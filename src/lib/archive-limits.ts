@@ -25,9 +25,7 @@ export function checkExpansion(packed: number, unpacked: number): void {
 /** Throws when the disk has no room. `free` is null when the system doesn't say. */
 export function checkSpace(needed: number, free: number | null): void {
   if (free !== null && needed > free)
-    throw Object.assign(new Error('ENOSPC: no space left on device to unpack this archive'), {
-      code: 'ENOSPC',
-    })
+    throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' })
 }
 
 /** Another way to unpack must not be tried after this: it would do what was refused, or fill the disk once more. */

@@ -137,6 +137,20 @@ test('a cancelled download says so and leaves no file', async () => {
   view.close()
 })
 
+test('a file that is larger than the disk says so', async () => {
+  site.route('GET /huge.mp3', () => ({
+    headers: { 'content-type': 'audio/mpeg', 'content-length': String(2 ** 52) },
+    body: 'start',
+  }))
+  site.fail('GET /huge.mp3', { cutAfter: 4 })
+  const link = Promise.withResolvers<string>()
+  const view = openWebView({ url: via('redirect', '/huge.mp3'), onFileDownload: link.resolve })
+  await expect(
+    browserDownloads.download('three', await link.promise, folderUri(folders.cache)),
+  ).rejects.toMatchObject({ code: 'ENOSPC' })
+  view.close()
+})
+
 test('without a browser the sign-in says what is needed', async () => {
   await endBrowser()
   vi.stubEnv('CHROMIUM', 'no-such-browser')

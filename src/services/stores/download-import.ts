@@ -3,6 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { importKindFor, withoutExtension } from '#app/features/import/file-kinds.ts'
 import {
   blockedFileReason,
+  diskFailureMessage,
   unreadableImportAlert,
   type UnreadableReason,
 } from '#app/features/import/refusals.ts'
@@ -107,7 +108,7 @@ async function importDownloadedFile(
     await files.moveAsync({ from: file.uri, to: uri })
   } catch (error) {
     logger.warn('[storefront] could not name the download', String(error))
-    return failed("Lectern couldn't save the download. Try again.")
+    return failed(diskFailureMessage(error) ?? "Lectern couldn't save the download. Try again.")
   }
   dispatch(importActionFor({ ...description, uri }, { url: uri, source: 'explicit' }))
   return { kind: 'imported', as: kind }
@@ -129,7 +130,8 @@ export async function importBrowserDownload(
     if (code === 'ERR_BROWSER_DOWNLOAD_CANCELLED') return { kind: 'cancelled' }
     logger.warn('[storefront] browser download failed', code)
     return failed(
-      "The download didn't finish. Check your connection and try the store's download link again.",
+      diskFailureMessage(error) ??
+        "The download didn't finish. Check your connection and try the store's download link again.",
     )
   }
   const outcome = await importDownloadedFile(file, id, url, dispatch)
