@@ -16,6 +16,7 @@ import { ImportCancelledError } from './missing-file.ts'
 import {
   diskFailureMessage,
   importFailureMessage,
+  refusalOfOtherKind,
   SilentTracksError,
   UnreadableImportError,
   unreadableImportAlert,
@@ -58,7 +59,7 @@ export async function showImportFailure(
   }
   const { title, message } =
     error instanceof UnreadableImportError
-      ? unreadableImportAlert(error.reason)
+      ? (error.reason === 'zip' && refusalOfOtherKind(name ?? '')) || unreadableImportAlert(error.reason)
       : {
           title: 'Import failed',
           message:

@@ -15,6 +15,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { id3, mp3 } from '../../../test/media.ts'
 import { importEbook } from './import-ebook.ts'
 import { importDropped } from './import-together.ts'
+import { sendSingleFile } from './inbox.ts'
 import { takeFilesInFolder } from './missing-file.ts'
 
 beforeAll(() => openLibrary())
@@ -121,6 +122,26 @@ test('each file of a folder that isn’t imported is named with its reason', asy
     /files are valid audio.*\n2\.mp3/,
   ])
     expect(problems).toMatch(reason)
+})
+
+test('nobody is told to extract a comic, or to free space for a PDF', async () => {
+  const comic = fileURLToPath(`${dataDirectory}comic.cbz`)
+  await packTo(comic, { '001.png': 'a picture' })
+  const { problems } = await drop({ 'Emma.epub': await ebook('Emma'), 'Comic.cbz': await readFile(comic) })
+  expect(problems).toMatch(/Comic\.cbz\n\n.* import that kind of file/)
+
+  const toFullDisk = () => {
+    throw new Error('ENOSPC')
+  }
+  for (const [path, title] of [
+    ['Paper.pdf', "PDFs aren't supported"],
+    ['Emma.epub', 'Import failed'],
+  ] as const) {
+    const file = Object.assign(new File(['%PDF'], path), { stream: toFullDisk }) as never
+    expect(await sendSingleFile({ path, file })).toBeNull()
+    expect(currentDialog()?.title).toBe(title)
+    currentDialog()?.answer('OK')
+  }
 })
 
 test('the PDF that comes with an audiobook is named as the one file that isn’t imported', async () => {

@@ -21,7 +21,7 @@ import {
   sendFiles,
   sendSingleFile,
 } from './inbox.ts'
-import { refusalByName } from './refusals.ts'
+import { refusalByName, refusalOfOtherKind } from './refusals.ts'
 import { describe, importActionFor } from './route-import.ts'
 import {
   type Book,
@@ -47,6 +47,7 @@ async function haveArrived(files: readonly IncomingFile[]): Promise<boolean> {
       name: nameOf(file),
       title: 'Import failed',
       message: problems[index] ?? othersMissing,
+      ...refusalOfOtherKind(nameOf(file)),
       urls: [file.uri],
     })
   return false

@@ -9,7 +9,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { imports } from '#app/platform/storage/imports.ts'
 import { finishImportProgress, startImportProgress } from './import-progress.ts'
-import { diskFailureMessage } from './refusals.ts'
+import { diskFailureMessage, refusalOfOtherKind } from './refusals.ts'
 
 /*
  * Sends files to the device's inbox, where they stay until their import has ended. After a reload or a crash, the next
@@ -100,7 +100,8 @@ export async function sendBook(found: readonly LocalFile[]): Promise<IncomingFil
   finishImportProgress(id)
   if (!problem) return sent
   await discardFiles(sent.map(({ uri }) => uri))
-  void showAlert('Import failed', problem)
+  const refusal = refusalOfOtherKind(found[0]!.path)
+  void showAlert(refusal?.title ?? 'Import failed', refusal?.message ?? problem)
   return null
 }
 

@@ -1,5 +1,5 @@
 import { DISK_FULL_MESSAGE, isDiskFull, isUnwritable } from '#app/lib/error-text.ts'
-import { normalizeMimeType } from '#app/lib/file-extensions.ts'
+import { isAudioExtension, normalizeMimeType } from '#app/lib/file-extensions.ts'
 import type { Protection } from '#app/lib/publication/epub-protection.ts'
 import { CAN_PICK_FOLDERS, IN_BROWSER } from '#app/platform/system.ts'
 import {
@@ -70,6 +70,16 @@ export function refusalByName(name: string): { title: string; message: string } 
     ? 'This EPUB is a folder. Lectern Voduro only opens EPUBs that are one file.'
     : importFailureMessage('unknown')
   return { title: 'Import failed', message }
+}
+
+/**
+ * Returns why a file that couldn't be imported never can be, if its name says that it is no book. Then neither free space
+ * nor unpacking it helps: comics and office documents are ZIP archives, too.
+ */
+export function refusalOfOtherKind(name: string): ReturnType<typeof refusalByName> | null {
+  const extension = extensionOfFile({ uri: '', name })
+  const mayBeBook = !extension || /^\.k?epub$/.test(extension) || isAudioExtension(extension)
+  return mayBeBook ? null : refusalByName(name)
 }
 
 const drmAlert = (lock: string) => ({
