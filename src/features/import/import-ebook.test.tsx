@@ -224,6 +224,19 @@ test('a book without a title is called like its file', async () => {
   expect(await named.execute()).toHaveLength(1)
 })
 
+test('a book from a certain year gets no day, and a day is the same in every time zone', async () => {
+  vi.stubEnv('TZ', 'Asia/Tokyo')
+  for (const [date, stored] of [
+    ['2012', '2012'],
+    ['2008-01-01T00:00:00', '2008-01-01T00:00:00.000Z'],
+  ]) {
+    const metadata = `<dc:date>${date}</dc:date>`
+    await importAs(`${stored}.epub`, epub({ title: date!, metadata, pages: [{ name: 'one', body: date! }] }))
+    const dated = db.selectFrom('book').select('publicationDate').where('title', '=', date!)
+    expect(await dated.execute()).toEqual([{ publicationDate: stored }])
+  }
+})
+
 test('an audiobook that is dropped twice leaves no copy that the next start would import', async () => {
   const name = 'Twice.m4b'
   const file = new File([readFileSync('test/samples/tale.m4b')], name) as never
