@@ -169,7 +169,9 @@ export async function lookUpPlace(store: Store, place: Place): Promise<void> {
   const { bookUuid, locator, at } = place
   const [row] = await Promise.all([getBookPosition(bookUuid), movePlace(store, place, 'jump')])
   if (!(await isAfterRecording(bookUuid, locator))) return
-  const left = parseLocator(row && isSettledElsewhere(row) ? row.settledLocator : row?.locator)
+  // The row can have been read after the jump was stored
+  const isLeft = row && row.timestamp !== at && !isSettledElsewhere(row)
+  const left = parseLocator(isLeft ? row.locator : row?.settledLocator)
   await settleElsewhere(bookUuid, left ?? START_OF_BOOK, at)
 }
 
