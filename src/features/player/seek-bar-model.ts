@@ -21,6 +21,7 @@ import {
 import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
 import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
+import { isAtEnd } from '#app/features/positions/place-rules.ts'
 import { placeIn } from '#app/features/positions/project-spot.ts'
 import { resolveBookToc } from '#app/lib/publication/toc.ts'
 import {
@@ -128,6 +129,8 @@ export function useShownPlace(book: EntryBook | null | undefined, live: boolean)
   const hasSought = left.readAt === readAt && (left.position !== position || left.trackIndex !== trackIndex)
   if (isPlaying || hasSought || !book?.position || track?.format !== 'audiobook') return here
   const { locator, timestamp } = book.position
+  // A finished book begins anew, where the player already is
+  if (isAtEnd(locator)) return here
   const last = book.entryPosition
   const isCarried = last && last.bookUuid !== book.uuid && last.timestamp === timestamp
   if (!isCarried && tellsSecond(locator)) return here

@@ -51,4 +51,11 @@ test('a paused book with both formats shows the second of the page that was read
   const chosen = await getEntryBook(bookUuid)
   const { result: shown } = renderHook(() => useShownPlace(chosen, true), { wrapper })
   expect(shown.current).toMatchObject({ trackIndex: 1, position: 0 })
+
+  // Marked as finished, it begins anew where the player is
+  const end = { ...locator, locations: { progression: 1, totalProgression: 1 } }
+  await setEntryPosition([{ bookUuid, locator: end }], Date.now())
+  const finished = await getEntryBook(bookUuid)
+  const { result: anew } = renderHook(() => useShownPlace(finished, true), { wrapper })
+  expect(anew.current).toMatchObject({ trackIndex: 0, position: 200 })
 })

@@ -207,7 +207,7 @@ export function startSyncNoticeListeners(): void {
     await announce(store, { ...payload, from: payload.deviceName, targetKind })
     if (targetKind === 'text') await bringAudioAlong(store, payload.bookUuid)
   })
-  // Marked as unread, it begins anew
+  // Marked as unread or finished, it begins anew
   onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }, store) => {
     const { bookUuid, place } = meta.arg.originalArgs
     if (place) await bringAudioAlong(store, bookUuid)

@@ -164,7 +164,7 @@ async function findLastSecond(
 async function findStart(
   store: Store,
   { maySearch }: { maySearch: boolean },
-): Promise<{ start: Start; target: SeekTarget | null }> {
+): Promise<{ start: Start; target: SeekTarget | null; isOver?: boolean }> {
   const here = { start: 'here', target: null } as const
   const track = getCurrentTrack(store.getState())
   if (!track) return here
@@ -180,10 +180,15 @@ async function findStart(
     const seed = await seedFromLinkedSibling(book, format)
     if (seed) store.dispatch(progressSyncedFromSibling(seed))
   }
-  const start = decideStart(await gatherStartFacts(store, session, last, heardAt))
+  const facts = await gatherStartFacts(store, session, last, heardAt)
+  const start = decideStart(facts)
   if (start === 'nextEpisode') return { start, target: await findNextEpisodeStart(bookUuid, tracks) }
   if (start === 'beginning')
-    return { start, target: tracks[0] ? { relativeUri: tracks[0].relativeUri, seconds: 0 } : null }
+    return {
+      start,
+      target: tracks[0] ? { relativeUri: tracks[0].relativeUri, seconds: 0 } : null,
+      isOver: facts.isOver,
+    }
   if (start !== 'last' || !last) return { start, target: null }
 
   const found = await findLastSecond(store, session, last, maySearch)
@@ -205,10 +210,14 @@ async function findStart(
   return { start, target }
 }
 
-/** Moves a paused player to the place that was read or heard elsewhere since. */
+/**
+ * Moves a paused player to the place that was read or heard elsewhere since, or to the beginning of a book that was marked
+ * as finished. Who has heard the end stays there, and can skip back from it.
+ */
 export async function showStart(store: Store): Promise<void> {
-  const { start, target } = await findStart(store, { maySearch: false })
-  if (start === 'last' && target) await nativePlayer.anchorTo(target.relativeUri, target.seconds)
+  const { start, target, isOver } = await findStart(store, { maySearch: false })
+  const isShown = start === 'last' || (start === 'beginning' && !isOver)
+  if (isShown && target) await nativePlayer.anchorTo(target.relativeUri, target.seconds)
 }
 
 const oneByOne = createSerializer()

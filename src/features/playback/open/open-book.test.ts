@@ -734,23 +734,31 @@ test('a paused audiobook follows its ebook to where another device has read on',
   expect(await nativePlayer.getIsPlaying()).toBe(false)
 })
 
-test('a paused audiobook goes back to its beginning when it is marked as unread', async () => {
-  const bookUuid = 'paused late'
-  await addAudiobook(bookUuid)
-  await open(bookUuid)
-  await nativePlayer.seekTo('two b.mp3', 300)
-  await expect.poll(place).toEqual([bookUuid, 'two b.mp3', 300])
-  // The player records a seek a moment later
-  await expect
-    .poll(async () => (await readLastPlace(bookUuid))?.locator.locations?.totalProgression)
-    .toBeCloseTo(0.75)
-  const { uuid: statusUuid } = await getStatusByName('Unread')
-  const locations = { progression: 0, totalProgression: 0, fragments: ['t=0'] }
-  const start = { locator: { href: 'one.mp3', type: 'audio/mpeg', locations }, timestamp: Date.now() }
-  const { updateStatus } = bookRecordEndpoints.endpoints
-  await dispatch(updateStatus.initiate({ bookUuid, statusUuid, place: start })).unwrap()
-  await expect.poll(place).toEqual([bookUuid, 'one.mp3', 0])
-})
+test.each([
+  ['Unread', 'one.mp3', 0],
+  ['Completed', 'two b.mp3', 1],
+] as const)(
+  'a paused audiobook goes back to its beginning when it is marked as %s',
+  async (name, href, totalProgression) => {
+    const bookUuid = `paused late, ${name}`
+    await addAudiobook(bookUuid)
+    await open(bookUuid)
+    await nativePlayer.seekTo('two b.mp3', 300)
+    await expect.poll(place).toEqual([bookUuid, 'two b.mp3', 300])
+    const progress = async () => (await readLastPlace(bookUuid))?.locator.locations?.totalProgression
+    // The player records a seek a moment later
+    await expect.poll(progress).toBeCloseTo(0.75)
+    const { uuid: statusUuid } = await getStatusByName(name)
+    const locations = { progression: totalProgression, totalProgression }
+    const marked = { locator: { href, type: 'audio/mpeg', locations }, timestamp: Date.now() }
+    const { updateStatus } = bookRecordEndpoints.endpoints
+    await dispatch(updateStatus.initiate({ bookUuid, statusUuid, place: marked })).unwrap()
+    await expect.poll(place).toEqual([bookUuid, 'one.mp3', 0])
+    await nativePlayer.pause()
+    await flushRecordedPositions('pause')
+    expect([await progress(), (await getBook(bookUuid))?.status?.name]).toEqual([totalProgression, name])
+  },
+)
 
 test('a readaloud says so when a page is to be played that its narrator leaves out', async () => {
   const body = '<p>Ebb: the tide that goes out.</p>'.repeat(500)
