@@ -255,8 +255,6 @@ test('a shared link opens above an edit, which keeps what was typed until the us
   // A second link replaces the books of the first
   await openSharedLink(page, 'The Pier')
   await button(page, 'Keep Editing').click()
-  await seen(page, 'The Pier').waitFor()
-  await page.goBack()
   await title.waitFor()
   expect(await title.inputValue()).toBe('Ebb')
   await openSharedLink(page, 'The Pier')

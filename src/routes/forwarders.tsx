@@ -1,27 +1,23 @@
 import { Redirect, useLocalSearchParams, useNavigation, useRouter } from 'expo-router'
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { isShareableServer } from '#app/database/servers/provider-facts.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
-import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
 
 /** Opens a page from outside the tabs inside the home tab, which gives it a tab bar and a way back. */
 function HomeTabForward({ route }: { route: string }) {
-  const params = useLocalSearchParams()
+  const { uuid, ...params } = useLocalSearchParams<Record<string, string>>()
   const navigation = useNavigation()
   const router = useRouter()
   const forwarded = useRef(false)
-  const focused = useIsFocused()
-  // Back leads here if a page with unsaved changes, which is below this one, has kept both open
-  const returned = useEffectEvent(() => forwarded.current && navigation.goBack())
   useEffect(() => {
-    if (focused) returned()
-  }, [focused])
-  useEffect(() => {
-    if (!params.uuid || forwarded.current) return
+    if (!uuid || forwarded.current) return
     forwarded.current = true
-    navigation.dispatch({ type: 'POP_TO_TOP' })
-    setTimeout(() => router.push({ pathname: `/home/${route}/[uuid]`, params }, { withAnchor: true }))
+    const href = `/home/${route}/${encodeURIComponent(uuid)}?${new URLSearchParams(params)}`
+    const pages = navigation.getState()?.routes ?? []
+    // Only this page closes by itself: one between it and the tabs may have unsaved changes, and stay
+    if (pages.length > 1) navigation.goBack()
+    setTimeout(() => (pages.length > 2 ? router.dismissTo(href) : router.push(href, { withAnchor: true })))
   })
   return null
 }

@@ -6,7 +6,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { openInTabTree } from './tab-navigator.ts'
 
-test('a notice that is tapped over unsaved changes opens its page once they may be discarded', async () => {
+test('a notice or a shared link over unsaved changes opens its page once they may be discarded', async () => {
   await openLibrary()
   await addBooks({ open: { ebook: 'DOWNLOADED' }, announced: { ebook: 'DOWNLOADED' } })
   render(<ExpoRoot context={routeTable as never} location={new URL('/home/book/open', 'http://x')} />)
@@ -23,6 +23,10 @@ test('a notice that is tapped over unsaved changes opens its page once they may 
   }
   await tapNotice('Keep Editing')
   expect(location.pathname).toMatch(/^\/book-edit/)
+  router.navigate('/share?title=announced')
+  fireEvent.click(await screen.findByRole('button', { name: 'Keep Editing' }, soon))
+  await waitFor(() => expect(screen.queryByText('Discard changes?')).toBeNull())
+  await waitFor(() => expect(location.pathname).toMatch(/^\/book-edit/))
   await tapNotice('Discard')
   await screen.findByRole('heading', { name: 'announced' })
   expect(screen.queryByRole('textbox', { name: 'Title' })).toBeNull()
