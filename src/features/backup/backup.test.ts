@@ -25,6 +25,7 @@ import { getPreferences, updatePreferences } from '#app/database/preferences.ts'
 import {
   createServerConnection,
   listServerConnections,
+  storeRefusal,
   updateServerConnection,
 } from '#app/database/servers/connections.ts'
 import { deleteServer, getServer } from '#app/database/servers/servers.ts'
@@ -991,6 +992,17 @@ test('a login comes back only for its own addresses, whatever the open rows of t
   await deleteServerCredentials('home')
   await restoreBackup(moved, { passphrase })
   expect([await addresses(), await readServerToken('home')]).toEqual([[true, true, false], null])
+})
+
+test('a server that was visited before its login was restored doesn’t ask for a sign-in', async () => {
+  await createServerConnection({ serverUuid: 'home', url: 'http://home', isActive: 'true' })
+  const { name } = await backUpAll()
+  await emptyLibrary()
+  await deleteServerCredentials('home')
+  const visit = () => storeRefusal('home', 'auth_failed', 'Not signed in on this device')
+  await restoreBackup(name, { passphrase, onProgress: ({ stage }) => void (stage === 'logins' && visit()) })
+  expect(await readServerToken('home')).toBe('token-secret')
+  expect(await listServerConnections('home')).toMatchObject([{ lastStatus: null, lastError: null }])
 })
 
 test('a server that has moved since the backup keeps its new address beside the former one', async () => {

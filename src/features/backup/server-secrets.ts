@@ -1,5 +1,6 @@
 import { pick } from 'es-toolkit/object'
 import { db } from '#app/database/handles.ts'
+import { updateRows } from '#app/database/update-rows.ts'
 import {
   allowLoginAt,
   deleteServerCredentials,
@@ -152,6 +153,14 @@ export async function restoreSessionTokens(bundle: ServerSecretsBundle): Promise
       await allowLoginAt(uuid, here?.origins ?? [])
     }
     for (const [key, secret] of secrets) await saveCredential(key, secret)
-    if (secrets.length) await readLoginScope(uuid)
+    if (!secrets.length) continue
+    await readLoginScope(uuid)
+    // The library can have visited the restored server before its login was here
+    await updateRows(
+      db,
+      'serverConnection',
+      { serverUuid: uuid, lastStatus: 'auth_failed' },
+      { lastStatus: null, lastError: null },
+    )
   }
 }
