@@ -96,6 +96,20 @@ test('signing in syncs the library, which can also be browsed on the server', as
   await page.waitForURL(serverPage)
 })
 
+test("very large text breaks no word of the server's name and state", async () => {
+  await page.goto(serverPage)
+  await seen(page, 'Connected').waitFor()
+  await page.evaluate(() => (document.documentElement.style.fontSize = '24px'))
+  for (const text of [find('heading', 'Audiobookshelf'), seen(page, 'Audiobookshelf ·')]) {
+    const lines = await text.evaluate((element) => {
+      const range = document.createRange()
+      range.selectNodeContents(element)
+      return new Set([...range.getClientRects()].map(({ top }) => top)).size
+    })
+    expect(lines).toBe(1)
+  }
+})
+
 test('a book streams across the end of a file, downloads meanwhile, goes on offline, and its place goes both ways', async () => {
   const elsewhere = { duration: 360, progress: 0, isFinished: false }
   peer.progress.set('harbour', { ...elsewhere, currentTime: 112, lastUpdate: Date.now() - 600_000 })

@@ -131,7 +131,7 @@ function LargeTitle({ title, folded }: { title: string; folded: boolean }) {
       style={height !== undefined && { height: folded ? 0 : height }}
     >
       <View className="px-4 pt-0.5 pb-2.5" onLayout={(event) => setHeight(event.nativeEvent.layout.height)}>
-        <Text role="heading" aria-level={1} variant="h2" numberOfLines={2}>
+        <Text role="heading" aria-level={1} variant="h2" numberOfLines={2} maxFontSizeMultiplier={1.3}>
           {title}
         </Text>
       </View>

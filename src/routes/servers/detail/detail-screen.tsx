@@ -171,10 +171,12 @@ function ServerDetail({ server }: { server: Server }) {
   return (
     <ServersPageLayout refreshing={refreshing} onRefresh={() => sync(true)}>
       <View className="mx-5 mb-4 gap-1">
-        <View className="flex-row items-center gap-2">
+        <View className="flex-row flex-wrap gap-x-2">
           <Text variant="muted">{PROVIDER_FACTS[provider].name} ·</Text>
-          <StatusDot status={isOn ? status : 'disabled'} />
-          <Text variant="muted">{isOn ? STATUS_LOOKS[status].label : 'Disabled'}</Text>
+          <View className="flex-row items-center gap-2">
+            <StatusDot status={isOn ? status : 'disabled'} />
+            <Text variant="muted">{isOn ? STATUS_LOOKS[status].label : 'Disabled'}</Text>
+          </View>
         </View>
         {!!syncError && (
           <Text role="alert" numberOfLines={5} className="text-destructive text-sm">
