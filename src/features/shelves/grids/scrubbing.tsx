@@ -30,7 +30,8 @@ export function useAlphabetScrubber(
     onJump?.(index)
     // The list's header belongs to the first section
     if (index === 0) void listRef.current?.scrollToOffset({ offset: 0, animated: false })
-    else void listRef.current?.scrollToIndex({ index, animated: false })
+    // Without `viewPosition`, the list puts its last row at its lower edge, where the mini player covers it
+    else void listRef.current?.scrollToIndex({ index, viewPosition: 0, animated: false })
   }
   const handleSelectSection = (letterIndex: number) => {
     const section = sectionIndex[letterIndex]
