@@ -6,18 +6,18 @@ import { useAppSelector } from '#app/store/hooks.ts'
 
 /** Opens a page from outside the tabs inside the home tab, which gives it a tab bar and a way back. */
 function HomeTabForward({ route }: { route: string }) {
-  const { uuid, ...params } = useLocalSearchParams<Record<string, string>>()
+  const params = useLocalSearchParams()
   const navigation = useNavigation()
   const router = useRouter()
   const forwarded = useRef(false)
   useEffect(() => {
-    if (!uuid || forwarded.current) return
+    if (!params.uuid || forwarded.current) return
     forwarded.current = true
-    const href = `/home/${route}/${encodeURIComponent(uuid)}?${new URLSearchParams(params)}`
+    const page = { pathname: `/home/${route}/[uuid]`, params }
     const pages = navigation.getState()?.routes ?? []
     // Only this page closes by itself: one between it and the tabs may have unsaved changes, and stay
     if (pages.length > 1) navigation.goBack()
-    setTimeout(() => (pages.length > 2 ? router.dismissTo(href) : router.push(href, { withAnchor: true })))
+    setTimeout(() => (pages.length > 2 ? router.dismissTo(page) : router.push(page, { withAnchor: true })))
   })
   return null
 }
