@@ -146,6 +146,12 @@ test('who looks something up in the notes has neither heard the book to its end 
   // The recording has the epilogue, which is short
   expect(await leaveAt(0.7, 'jump')).toEqual([0.7, 0.7, 0.995])
   expect(await leaveAt(0.91, 'read')).toEqual([0.91, 0.91, 1])
+
+  // Its chapters are unknown until it is opened
+  await db.updateTable('audiobook').set({ manifest: null }).where('bookUuid', '=', 'recorded').execute()
+  expect(await leaveAt(0.3, 'read')).toEqual([0.3, 0.3, 0.3])
+  expect(await leaveAt(0.85, 'jump')).toEqual([0.85, 0.3, 0.3])
+  expect(await leaveAt(0.7, 'jump')).toEqual([0.7, 0.7, 0.7])
 })
 
 test('a place from elsewhere moves the reader, is announced, and can be undone', async () => {

@@ -21,7 +21,7 @@ import { hasPassed } from '#app/lib/has-passed.ts'
 import { textSpanFraction } from '#app/lib/publication/chapter-spans.ts'
 import { isAudioLocator, locatorFraction, projectionFormat } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
-import { sourceKindOf, targetReadingOrder } from '#app/lib/publication/projection.ts'
+import { isAfterStory, sourceKindOf, targetReadingOrder } from '#app/lib/publication/projection.ts'
 import type { progressSyncedFromSibling } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { findLastPlace, isAtEnd, isSameSpot, type LastPlace } from './place-rules.ts'
@@ -70,6 +70,9 @@ export async function isAfterRecording(bookUuid: string, locator: Locator): Prom
   const book = isAudioLocator(locator) ? null : await getCachedBookRow(bookUuid)
   for (const uuid of book ? [bookUuid, ...(await siblingsOf(bookUuid))] : []) {
     const target = await getCachedBookRow(uuid)
+    const { audiobook } = target ?? {}
+    // A recording's chapters are unknown until it is opened
+    if (audiobook && !audiobook.manifest?.readingOrder?.length && isAfterStory(book!, locator)) return true
     if (!target || projectionFormat(target) !== 'audiobook') continue
     const place = await projectPlace({ book: book!, locator }, target, 'audiobook')
     // A short last chapter is in the recording, unlike the notes

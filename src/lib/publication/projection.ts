@@ -51,6 +51,15 @@ export function targetReadingOrder(
 const tocOf = (book: BookManifests, kind: Dimension, manifest: TocManifest | null | undefined): Toc =>
   manifest?.toc?.length ? manifest.toc : resolveBookToc(book, kind).toc
 
+/** Whether a place in the text is after its last chapter, as in the notes, which are hardly ever narrated. */
+export function isAfterStory(book: BookManifests, locator: Locator): boolean {
+  const { toc, readingOrder } = targetReadingOrder(book, 'ebook')
+  const spans = textChapterSpans(toc, readingOrder)
+  const at = textSpanFraction(locator, readingOrder) ?? 0
+  const last = spans.findLastIndex(({ content }) => content)
+  return last >= 0 && spans.findLastIndex(({ start }) => start <= at) > last
+}
+
 /** The same for the format that has the place: a copy can have two texts, or a recording and a voice of the device. */
 function sourceReadingOrder(book: BookManifests, kind: Dimension, place: Locator | null | undefined) {
   const own = (['audiobook', 'readaloud', 'ebook'] as const)
