@@ -50,7 +50,7 @@ import { findStoredSecond } from './start-place.ts'
 /** If the player is closer than this to a page that was read, it plays from where it is. */
 export const SAME_PAGE_SECONDS = 30
 const SAME_SECOND = 2
-const END_SECONDS = 2
+export const END_SECONDS = 2
 /** A long book ends as finished some seconds before its end. */
 const LAST_SECONDS = 60
 /** The longest time between a press on Play and the sound. */
