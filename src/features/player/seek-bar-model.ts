@@ -7,7 +7,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
 import { audioChapterTiming, getChapterState, resolveTrackSeek } from '#app/features/playback/chapters.ts'
-import { END_SECONDS, SAME_PAGE_SECONDS, tellsSecond } from '#app/features/playback/open/begin-playing.ts'
+import { SAME_PAGE_SECONDS, tellsSecond } from '#app/features/playback/open/begin-playing.ts'
 import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
   getBufferedPosition,
@@ -17,6 +17,7 @@ import {
   getPlaybackRate,
   getPosition,
   getTracks,
+  hasHeardEnd,
 } from '#app/features/playback/selectors.ts'
 import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
@@ -117,6 +118,7 @@ export function useSeek() {
  */
 export function useShownPlace(book: EntryBook | null | undefined, live: boolean) {
   const position = usePlaybackClockSelector(getPosition, live)
+  const isOver = usePlaybackClockSelector(hasHeardEnd, live)
   const track = useAppSelector(getCurrentTrack)
   const trackIndex = useAppSelector(getCurrentTrackIndex)
   const tracks = useAppSelector(getTracks)
@@ -129,11 +131,9 @@ export function useShownPlace(book: EntryBook | null | undefined, live: boolean)
   const hasSought = left.readAt === readAt && (left.position !== position || left.trackIndex !== trackIndex)
   if (isPlaying || hasSought || !book?.position || track?.format !== 'audiobook') return here
   const { locator, timestamp } = book.position
-  if (isAtEnd(locator) && !book.podcast) {
-    const isOver = trackIndex === tracks.length - 1 && track.duration - position < END_SECONDS
-    // A finished book begins anew. Who has heard the end stays there
+  // A finished book begins anew. Who has heard the end stays there
+  if (isAtEnd(locator) && !book.podcast)
     return isOver ? here : { position: 0, track: tracks[0], trackIndex: 0 }
-  }
   const last = book.entryPosition
   const isCarried = last && last.bookUuid !== book.uuid && last.timestamp === timestamp
   if (!isCarried && tellsSecond(locator)) return here

@@ -52,15 +52,15 @@ test('a paused book with both formats shows the second of the page that was read
   const { result: shown } = renderHook(() => useShownPlace(chosen, true), { wrapper })
   expect(shown.current).toMatchObject({ trackIndex: 1, position: 0 })
 
-  // Marked as finished, or read to its end, it begins anew. Who has heard the end stays there
+  // Marked as finished, or read to its end, it begins anew. Who has heard all but the credits stays there
   const end = { ...locator, locations: { progression: 1, totalProgression: 1 } }
   await setEntryPosition([{ bookUuid, locator: end }], Date.now())
   const finished = await getEntryBook(bookUuid)
   const { result: anew } = renderHook(() => useShownPlace(finished, true), { wrapper })
   expect(anew.current).toMatchObject({ trackIndex: 0, position: 0 })
   act(() => {
-    store.dispatch(nativePlaybackSnapshotReconciled({ ...paused, position: 600, currentTrack: tracks[1]! }))
+    store.dispatch(nativePlaybackSnapshotReconciled({ ...paused, position: 570, currentTrack: tracks[1]! }))
   })
   const { result: heard } = renderHook(() => useShownPlace(finished, true), { wrapper })
-  expect(heard.current).toMatchObject({ trackIndex: 1, position: 600 })
+  expect(heard.current).toMatchObject({ trackIndex: 1, position: 570 })
 })

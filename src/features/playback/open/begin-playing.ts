@@ -10,6 +10,7 @@ import {
   getCurrentTrack,
   getIsPlaying,
   getTracks,
+  hasHeardEnd,
 } from '#app/features/playback/selectors.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { findNextEpisode } from '#app/features/podcasts/episode-progress.ts'
@@ -50,7 +51,7 @@ import { findStoredSecond } from './start-place.ts'
 /** If the player is closer than this to a page that was read, it plays from where it is. */
 export const SAME_PAGE_SECONDS = 30
 const SAME_SECOND = 2
-export const END_SECONDS = 2
+const END_SECONDS = 2
 /** A long book ends as finished some seconds before its end. */
 const LAST_SECONDS = 60
 /** The longest time between a press on Play and the sound. */
@@ -164,7 +165,7 @@ async function findLastSecond(
 async function findStart(
   store: Store,
   { maySearch }: { maySearch: boolean },
-): Promise<{ start: Start; target: SeekTarget | null; isOver?: boolean }> {
+): Promise<{ start: Start; target: SeekTarget | null }> {
   const here = { start: 'here', target: null } as const
   const track = getCurrentTrack(store.getState())
   if (!track) return here
@@ -180,15 +181,10 @@ async function findStart(
     const seed = await seedFromLinkedSibling(book, format)
     if (seed) store.dispatch(progressSyncedFromSibling(seed))
   }
-  const facts = await gatherStartFacts(store, session, last, heardAt)
-  const start = decideStart(facts)
+  const start = decideStart(await gatherStartFacts(store, session, last, heardAt))
   if (start === 'nextEpisode') return { start, target: await findNextEpisodeStart(bookUuid, tracks) }
   if (start === 'beginning')
-    return {
-      start,
-      target: tracks[0] ? { relativeUri: tracks[0].relativeUri, seconds: 0 } : null,
-      isOver: facts.isOver,
-    }
+    return { start, target: tracks[0] ? { relativeUri: tracks[0].relativeUri, seconds: 0 } : null }
   if (start !== 'last' || !last) return { start, target: null }
 
   const found = await findLastSecond(store, session, last, maySearch)
@@ -215,8 +211,8 @@ async function findStart(
  * as finished. Who has heard the end stays there, and can skip back from it.
  */
 export async function showStart(store: Store): Promise<void> {
-  const { start, target, isOver } = await findStart(store, { maySearch: false })
-  const isShown = start === 'last' || (start === 'beginning' && !isOver)
+  const { start, target } = await findStart(store, { maySearch: false })
+  const isShown = start === 'last' || (start === 'beginning' && !hasHeardEnd(store.getState()))
   if (isShown && target) await nativePlayer.anchorTo(target.relativeUri, target.seconds)
 }
 

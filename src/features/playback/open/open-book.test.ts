@@ -53,6 +53,7 @@ import { moveUnderway } from '#app/features/positions/position-writes.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import { readLastPlace } from '#app/features/positions/sibling-seeds.ts'
+import { finishPlayedBook } from '#app/features/positions/usage-status.ts'
 import {
   linkedReadalongClipsAdded,
   linkedReadalongSentenceChanged,
@@ -92,7 +93,7 @@ import { addSignedInServer } from '../../../../test/servers/add-server.ts'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../../../../test/servers/audiobookshelf.ts'
 import { startStoryteller } from '../../../../test/servers/storyteller.ts'
 import { addBooks, addServer, linkBooks } from '../../../../test/small-library.ts'
-import { beginPlaying } from './begin-playing.ts'
+import { beginPlaying, skipBy } from './begin-playing.ts'
 import { condemnMissingDownload } from './failures.ts'
 import { openEbookBeside } from './open-book.ts'
 import { storeAudioManifest } from './queries.ts'
@@ -759,6 +760,16 @@ test.each([
     expect([await progress(), (await getBook(bookUuid))?.status?.name]).toEqual([totalProgression, name])
   },
 )
+
+test('after the end of a recording that is shorter than stated, one can skip back from there', async () => {
+  await addAudiobook('shorter')
+  await open('shorter')
+  await nativePlayer.seekTo('two b.mp3', 590)
+  await finishPlayedBook(dispatch, 'shorter', 'audiobook')
+  expect((await getBook('shorter'))?.status?.name).toBe('Completed')
+  await skipBy(store, -30)
+  expect(await place()).toEqual(['shorter', 'two b.mp3', 560])
+})
 
 test('a readaloud says so when a page is to be played that its narrator leaves out', async () => {
   const body = '<p>Ebb: the tide that goes out.</p>'.repeat(500)
