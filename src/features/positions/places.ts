@@ -167,11 +167,11 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
  */
 export async function lookUpPlace(store: Store, place: Place): Promise<void> {
   const { bookUuid, locator, at } = place
-  const [row] = await Promise.all([getBookPosition(bookUuid), movePlace(store, place, 'jump')])
+  // The jump replaces what was read since the place last settled
+  const row = await getBookPosition(bookUuid)
+  await movePlace(store, place, 'jump')
   if (!(await isAfterRecording(bookUuid, locator))) return
-  // The row can have been read after the jump was stored
-  const isLeft = row && row.timestamp !== at && !isSettledElsewhere(row)
-  const left = parseLocator(isLeft ? row.locator : row?.settledLocator)
+  const left = parseLocator(row && isSettledElsewhere(row) ? row.settledLocator : row?.locator)
   await settleElsewhere(bookUuid, left ?? START_OF_BOOK, at)
 }
 
