@@ -110,7 +110,8 @@ export const download = (id: string, url: string, folderUri: string) =>
       const isWhole = await transfer.outcome.promise
       await mkdir(folder, { recursive: true })
       if (!isWhole) {
-        // The browser doesn't say why it stopped
+        // The browser doesn't say why it stopped, and may keep the part that has arrived
+        await downloads.discard(transfer)
         const { bavail, bsize } = await statfs(folder)
         checkSpace(size, bavail * bsize)
         throw new Error('The download was interrupted')
