@@ -55,7 +55,7 @@ function SharedBook({ params }: { params: Params }) {
   return (
     <View className="bg-background flex-1">
       <Stack.Screen options={{ headerShown: true, title: params.title }} />
-      <BookResultsGrid books={books} onPressBook={({ uuid }) => router.push(page(uuid))} />
+      <BookResultsGrid books={books} onPressBook={({ uuid }) => router.replace(page(uuid))} />
     </View>
   )
 }
