@@ -108,18 +108,30 @@ export function buildChaptersFromToc(
   return buildAudioChapters(spans, total)
 }
 
-/** The chapters of the table of contents, which can span several tracks, else those of the tracks. */
-export function resolveBookChapters(
-  tracks: readonly Pick<PlayerTrack, 'title' | 'duration' | 'chapters' | 'relativeUri'>[],
-  toc: Toc,
-): ResolvedChapters {
+type ChapterTrack = Pick<PlayerTrack, 'title' | 'duration' | 'chapters' | 'relativeUri' | 'isEpisode'>
+
+/** Each episode begins with an entry of its own, so that none runs on into the next. */
+const tocOfEpisodes = (tracks: readonly ChapterTrack[]): TocEntry[] =>
+  tracks.flatMap(({ relativeUri, title: episode, chapters = [] }) =>
+    [{ title: episode, startTime: 0 }, ...chapters].map(({ title, startTime }) => ({
+      href: `${relativeUri}#t=${startTime}`,
+      title,
+    })),
+  )
+
+/**
+ * The chapters of the table of contents, which can span several tracks, else those of the tracks. A show's table isn't used:
+ * the server can delete episodes that the player still has.
+ */
+export function resolveBookChapters(tracks: readonly ChapterTrack[], toc: Toc): ResolvedChapters {
   const resolved = resolveChaptersFromTracks(tracks)
   const { totalDurationSeconds: total, cumulativeTrackOffsets: offsets } = resolved
   const offsetByFile = new Map(tracks.map(({ relativeUri }, index) => [relativeUri, offsets[index]]))
+  const contents = tracks[0]?.isEpisode ? tocOfEpisodes(tracks) : toc
   const chapters =
     tracks.length === 1
-      ? buildChaptersFromToc(toc, total)
-      : buildChaptersFromToc(toc, total, (file) => offsetByFile.get(file))
+      ? buildChaptersFromToc(contents, total)
+      : buildChaptersFromToc(contents, total, (file) => offsetByFile.get(file))
   return chapters.length ? { ...resolved, chapters } : resolved
 }
 

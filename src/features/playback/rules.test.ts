@@ -118,6 +118,27 @@ describe('chapters', () => {
     expect(titleAt('b', 5, { isEpisode: true })).toBe('b')
   })
 
+  test('episodes keep their own chapters when their server deletes one of them', () => {
+    const inner = [0, 60].map((startTime) => ({ title: `at ${startTime}`, startTime, endTime: 600 }))
+    const episodes = [undefined, undefined, inner, inner.slice(1)].map((chapters, index) => ({
+      relativeUri: `${index}`,
+      title: `Episode ${index}`,
+      duration: 600,
+      isEpisode: true,
+      ...(chapters && { chapters }),
+    }))
+    // Episode 1 was deleted. As it is downloaded, it is now the last
+    const toc = ['0#t=0', '2#t=0', '2#t=60', '3#t=60', '1#t=0'].map((href) => ({ href, title: href }))
+    expect(titlesAndSpans(resolveBookChapters(episodes, toc).chapters)).toEqual([
+      ['Episode 0', 0, 600],
+      ['Episode 1', 600, 1200],
+      ['at 0', 1200, 1260],
+      ['at 60', 1260, 1800],
+      ['Episode 3', 1800, 1860],
+      ['at 60', 1860, 2400],
+    ])
+  })
+
   test('a place is found in chapters and tracks, also beyond their ends', () => {
     const { chapters, cumulativeTrackOffsets } = resolveChaptersFromTracks(manifestTracks)
     expect([-1, 0.39, 0.4, 1.5].map((at) => getChapterState(chapters, at).currentChapterIndex)).toEqual([
