@@ -3,6 +3,7 @@ import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest, Clip } from '#app/lib/publication/manifests.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import { locateLink } from './native-player.ts'
 
@@ -46,6 +47,19 @@ export function resolveAudioStartFromLocator(locator: Locator, tracks: TrackLeng
     before += duration
   }
   return Number.isFinite(time) ? { relativeUrl: locator.href, start: time } : null
+}
+
+/**
+ * Returns where a stored place is heard in the player's tracks. The start of a chapter is carried over as the end of the
+ * file before it, rounded to thousandths of a second: it is heard in the next file. An episode's end stays one.
+ */
+export function findStartInTracks(locator: Locator, tracks: readonly PlayerTrack[]): AudioStart | null {
+  const lengths = tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration }))
+  const found = resolveAudioStartFromLocator(locator, lengths)
+  const index = tracks.findIndex(({ relativeUri }) => relativeUri === found?.relativeUrl)
+  const [track, next] = [tracks[index], tracks[index + 1]]
+  const isEnd = found && track?.duration && Math.abs(found.start - track.duration) < 0.001
+  return isEnd && next && !track.isEpisode ? { relativeUrl: next.relativeUri, start: 0 } : found
 }
 
 type Narrated = { uuid: string; audiobook?: { manifest?: AudiobookManifest | null } | null }

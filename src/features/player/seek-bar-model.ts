@@ -1,7 +1,7 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { clamp } from 'es-toolkit/math'
 import { type ComponentProps, useEffect, useMemo, useState } from 'react'
-import { resolveAudioStartFromLocator } from '#app/core/native/clips.ts'
+import { findStartInTracks } from '#app/core/native/clips.ts'
 import { perfMark } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -24,6 +24,7 @@ import { formatTime } from '#app/features/playback/time-labels.ts'
 import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
 import { isAtEnd } from '#app/features/positions/place-rules.ts'
 import { placeIn } from '#app/features/positions/project-spot.ts'
+import { bookSecondsAt } from '#app/features/readalong/linked-seek-rules.ts'
 import { resolveBookToc } from '#app/lib/publication/toc.ts'
 import {
   miniPlayerSliderChapterPositionChanged,
@@ -137,17 +138,12 @@ export function useShownPlace(book: EntryBook | null | undefined, live: boolean)
   const last = book.entryPosition
   const isCarried = last && last.bookUuid !== book.uuid && last.timestamp === timestamp
   if (!isCarried && tellsSecond(locator)) return here
-  const lengths = tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration }))
-  const place = placeIn(book, locator, 'audiobook')
-  const { relativeUrl, start = 0 } = resolveAudioStartFromLocator(place, lengths) ?? {}
-  const index = tracks.findIndex(({ relativeUri }) => relativeUri === relativeUrl)
-  const isNear = index === trackIndex && Math.abs(start - position) < SAME_PAGE_SECONDS
-  if (index < 0 || isNear) return here
-  // The start of a chapter is carried over as the end of the file before it, rounded to thousandths of a second
-  const startsNext = index < tracks.length - 1 && start + 0.001 >= tracks[index]!.duration
-  return startsNext
-    ? { position: 0, track: tracks[index + 1], trackIndex: index + 1 }
-    : { position: start, track: tracks[index], trackIndex: index }
+  const found = findStartInTracks(placeIn(book, locator, 'audiobook'), tracks)
+  const from = bookSecondsAt(tracks, track.bookUuid, track.relativeUri, position)
+  const to = found && bookSecondsAt(tracks, track.bookUuid, found.relativeUrl, found.start)
+  if (!found || from === null || to === null || Math.abs(to - from) < SAME_PAGE_SECONDS) return here
+  const index = tracks.findIndex(({ relativeUri }) => relativeUri === found.relativeUrl)
+  return { position: found.start, track: tracks[index], trackIndex: index }
 }
 
 function useAudioSeekBar({ book, format, scope, live = true }: SeekBarInput): SeekBarModel | null {

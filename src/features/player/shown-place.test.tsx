@@ -51,6 +51,12 @@ test('a paused book with both formats shows the second of the page that was read
   const chosen = await getEntryBook(bookUuid)
   const { result: shown } = renderHook(() => useShownPlace(chosen, true), { wrapper })
   expect(shown.current).toMatchObject({ trackIndex: 1, position: 0 })
+  // Play goes on where the player is, if that is near the page
+  act(() => {
+    store.dispatch(nativePlaybackSnapshotReconciled({ ...paused, position: 10, currentTrack: tracks[1]! }))
+  })
+  const { result: near } = renderHook(() => useShownPlace(chosen, true), { wrapper })
+  expect(near.current).toMatchObject({ trackIndex: 1, position: 10 })
 
   // Marked as finished, or read to its end, it begins anew. Who has heard all but the credits stays there
   const end = { ...locator, locations: { progression: 1, totalProgression: 1 } }

@@ -15,7 +15,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addBooks, addChapters, linkBooks } from '../../../../test/small-library.ts'
-import { beginPlaying, skipBy } from './begin-playing.ts'
+import { beginPlaying, showPageRead, skipBy } from './begin-playing.ts'
 
 /** The system's controls. The player connects them as soon as it is imported. */
 const controls = vi.hoisted(() => {
@@ -42,14 +42,15 @@ test('a paused audiobook is rewound from the page that was read in its ebook sin
   await expect.poll(() => store.getState().playback.tracks.length).toBe(2)
   await nativePlayer.seekTo('1.mp3', 60)
 
-  async function readHalfOf(chapter: 1 | 2) {
-    const locations = { progression: 0.5, totalProgression: (chapter - 0.5) / 2 }
+  async function read(chapter: 1 | 2, progression: number) {
+    const locations = { progression, totalProgression: (chapter - 1 + progression) / 2 }
     const locator = { href: `${chapter}.xhtml`, type: 'text/html', locations }
     // After the last skip, and before the next
     const at = Date.now() + 2
     await setEntryPosition([{ bookUuid: 'text', locator }], at)
     await expect.poll(Date.now).toBeGreaterThan(at)
   }
+  const readHalfOf = (chapter: 1 | 2) => read(chapter, 0.5)
   await readHalfOf(2)
   async function place() {
     const { currentTrack, position } = await getPlaybackSnapshot()
@@ -60,6 +61,12 @@ test('a paused audiobook is rewound from the page that was read in its ebook sin
   expect(await place()).toEqual(['2.mp3', 270])
   await skipBy(store, 30)
   expect(await place()).toEqual(['2.mp3', 300])
+
+  // Carried over to the recording, this is the end of its first file
+  await nativePlayer.seekTo('1.mp3', 60)
+  await read(2, 0)
+  await showPageRead(store)
+  expect(await place()).toEqual(['2.mp3', 0])
 
   await nativePlayer.seekTo('1.mp3', 60)
   await readHalfOf(2)

@@ -418,7 +418,7 @@ test('a recording that was finished before it got another file goes on there', a
   await setEntryProgression('longer', end, Date.now(), (await getStatusByName('Completed')).uuid)
   await addAudioFiles('longer', [...readingOrder, { ...readingOrder[0]!, href: 'three.mp3' }])
   await open('longer')
-  await expect.poll(place).toEqual(['longer', 'two b.mp3', 600])
+  await expect.poll(place).toEqual(['longer', 'three.mp3', 0])
 })
 
 async function addShow(uuid: string, tracks = readingOrder) {

@@ -1,5 +1,5 @@
 import { noop } from 'es-toolkit/function'
-import { resolveAudioStartFromLocator, resolveVoduroLocatorForClip } from '#app/core/native/clips.ts'
+import { findStartInTracks, resolveVoduroLocatorForClip } from '#app/core/native/clips.ts'
 import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
@@ -128,9 +128,8 @@ async function rebuildQueue(
  * where it is, because a jump to the start would replace the stored position.
  */
 function findRequestedSeek(seekToHref: string, { position }: EntryBook, tracks: readonly PlayerTrack[]) {
-  const lengths = tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration }))
   const stored = tracks[0]?.format === 'audiobook' ? position?.locator : null
-  const approxResume = stored && resolveAudioStartFromLocator(stored, lengths)
+  const approxResume = stored && findStartInTracks(stored, tracks)
   const seek = resolveResumeSeek({ seekToHref, completed: false, approxResume, tracks })
   const isLoaded = tracks.some(({ relativeUri }) => relativeUri === seek?.relativeUri)
   return isLoaded && seek?.reason !== 'seekToHref-fallback-0' ? seek : null
