@@ -36,28 +36,11 @@ const normalizeHomeShelfOrder = (keys: readonly string[]): string[] =>
   uniq(keys.filter((key) => isHomeShelfKey(key) || key.startsWith(LIST_PREFIX)))
 
 function defaultHomeShelfOrder(shelfLayout: string | undefined, listKeys: readonly string[]): string[] {
-  const preset: HomeShelfKey[] =
+  const books = ['on-device', 'recently-added', 'serials', 'new-episodes', 'podcasts', 'completed']
+  const preset =
     shelfLayout === 'activity-first'
-      ? [
-          'your-series',
-          'next-up',
-          'on-device',
-          'recently-added',
-          'serials',
-          'new-episodes',
-          'podcasts',
-          'completed',
-        ]
-      : [
-          'on-device',
-          'recently-added',
-          'serials',
-          'new-episodes',
-          'podcasts',
-          'completed',
-          'next-up',
-          'your-series',
-        ]
+      ? ['your-series', 'next-up', ...books]
+      : [...books, 'next-up', 'your-series']
   // A shelf that the preset doesn't name comes after it
   const all = [...preset, ...HOME_SHELF_KEYS, ...listKeys]
   return uniq(['currently-reading', listShelfKey(TBR_LIST_UUID), ...all])
