@@ -23,6 +23,7 @@ import {
   searchQueryFor,
 } from '#app/services/hardcover/matcher.ts'
 import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
+import { scheduleOutboxDrain } from './drain.ts'
 import { NEEDS_MATCH, releaseBackoff, releaseHeldChanges, withdrawChanges } from './outbox.ts'
 import { hardcoverAccount } from './queries.ts'
 
@@ -60,6 +61,8 @@ export async function getMatchStatus(bookUuid: string): Promise<HardcoverMatchSt
     return outcome
   }
   misses.delete(missKey(entry))
+  // A corrected number can have found it
+  if (await releaseHeldChanges(bookUuid, NEEDS_MATCH)) scheduleOutboxDrain()
   return { kind: 'matched', title: outcome.link.title, matchedBy: outcome.link.matchedBy }
 }
 

@@ -166,12 +166,13 @@ const copiesOf = (bookUuid: string) =>
   db.selectFrom('bookEntryMember').select('memberUuid').where('bookUuid', '=', bookUuid)
 
 /** Releases a book's rows in their order, because a rating must not be sent before the status that preceded it. */
-export async function releaseHeldChanges(bookUuid: string, reason: Hold): Promise<void> {
-  await updateRows()
+export async function releaseHeldChanges(bookUuid: string, reason: Hold): Promise<boolean> {
+  const { numUpdatedRows } = await updateRows()
     .set({ blocked: null, nextAttemptAt: Date.now() })
     .where('bookUuid', 'in', copiesOf(bookUuid))
     .where('blocked', '=', reason)
-    .execute()
+    .executeTakeFirst()
+  return numUpdatedRows > 0
 }
 
 /** Makes every deferred or refused row due now, or those with these keys. */
