@@ -371,6 +371,15 @@ test('a book that was finished on another device while its beginning waited here
   expect(state.reads).toEqual([])
 })
 
+test('a book that was begun on another device while its list waited here is being read on Hardcover', async () => {
+  const book = await addBook({ asin: ASIN, status: undefined })
+  await enqueueRolePush(book, 'wantToRead')
+  const { uuid: statusUuid } = await getStatusByName('Reading')
+  await takeStatuses([{ bookUuid: book, statusUuid, setAt: Date.now() + 1 }])
+  await drainOutbox()
+  expect(state.entries).toMatchObject([{ status_id: 2 }])
+})
+
 test('a book that was finished before the account was linked is read on Hardcover once it is rated', async () => {
   const book = await addBook({ asin: ASIN, status: 'Completed', progress: 1 })
   for (const rating of [4, 5]) {

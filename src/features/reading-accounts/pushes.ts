@@ -41,7 +41,7 @@ export async function enqueueChanges(bookUuid: string, ...changes: OutboxChange[
   return true
 }
 
-const stateToday = (statusId: number) => ({ statusId, date: localDateString(Date.now()) })
+const stateToday = (statusId: number, at = Date.now()) => ({ statusId, date: localDateString(at), at })
 
 export async function logFailure(what: string, work: () => Promise<unknown>): Promise<void> {
   await work().catch((error: unknown) =>

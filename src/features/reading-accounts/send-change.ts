@@ -70,8 +70,11 @@ async function asOfNow(row: ProviderOutboxRow, entry: Target['entry']): Promise<
     if (!entry?.statusId) return present
     return Number(payload['progression']) < COMPLETION_THRESHOLD ? null : change
   }
-  const isOutdated =
-    [reading, read].some((id) => id === payload['statusId']) && statusId !== payload['statusId']
+  const began = [reading, read]
+  const isOutdated = began.some((id) => id === payload['statusId'])
+    ? statusId !== payload['statusId']
+    : // A book can be put on a list on purpose while it is read
+      began.some((id) => id === statusId) && status.setAt > Number(payload['at'])
   return isOutdated ? present : change
 }
 
