@@ -7,7 +7,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
 import { audioChapterTiming, getChapterState, resolveTrackSeek } from '#app/features/playback/chapters.ts'
-import { SAME_PAGE_SECONDS, tellsSecond } from '#app/features/playback/open/begin-playing.ts'
+import { nearSeconds, tellsSecond } from '#app/features/playback/open/begin-playing.ts'
 import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
   getBufferedPosition,
@@ -141,7 +141,7 @@ export function useShownPlace(book: EntryBook | null | undefined, live: boolean)
   const found = findStartInTracks(placeIn(book, locator, 'audiobook'), tracks)
   const from = bookSecondsAt(tracks, track.bookUuid, track.relativeUri, position)
   const to = found && bookSecondsAt(tracks, track.bookUuid, found.relativeUrl, found.start)
-  if (!found || from === null || to === null || Math.abs(to - from) < SAME_PAGE_SECONDS) return here
+  if (!found || from === null || to === null || Math.abs(to - from) < nearSeconds(!!isCarried)) return here
   const index = tracks.findIndex(({ relativeUri }) => relativeUri === found.relativeUrl)
   return { position: found.start, track: tracks[index], trackIndex: index }
 }

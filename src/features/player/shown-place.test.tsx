@@ -51,12 +51,18 @@ test('a paused book with both formats shows the second of the page that was read
   const chosen = await getEntryBook(bookUuid)
   const { result: shown } = renderHook(() => useShownPlace(chosen, true), { wrapper })
   expect(shown.current).toMatchObject({ trackIndex: 1, position: 0 })
-  // Play goes on where the player is, if that is near the page
-  act(() => {
-    store.dispatch(nativePlaybackSnapshotReconciled({ ...paused, position: 10, currentTrack: tracks[1]! }))
-  })
-  const { result: near } = renderHook(() => useShownPlace(chosen, true), { wrapper })
-  expect(near.current).toMatchObject({ trackIndex: 1, position: 10 })
+  // Play goes there also from the last words of the first chapter, unless the player is there already
+  for (const [at, position, expected] of [
+    [0, 590, 0],
+    [1, 10, 0],
+    [1, 1, 1],
+  ] as const) {
+    act(() => {
+      store.dispatch(nativePlaybackSnapshotReconciled({ ...paused, position, currentTrack: tracks[at]! }))
+    })
+    const { result: near } = renderHook(() => useShownPlace(chosen, true), { wrapper })
+    expect(near.current).toMatchObject({ trackIndex: 1, position: expected })
+  }
 
   // Marked as finished, or read to its end, it begins anew. Who has heard all but the credits stays there
   const end = { ...locator, locations: { progression: 1, totalProgression: 1 } }

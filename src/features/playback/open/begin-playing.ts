@@ -48,9 +48,11 @@ import { findStoredSecond } from './start-place.ts'
 
 /* Finds the second at which the loaded audio begins, and plays it from there. */
 
-/** If the player is closer than this to a page that was read, it plays from where it is. */
-export const SAME_PAGE_SECONDS = 30
-const SAME_SECOND = 2
+/**
+ * If the player is closer than this to the last place, it plays from where it is. The second of a page in another copy is
+ * only known roughly.
+ */
+export const nearSeconds = (isInOtherCopy: boolean): number => (isInOtherCopy ? 30 : 2)
 const END_SECONDS = 2
 /** A long book ends as finished some seconds before its end. */
 const LAST_SECONDS = 60
@@ -177,10 +179,9 @@ async function findStart(
   const from = await readPlayerBookSeconds(bookUuid, tracks)
   const session = { book, format, tracks, from }
   const [last, heardAt] = await Promise.all([readLastPlace(bookUuid), nativePlayer.getHeardAt()])
-  if (last && last.bookUuid !== bookUuid && last.at > heardAt && !isAtEnd(last.locator)) {
-    const seed = await seedFromLinkedSibling(book, format)
-    if (seed) store.dispatch(progressSyncedFromSibling(seed))
-  }
+  const isReadSince = last && last.bookUuid !== bookUuid && last.at > heardAt && !isAtEnd(last.locator)
+  // Also writes the place that is read below
+  const seed = isReadSince ? await seedFromLinkedSibling(book, format) : null
   const start = decideStart(await gatherStartFacts(store, session, last, heardAt))
   if (start === 'nextEpisode') return { start, target: await findNextEpisodeStart(bookUuid, tracks) }
   if (start === 'beginning')
@@ -194,7 +195,7 @@ async function findStart(
   const lastHeard = seekTargetAt(store, bookUuid, heardPage?.share)
   const target = found === 'unrecorded' ? lastHeard : found
   const to = target && bookSecondsAt(tracks, bookUuid, target.relativeUri, target.seconds)
-  const near = last.bookUuid === bookUuid ? SAME_SECOND : SAME_PAGE_SECONDS
+  const near = nearSeconds(last.bookUuid !== bookUuid)
   if (!target || from === null || to === null || Math.abs(to - from) < near) return here
   await keepSpotBeforeMove(bookUuid, tracks, target)
   logger.info("[linkedPlay] playing from the book's place", {
@@ -203,6 +204,8 @@ async function findStart(
     to: Math.round(to),
     readIn: last.bookUuid,
   })
+  // Only now is it certain that the player moves, and to that page
+  if (seed && found !== 'unrecorded') store.dispatch(progressSyncedFromSibling(seed))
   return { start, target }
 }
 
