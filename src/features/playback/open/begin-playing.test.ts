@@ -62,11 +62,27 @@ test('a paused audiobook is rewound from the page that was read in its ebook sin
   await skipBy(store, 30)
   expect(await place()).toEqual(['2.mp3', 300])
 
+  const notices = new Set<string | undefined>()
+  store.subscribe(() => notices.add(store.getState().undoToast.current?.message))
   // Carried over to the recording, this is the end of its first file
   await nativePlayer.seekTo('1.mp3', 60)
   await read(2, 0)
   await showPageRead(store)
   expect(await place()).toEqual(['2.mp3', 0])
+
+  // Near the page, the player stays, and no notice says that it has moved
+  await nativePlayer.seekTo('1.mp3', 580)
+  await read(2, 0)
+  await showPageRead(store)
+  expect(await place()).toEqual(['1.mp3', 580])
+  await readHalfOf(1)
+  await showPageRead(store)
+  await expect
+    .poll(() => [...notices].slice(-2))
+    .toEqual([
+      'Synced from the ebook: Chapter 1 · 1:00 to Chapter 2 · 0:00',
+      expect.stringMatching(/to Chapter 1 · 5:00$/),
+    ])
 
   await nativePlayer.seekTo('1.mp3', 60)
   await readHalfOf(2)
