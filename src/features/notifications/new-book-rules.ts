@@ -45,8 +45,8 @@ export type NewBookWishes = {
   subscribedAuthors: ReadonlyMap<string, NotificationFormat>
 }
 
-export const selectMatchingBooks = (
-  entries: readonly NewBookCandidate[],
+export const selectMatchingBooks = <Book extends Pick<NewBookCandidate, 'authorNames' | 'formats'>>(
+  entries: readonly Book[],
   { anyNewBook, serverFormat, subscribedAuthors }: NewBookWishes,
 ) =>
   entries.flatMap((entry) => {

@@ -18,7 +18,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
-import { addBooks, addServer } from '../../../test/small-library.ts'
+import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import {
   subscribeToAuthor,
   subscribeToServer,
@@ -282,6 +282,30 @@ test('a book that the user has borrowed, or uploads for a readaloud, is not anno
   await setDownloadOrigin('Borrowed', 'ebook', 'manual')
   await evaluateNewBookNotifications('Quay')
   expect(shown.splice(0)).toEqual(['New book added: Arrived was added to Quay.'])
+})
+
+test('whoever follows an author’s ebooks hears of a new one though its audiobook was seen first', async () => {
+  for (const server of ['Cove', 'Pier']) {
+    await addServer(server, 'storyteller_manual')
+    await addBooks({ [`Old ${server}`]: { on: server, serverBookUuid: `old ${server}` } })
+    await evaluateNewBookNotifications(server)
+  }
+  onTestFinished(() => unsubscribeFromAuthor('Eli Moss'))
+  for (const [title, format, servers, announcedOn] of [
+    ['Tern', 'ebook', ['Cove', 'Pier'], 'Pier'],
+    ['Gull', 'ebook', ['Pier', 'Cove'], 'Pier'],
+    ['Knot', null, ['Cove', 'Pier'], 'Cove'],
+  ] as const) {
+    await subscribeToAuthor('Eli Moss', format)
+    const copy = (on: string) => ({ title, on, authors: ['Eli Moss'], serverBookUuid: `${title} on ${on}` })
+    await addBooks({
+      [`${title} to hear`]: { ...copy('Cove'), audiobook: 'NONE' },
+      [`${title} to read`]: { ...copy('Pier'), ebook: 'NONE' },
+    })
+    await linkBooks(`${title} to hear`, `${title} to read`)
+    for (const server of servers) await evaluateNewBookNotifications(server)
+    expect(shown.splice(0)).toEqual([`New book by Eli Moss: ${title} was added to ${announcedOn}.`])
+  }
 })
 
 test('copies that arrive together are one line, which a follow of either format selects', () => {

@@ -4,10 +4,12 @@ import { hasFormatRow } from '#app/database/book-formats.ts'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { libraryBooks } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
+import { record } from '#app/database/json-records.ts'
 import { ownKeySql } from '#app/database/links/book-keys.ts'
 import { entryDisplayTitle } from '#app/database/links/entry-name.ts'
 import { claimNewBookKeys, hasSeededServer, seedBaseline } from '#app/database/links/new-book-baseline.ts'
 import { getPreferences } from '#app/database/preferences.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -21,6 +23,7 @@ import { hasNotificationPermission } from './local-notifications.ts'
 import {
   type MemberVerdict,
   type NewBookCandidate,
+  type NewBookWishes,
   pickNewEntries,
   selectMatchingBooks,
 } from './new-book-rules.ts'
@@ -32,6 +35,13 @@ const isUnseen = sql<boolean>`(${ownKeySql} is not null
 const isFromUser = sql`(book.uuid in (${booksWithDownload(sql`download_origin = 'manual'`)})
   or ifnull(book.server_book_uuid, '') in (select target_server_book_uuid from readaloud_create_job))`
 
+const hasFormat = (format: BookFormat) => sql<boolean>`json(iif(${hasFormatRow(format)}, 'true', 'false'))`
+const formats = record({
+  ebook: hasFormat('ebook'),
+  audiobook: hasFormat('audiobook'),
+  readaloud: hasFormat('readaloud'),
+})
+
 async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
   const books = await db
     .selectFrom('book')
@@ -40,35 +50,40 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
       entryDisplayTitle().as('title'),
       ownKeySql.as('bookKey'),
       creatorNames('aut').as('authorNames'),
-      hasFormatRow('ebook').as('hasEbook'),
-      hasFormatRow('audiobook').as('hasAudiobook'),
-      hasFormatRow('readaloud').as('hasReadaloud'),
+      formats.as('formats'),
     ])
     .where('serverUuid', '=', serverUuid)
     .where(isUnseen)
     .execute()
-  return books.flatMap(({ uuid, title, bookKey, authorNames, hasEbook, hasAudiobook, hasReadaloud }) => {
-    if (!bookKey) return []
-    const formats = { ebook: !!hasEbook, audiobook: !!hasAudiobook, readaloud: !!hasReadaloud }
-    return { bookKey, bookUuid: uuid, title: decodeHtmlEntities(title), authorNames, formats }
-  })
+  return books.flatMap(({ uuid, title, bookKey, ...book }) =>
+    bookKey ? { ...book, bookKey, bookUuid: uuid, title: decodeHtmlEntities(title) } : [],
+  )
 }
 
 /**
- * Checks which copies are new: those on a server with a baseline that haven't been seen, and were added at most a day
- * before the candidate. How long ago that was doesn't matter, as the app may have been closed since.
+ * Checks which copies are new: those on a server with a baseline that were added at most a day before the candidate, and
+ * that either haven't been seen or are nothing that the user follows, such as an audiobook when only ebooks are followed.
+ * How long ago that was doesn't matter, as the app may have been closed since.
  */
-async function readMemberVerdicts(candidates: readonly NewBookCandidate[]): Promise<MemberVerdict[]> {
-  const isNew = sql<number>`(${isUnseen} and datetime(book.created_at) >= datetime(candidate.created_at, '-1 day')
+async function readMemberVerdicts(
+  candidates: readonly NewBookCandidate[],
+  wishes: NewBookWishes,
+): Promise<MemberVerdict[]> {
+  const isRecent = sql<number>`(datetime(book.created_at) >= datetime(candidate.created_at, '-1 day')
     and exists (select 1 from notification_state where server_uuid = book.server_uuid))`
   const members = await db
     .selectFrom('bookEntryMember as entry')
     .innerJoin('book', 'book.uuid', 'entry.memberUuid')
     .innerJoin('book as candidate', 'candidate.uuid', 'entry.bookUuid')
-    .select(['entry.bookUuid as candidateUuid', 'entry.memberUuid', isNew.as('isNew')])
+    .select(['entry.bookUuid as candidateUuid', 'entry.memberUuid'])
+    .select([isRecent.as('isRecent'), isUnseen.as('isUnseen')])
+    .select([creatorNames('aut').as('authorNames'), formats.as('formats')])
     .where('entry.bookUuid', 'in', valueList(candidates.map(({ bookUuid }) => bookUuid)))
     .execute()
-  return members.map((member) => ({ ...member, owned: !member.isNew }))
+  return members.map((copy) => ({
+    ...copy,
+    owned: !copy.isRecent || (!copy.isUnseen && selectMatchingBooks([copy], wishes).length > 0),
+  }))
 }
 
 async function evaluate(serverUuid: string): Promise<void> {
@@ -93,10 +108,11 @@ async function evaluate(serverUuid: string): Promise<void> {
   const candidates = await readCandidates(serverUuid)
   if (!candidates.length) return
 
-  const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates))
+  const wishes = { anyNewBook, serverFormat, subscribedAuthors }
+  const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates, wishes))
   // If another call has claimed a key first, that call announces the book
   const claimed = await claimNewBookKeys(candidates.map(({ bookKey }) => ({ bookKey, serverUuid })))
-  const matching = selectMatchingBooks(entries, { anyNewBook, serverFormat, subscribedAuthors })
+  const matching = selectMatchingBooks(entries, wishes)
   // Not podcasts while these are hidden, for example
   const shown = await libraryBooks()
     .select('book.uuid')
