@@ -588,3 +588,19 @@ test('a place from the server opens a linked ebook at its page, however long the
     locations: { position: 3, totalProgression: 0.7 },
   })
 })
+
+test('a server whose last place is in the text gets the page of a linked ebook, and no second at that share', async () => {
+  const { uuid: serverBookUuid } = peer.addBook({ uuid: 'same text', title: 'same text' })
+  await addBooks({
+    'imported text': { ebook: 'DOWNLOADED' },
+    'same text': { on: serverUuid, serverBookUuid, ebook: 'DOWNLOADED', audiobook: 'NONE' },
+  })
+  await addChapters([2000, 8000])
+  await linkBooks('imported text', 'same text')
+  peer.positions.set('same text', { locator: text(0.2), timestamp: 1000 })
+  const page = { ...text(0.75), href: '2.xhtml', locations: { progression: 0.5, totalProgression: 0.75 } }
+  await upsertBookPosition('imported text', JSON.stringify(page), 2000)
+  await settlePlace({ bookUuid: 'imported text', reason: 'close' })
+  await syncServerProgress('imported text')
+  expect(peer.positions.get('same text')?.locator).toMatchObject(page)
+})
