@@ -11,12 +11,14 @@ import { runTool, type Run } from './tool.ts'
 const buildSettings = () =>
   JSON.stringify(Object.entries(process.env).filter(([name]) => name.startsWith('EXPO_PUBLIC_')))
 
+const generatedFiles = ['src/uniwind-types.d.ts', 'src/{colors,fonts}.css', 'public/fonts/**', licensesFile]
+
 /** Returns a short text that changes with everything on which the build depends. */
 function inputs() {
   const hash = createHash('sha256').update(buildSettings())
   const files = globSync(
-    ['src/**', 'public/**', 'tools/fonts.ts', 'app.json', 'metro.config.cjs', 'package-lock.json'],
-    { exclude: ['**/*.test.*', 'src/uniwind-types.d.ts', 'src/fonts.css', 'public/fonts/**', licensesFile] },
+    ['src/**', 'public/**', 'tools/{colors,fonts}.ts', 'app.json', 'metro.config.cjs', 'package-lock.json'],
+    { exclude: ['**/*.test.*', ...generatedFiles] },
   )
   for (const file of files.toSorted())
     if (statSync(file).isFile()) hash.update(file + '\0').update(readFileSync(file))
@@ -29,6 +31,7 @@ export async function exportApp(
   { entry, env }: { entry?: string; env?: Record<string, string> } = {},
 ): Promise<Run> {
   await import('./fonts.ts')
+  await import('./colors.ts')
   return runTool(
     'expo',
     ['export', '--platform', 'web', '--max-workers', '4', '--output-dir', to, ...(entry ? [entry] : [])],

@@ -1,16 +1,14 @@
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import {
-  appTokensFromScheme,
   type ColorScheme,
   isDarkPage,
   MATERIAL_ROLES,
-  materialCssVariables,
   resolveAccentHex,
   schemeFromTheme,
   themeForDarkMode,
 } from '#app/lib/theme/color-scheme.ts'
-import { legibleTextVariables } from '#app/lib/theme/legible-text.ts'
+import { colorVariables } from '#app/lib/theme/legible-text.ts'
 import { onAppState } from '#app/platform/app-state.ts'
 import { dynamicColors } from '#app/platform/display/dynamic-colors.ts'
 import type { pageColors } from '#app/platform/display/page-colors.ts'
@@ -58,9 +56,7 @@ function applyAndroidTheme(preferences: GlobalPreferences): void {
     const scheme = schemeFor(mode, preferences)
     if (scheme)
       page?.fill(mode, {
-        ...appTokensFromScheme(scheme),
-        ...materialCssVariables(scheme),
-        ...legibleTextVariables(scheme),
+        ...colorVariables(scheme),
         // For what the browser draws, such as the clock of a time field
         'color-scheme': isDarkPage(scheme.surface, scheme.onSurface) ? 'dark' : 'light',
       })

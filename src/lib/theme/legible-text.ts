@@ -1,4 +1,10 @@
-import { mixHex, parseHex, type ColorScheme } from './color-scheme.ts'
+import {
+  appTokensFromScheme,
+  type ColorScheme,
+  materialCssVariables,
+  mixHex,
+  parseHex,
+} from './color-scheme.ts'
 
 /** The least contrast at which small text reads well. */
 const ENOUGH = 4.5
@@ -54,3 +60,10 @@ export function legibleTextVariables(scheme: ColorScheme) {
     '--text-color-destructive-foreground': legible(onError, [scheme.error]),
   }
 }
+
+/** All colours that classes use. */
+export const colorVariables = (scheme: ColorScheme) => ({
+  ...appTokensFromScheme(scheme),
+  ...materialCssVariables(scheme),
+  ...legibleTextVariables(scheme),
+})
