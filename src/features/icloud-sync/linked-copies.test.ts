@@ -229,6 +229,25 @@ test('a linked book is on a list under whichever copy a computer has', async () 
   expect(await listed()).toEqual(['key-next'])
 })
 
+test('copies that were put on a list one by one are both on it after they were linked, synced and parted', async () => {
+  const list = await createList('Journey')
+  const books = ['text', 'sound', 'next']
+  await addBooks(...books)
+  for (const book of books) await addBookToList(book, list)
+  await linkBooks(['text', 'sound'], { origin: 'manual' })
+  await sync()
+  const record = async () => (await other.fetch([`List_${list}`]))[0]
+  const listed = async () => JSON.parse(String((await record())?.bookKeys))
+  const bookKeys = JSON.stringify((await listed()).toReversed())
+  await other.put(`List_${list}`, 'List', { ...(await record()), bookKeys, updatedAt: Date.now() + 5000 })
+  await sync()
+  expect((await booksOnList(list))[0]).toBe('next')
+  await unlinkBook('sound', { veto: true })
+  await sync()
+  expect((await booksOnList(list)).toSorted()).toEqual(books.toSorted())
+  expect(await listed()).toHaveLength(3)
+})
+
 test('a listed import doesn’t arrive anew because another book does', async () => {
   await addBooks('own file', 'sound', 'next')
   await linkBooks(['own file', 'sound'], { origin: 'auto' })

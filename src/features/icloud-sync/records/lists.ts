@@ -141,9 +141,10 @@ async function applyList(
     )
     const positions = new Map(order.map((key, position) => [key, position]))
     const before = synced.map(({ bookUuid }) => bookUuid)
-    const held = new Map(synced.map((member) => [keyByUuid.get(member.bookUuid), member]))
+    // Linked copies share a key, and several can be on the list: each is still on it once they are unlinked
+    const held = Map.groupBy(synced, ({ bookUuid }) => keyByUuid.get(bookUuid))
     const arrivedAt = arrivalTimes(wanted.length)
-    const times = wanted.map((key, index) => held.get(key)?.createdAt ?? arrivedAt[index]!)
+    const times = wanted.map((key, index) => held.get(key)?.[0]!.createdAt ?? arrivedAt[index]!)
     // Without a manual order, the times are the order, which is the same on all devices
     if (!settings.manualOrder) times.sort()
     await transaction
@@ -156,18 +157,17 @@ async function applyList(
         ]),
       )
       .execute()
-    const rows = wanted.flatMap((key, index) =>
-      uuidByKey.has(key)
-        ? {
-            uuid: randomUUID(),
-            listUuid,
-            // It stays on the list under the copy that is there already
-            bookUuid: held.get(key)?.bookUuid ?? uuidByKey.get(key)!,
-            position: positions.get(key)!,
-            createdAt: times[index],
-          }
-        : [],
-    )
+    const rows = wanted.flatMap((key, index) => {
+      const arriving = uuidByKey.get(key)
+      const copies = held.get(key) ?? (arriving ? [{ bookUuid: arriving }] : [])
+      return copies.map(({ bookUuid }) => ({
+        uuid: randomUUID(),
+        listUuid,
+        bookUuid,
+        position: positions.get(key)!,
+        createdAt: times[index],
+      }))
+    })
     await insertRows(transaction, 'bookToList', rows)
     for (const { bookUuid } of unsynced)
       await transaction
