@@ -59,6 +59,11 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
       select successor from ${successors} where removed = entry.book_uuid
       order by successor in (select book_uuid from book_to_list where list_uuid = entry.list_uuid) desc, successor limit 1)
     where book_uuid in (select removed from ${successors})`.execute(handle)
+  // A list shows a book where the first of its copies is
+  await sql`update book_to_list as entry set (position, created_at) = (
+      select min(position), min(created_at) from ${successors} join book_to_list on book_uuid in (removed, successor)
+      where successor = entry.book_uuid and list_uuid = entry.list_uuid)
+    where book_uuid in (select successor from ${successors})`.execute(handle)
 
   // The tags of a server's copy come from the server
   const isOfServer = sql`(select uuid from book where server_uuid is not null)`

@@ -233,6 +233,7 @@ export async function isBookInAutoGenerateList(bookUuid: string): Promise<boolea
 }
 
 export type ListMembership = { bookUuid: string; listUuid: string; name: string }
+/** Returns them in the order of the lists: a merged book takes the place of its first copy. */
 export async function getListMembershipsForBooks(bookUuids: readonly string[]): Promise<ListMembership[]> {
   if (!bookUuids.length) return []
   return db
@@ -240,5 +241,7 @@ export async function getListMembershipsForBooks(bookUuids: readonly string[]): 
     .innerJoin('list', 'list.uuid', 'bookToList.listUuid')
     .select(['bookToList.bookUuid', 'list.uuid as listUuid', 'list.name'])
     .where('bookToList.bookUuid', 'in', valueList(bookUuids))
+    .orderBy('bookToList.position')
+    .orderBy('bookToList.createdAt')
     .execute()
 }

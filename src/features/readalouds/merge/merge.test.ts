@@ -82,7 +82,7 @@ test('the merged book takes over the place, the status, the files and the lists'
   const list = await createList('Shared', { manualOrder: true })
   await addBooks({ first: { ebook: 'NONE' }, next: { ebook: 'NONE' } })
   for (const uuid of [ebook, audio, 'first', 'next']) await addBookToList(uuid, list)
-  await reorderBooksInList(list, ['first', 'next', ebook, audio])
+  await reorderBooksInList(list, ['first', ebook, 'next', audio])
   const { stage, report, mergedBookUuid } = await merge()
   const merged = mergedBookUuid!
   expect([stage, report?.movedFormats]).toEqual(['done', ['ebook', 'audiobook']])
@@ -94,7 +94,7 @@ test('the merged book takes over the place, the status, the files and the lists'
   expect([await files.exists(trackOf(audio)), await files.exists(trackOf(merged))]).toEqual([false, true])
 
   await swapListMemberships(report!.listMemberships, merged)
-  expect(await booksOnList(list)).toEqual(['first', 'next', merged])
+  expect(await booksOnList(list)).toEqual(['first', merged, 'next'])
 })
 
 test('what was made of a copy on the same server goes to the merged book', async () => {
