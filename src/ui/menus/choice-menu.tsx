@@ -34,9 +34,13 @@ export const MenuOptions = <Value,>({ options, selected, onSelect }: Options<Val
     </DropdownMenu.CheckboxItem>
   ))
 
-/** Wraps a control that opens a menu of options. */
-export const ChoiceMenu = <Value,>({ children, ...options }: Options<Value> & { children: ReactNode }) => (
-  <DropdownMenu.Root>
+/** Wraps a control that opens a menu of options. With a label, screen readers say it in place of the control's texts. */
+export const ChoiceMenu = <Value,>({
+  accessibilityLabel,
+  children,
+  ...options
+}: Options<Value> & { accessibilityLabel?: string; children: ReactNode }) => (
+  <DropdownMenu.Root __unsafeIosProps={accessibilityLabel ? { accessibilityLabel } : undefined}>
     <DropdownMenu.Trigger>{children}</DropdownMenu.Trigger>
     <DropdownMenu.Content>
       <MenuOptions {...options} />

@@ -6,8 +6,7 @@ import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { SectionHeader } from '#app/ui/lists/list-section.tsx'
-import { MenuOptions } from '#app/ui/menus/choice-menu.tsx'
-import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
+import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { Text, type TextProps } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { SETTINGS_LABEL_CLASS, SettingsRow } from './rows.tsx'
@@ -114,23 +113,18 @@ export function SettingsChoiceRow<Value>({
       />
     )
   return (
-    <DropdownMenu.Root __unsafeIosProps={{ accessibilityLabel: `${title}, ${valueLabel}` }}>
-      <DropdownMenu.Trigger>
-        <ListRow
-          title={title}
-          className={className}
-          trailing={
-            <View className="flex-row items-center gap-1">
-              <RowValue>{valueLabel}</RowValue>
-              <Icon name="chevron.down" size={20} />
-            </View>
-          }
-        />
-      </DropdownMenu.Trigger>
-      <DropdownMenu.Content>
-        <MenuOptions {...{ options, selected, onSelect }} />
-      </DropdownMenu.Content>
-    </DropdownMenu.Root>
+    <ChoiceMenu accessibilityLabel={`${title}, ${valueLabel}`} {...{ options, selected, onSelect }}>
+      <ListRow
+        title={title}
+        className={className}
+        trailing={
+          <View className="flex-row items-center gap-1">
+            <RowValue>{valueLabel}</RowValue>
+            <Icon name="chevron.down" size={20} />
+          </View>
+        }
+      />
+    </ChoiceMenu>
   )
 }
 

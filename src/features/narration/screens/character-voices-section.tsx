@@ -9,8 +9,7 @@ import type { NarrationPreferences } from '#app/features/narration/speak/voice-c
 import { voiceLabel } from '#app/features/narration/speak/voice-labels.ts'
 import type { TtsVoice } from '#app/platform/speech/voices.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
-import { MenuOptions } from '#app/ui/menus/choice-menu.tsx'
-import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
+import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
 import { CardSection } from './card-section.tsx'
 import { useModelPackages } from './engine-sections.tsx'
@@ -52,14 +51,14 @@ export function CharacterVoiceMenuRow({
     ...options.map((voice) => ({ value: voice.id, label: voiceLabel(voice) })),
   ]
   return (
-    <DropdownMenu.Root __unsafeIosProps={{ accessibilityLabel: `${row.title}, ${row.subtitle}` }}>
-      <DropdownMenu.Trigger>
-        <ListRow {...row} allowMultilineSubtitle chevron />
-      </DropdownMenu.Trigger>
-      <DropdownMenu.Content>
-        <MenuOptions options={items} selected={selectedId} onSelect={onSelect} />
-      </DropdownMenu.Content>
-    </DropdownMenu.Root>
+    <ChoiceMenu
+      accessibilityLabel={`${row.title}, ${row.subtitle}`}
+      options={items}
+      selected={selectedId}
+      onSelect={onSelect}
+    >
+      <ListRow {...row} allowMultilineSubtitle chevron />
+    </ChoiceMenu>
   )
 }
 

@@ -1,6 +1,5 @@
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { MenuOptions } from '#app/ui/menus/choice-menu.tsx'
-import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
+import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { SettingsChoiceRow, SettingsControlRow } from '#app/ui/settings/sections.tsx'
 import { SettingValueText } from './sheet-rows.tsx'
 
@@ -59,17 +58,12 @@ export function MenuChoiceRow<Value>({
   onSelect: (value: Value) => unknown
 }) {
   return (
-    <DropdownMenu.Root __unsafeIosProps={{ accessibilityLabel: `${label}, ${valueLabel}` }}>
-      <DropdownMenu.Trigger>
-        <SettingsControlRow
-          density="compact"
-          label={label}
-          control={<SettingValueText>{valueLabel}</SettingValueText>}
-        />
-      </DropdownMenu.Trigger>
-      <DropdownMenu.Content>
-        <MenuOptions {...choice} />
-      </DropdownMenu.Content>
-    </DropdownMenu.Root>
+    <ChoiceMenu accessibilityLabel={`${label}, ${valueLabel}`} {...choice}>
+      <SettingsControlRow
+        density="compact"
+        label={label}
+        control={<SettingValueText>{valueLabel}</SettingValueText>}
+      />
+    </ChoiceMenu>
   )
 }
