@@ -2,6 +2,7 @@ import { router } from 'expo-router'
 import { Children, Fragment, type ReactNode } from 'react'
 import { ActivityIndicator, ScrollView, View } from 'react-native'
 import { Button } from '#app/ui/button.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { useSheetInsetPadding } from '#app/ui/layout/layout.tsx'
 import { SwipeRow } from '#app/ui/lists/swipe-delete.tsx'
@@ -26,21 +27,17 @@ export function CustomizationModalScreen({
   return (
     <View className="flex-1" style={useSheetInsetPadding()}>
       <View className="min-h-11 flex-row items-center px-2">
-        <Button
-          variant="ghost"
-          size="icon"
+        <IconButton
+          icon="chevron.down"
+          iconSize={24}
           className="me-auto"
           accessibilityLabel="Close"
           accessibilityHint="Return to previous screen"
           onPress={goBack}
-        >
-          <Icon name="chevron.down" size={24} />
-        </Button>
+        />
         {actions.map(({ icon, label, onPress }, index) => (
           // Keyed by position, so that a button keeps the focus when its label changes
-          <Button key={index} variant="ghost" size="icon" accessibilityLabel={label} onPress={onPress}>
-            <Icon name={icon} size={22} />
-          </Button>
+          <IconButton key={index} icon={icon} iconSize={22} accessibilityLabel={label} onPress={onPress} />
         ))}
       </View>
       <Text role="heading" variant="h2" className="mb-3 text-center">

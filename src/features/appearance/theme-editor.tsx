@@ -9,7 +9,7 @@ import { useColorTheme } from '#app/ui/color-theme.ts'
 import ColorPickerPanel from '#app/ui/controls/color-picker-panel.tsx'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { useSheetInsetPadding, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { SectionHeader } from '#app/ui/lists/list-section.tsx'
 import { PageMessage } from '#app/ui/page-message.tsx'
@@ -97,9 +97,7 @@ function CustomThemeEditor({
   return (
     <View className="flex-1">
       <View className="mx-2 items-start pb-2" style={useSheetInsetPadding()}>
-        <Button variant="ghost" size="icon" accessibilityLabel="Go back" onPress={goBack}>
-          <Icon name="chevron.down" size={24} />
-        </Button>
+        <IconButton icon="chevron.down" iconSize={24} accessibilityLabel="Go back" onPress={goBack} />
       </View>
       <ScrollView
         className="flex-1"

@@ -9,11 +9,10 @@ import { HAS_MUSIC } from '#app/platform/system.ts'
 import { clearNavidromeCredentials } from '#app/services/subsonic/credentials.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useUpdateGlobalPreferenceMutation } from '#app/store/preference-endpoints.ts'
-import { Button } from '#app/ui/button.tsx'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { connectSource, type MusicAccount, SOURCE_LABELS } from './connect.ts'
@@ -53,10 +52,11 @@ function NowPlaying({ state: { status, queue, index, failure } }: { state: Music
       </View>
       <View className="flex-row justify-center gap-6">
         {buttons.map(({ label, icon, act, enabled }, at) => (
-          <Button
+          <IconButton
             key={at}
+            icon={icon}
+            iconSize={20}
             variant="secondary"
-            size="icon"
             className="rounded-full"
             accessibilityLabel={label}
             disabled={!enabled}
@@ -64,9 +64,7 @@ function NowPlaying({ state: { status, queue, index, failure } }: { state: Music
               void selectionAsync()
               act()
             }}
-          >
-            <Icon name={icon} size={20} />
-          </Button>
+          />
         ))}
       </View>
       <MusicError text={failure} />

@@ -4,6 +4,7 @@ import { detailLine, formatSongDuration, type SourceItem, type SourceTrack } fro
 import { Button } from '#app/ui/button.tsx'
 import { CachedImage } from '#app/ui/covers/cached-image.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -121,18 +122,17 @@ function SourceItemRow({ item, onOpen, onPlay }: ItemActions & { item: SourceIte
         <MusicArtwork url={item.artworkUrl} />
         <TwoLines title={item.title} detail={detail} />
       </Pressable>
-      <Button
-        variant="ghost"
-        size="icon"
+      <IconButton
+        icon="play.circle"
+        iconSize={24}
+        iconClassName="text-primary"
         className="rounded-full"
         accessibilityLabel={`Play ${item.title}`}
         onPress={() => {
           void selectionAsync()
           onPlay(item)
         }}
-      >
-        <Icon name="play.circle" size={24} className="text-primary" />
-      </Button>
+      />
     </View>
   )
 }

@@ -6,11 +6,10 @@ import {
   SPEED_STEP,
   stepSpeed,
 } from '#app/features/playback/audio-preferences.ts'
-import { Button } from '#app/ui/button.tsx'
 import { Slider } from '#app/ui/controls/slider.tsx'
 import { Switch } from '#app/ui/controls/switch.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { COMPACT_VALUE_SIZE } from '#app/ui/platform-classes.ts'
 import { SETTINGS_LABEL_CLASS } from '#app/ui/settings/rows.tsx'
 import { Text, type TextProps } from '#app/ui/text.tsx'
@@ -42,15 +41,14 @@ export function SpeedSheetContent({
     onSetSpeed(speed)
   }
   const stepButton = (direction: -1 | 1) => (
-    <Button
+    <IconButton
+      icon={direction < 0 ? 'minus' : 'plus'}
+      iconSize={20}
       variant="secondary"
-      size="icon"
       className="rounded-full"
       accessibilityLabel={direction < 0 ? 'Decrease speed' : 'Increase speed'}
       onPress={() => choose(stepSpeed(currentSpeed, direction))}
-    >
-      <Icon name={direction < 0 ? 'minus' : 'plus'} size={20} />
-    </Button>
+    />
   )
   return (
     <View className={cn('items-center', compact ? 'gap-3 px-4 py-2' : 'gap-5 px-6 pt-2 pb-8')}>

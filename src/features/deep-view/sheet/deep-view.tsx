@@ -14,6 +14,7 @@ import { isIndexingLive } from '#app/features/deep-view/runner.ts'
 import { maybeEnglishBook } from '#app/features/narration/source.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { Button } from '#app/ui/button.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { BACK_ICON } from '#app/ui/platform-icons.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
@@ -97,14 +98,12 @@ export function DeepView({
   return (
     <>
       <View className="flex-row items-center px-2 pb-2">
-        <Button
-          variant="ghost"
-          size="icon"
+        <IconButton
+          icon={BACK_ICON}
+          iconSize={22}
           accessibilityLabel="Back"
           onPress={selected ? () => setSelected(null) : onBack}
-        >
-          <Icon name={BACK_ICON} size={22} />
-        </Button>
+        />
         <View className="min-w-0 flex-1 items-center">
           <Text role="heading" numberOfLines={1} className="max-w-full font-semibold">
             {selected?.canonical ?? 'Deep View'}
@@ -115,9 +114,7 @@ export function DeepView({
             </Text>
           )}
         </View>
-        <Button variant="ghost" size="icon" accessibilityLabel="Close Deep View" onPress={onClose}>
-          <Icon name="xmark" size={22} />
-        </Button>
+        <IconButton icon="xmark" iconSize={22} accessibilityLabel="Close Deep View" onPress={onClose} />
       </View>
       {body()}
     </>

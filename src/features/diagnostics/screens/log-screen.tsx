@@ -7,7 +7,7 @@ import { formatSmallSize } from '#app/lib/format.ts'
 import { shareFile } from '#app/platform/share.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { Button } from '#app/ui/button.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { useSheetInsetPadding } from '#app/ui/layout/layout.tsx'
 import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
@@ -95,25 +95,21 @@ export function LogScreen() {
   return (
     <View className="bg-background flex-1" style={useSheetInsetPadding()}>
       <View className="flex-row items-center gap-2 p-2">
-        <Button
-          variant="ghost"
-          size="icon"
+        <IconButton
+          icon="chevron.down"
+          iconSize={24}
           accessibilityLabel="Close logs"
           accessibilityHint="Return to previous screen"
           onPress={() => (router.canGoBack() ? router.back() : router.replace('/'))}
-        >
-          <Icon name="chevron.down" size={24} />
-        </Button>
+        />
         <View className="flex-1" />
-        <Button
-          variant="ghost"
-          size="icon"
+        <IconButton
+          icon="square.and.arrow.up"
+          iconSize={18}
           accessibilityLabel={`Share ${name}`}
           disabled={!shown}
           onPress={() => shown && void shareFile(shown.uri, shown.name).catch(() => {})}
-        >
-          <Icon name="square.and.arrow.up" size={18} />
-        </Button>
+        />
         <Button variant="ghost" accessibilityLabel={`Clear ${name}`} disabled={!shown} onPress={clear}>
           <Text className="text-destructive">Clear</Text>
         </Button>

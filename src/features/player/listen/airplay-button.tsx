@@ -1,10 +1,9 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { type AirplayModule, loadAirplayModule } from '#app/platform/airplay.ts'
-import { Button } from '#app/ui/button.tsx'
 import { glassPress } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { cn } from '#app/ui/variants.ts'
 
 /** Undefined until loading was tried; null where the platform has no AirPlay. */
@@ -26,18 +25,17 @@ function AirPlayRouteButton({ api }: { api: AirplayModule }) {
   const connected = useSyncExternalStore(subscribe, isConnected)
   if (!useSyncExternalStore(subscribe, hasDestination)) return null
   return (
-    <Button
-      variant="ghost"
-      size="icon"
+    <IconButton
+      icon="airplayaudio"
+      iconSize={22}
+      iconClassName={cn(connected && 'text-primary')}
       className={cn('rounded-full', glassPress)}
       accessibilityLabel={connected ? 'AirPlay connected' : 'AirPlay'}
       onPress={() => {
         void selectionAsync()
         showRoutePicker({ prioritizesVideoDevices: false })
       }}
-    >
-      <Icon name="airplayaudio" size={22} className={cn(connected && 'text-primary')} />
-    </Button>
+    />
   )
 }
 

@@ -14,9 +14,8 @@ import { parseTimeFragment, splitTimeFragment } from '#app/lib/publication/time-
 import { nextTrackPressed, prevTrackPressed } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
-import { Button } from '#app/ui/button.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { noFocusByMouse } from '#app/ui/layout/screen-keys.ts'
 import { cn } from '#app/ui/variants.ts'
 import type { ListenViewModel } from './listen-view-model.ts'
@@ -42,17 +41,15 @@ function ChapterButton({
   if (state === 'hidden') return <View className="size-12" />
   const locked = state === 'locked'
   return (
-    <Button
-      variant="ghost"
-      size="icon"
+    <IconButton
+      icon={icon}
+      iconSize={28}
       accessibilityLabel={label}
       accessibilityHint={locked ? FENNOW_MODE_HINT : undefined}
       // Not really disabled, so that it can explain why
       className={cn('size-12 rounded-full', locked && 'opacity-50')}
       onPress={locked ? onLockedPress : onPress}
-    >
-      <Icon name={icon} size={28} />
-    </Button>
+    />
   )
 }
 

@@ -28,7 +28,7 @@ import { useLabsExperiment } from '#app/store/labs.ts'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCardBar } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { TrueSheet, type TrueSheetHandle, useSheetSurfaceProps } from '#app/ui/sheets/true-sheet.tsx'
 import { AirPlayButton } from './airplay-button.tsx'
 import { SleepTimerButton } from './sleep-menu.tsx'
@@ -48,9 +48,9 @@ function UtilityButton({
 }) {
   const { selectionAsync } = useHapticsSetting()
   return (
-    <Button
-      variant="ghost"
-      size="icon"
+    <IconButton
+      icon={icon}
+      iconSize={22}
       // As wide as the buttons at both ends where there is room, so that the symbols are evenly spaced
       className="w-[78px] min-w-11 shrink rounded-full"
       accessibilityLabel={label}
@@ -60,9 +60,7 @@ function UtilityButton({
         void selectionAsync()
         onPress()
       }}
-    >
-      <Icon name={icon} size={22} />
-    </Button>
+    />
   )
 }
 

@@ -11,9 +11,8 @@ import {
 import { formatSpeed } from '#app/features/playback/audio-preferences.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useAnnouncement } from '#app/ui/announce.ts'
-import { Button } from '#app/ui/button.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { BAR_PLAY_BUTTON } from '#app/ui/platform-classes.ts'
 import { cn } from '#app/ui/variants.ts'
 import { BarFrame, BESIDE_PLAY, BusyControl } from './bar-frame.tsx'
@@ -33,16 +32,14 @@ function ControlButton({
   onPress: () => void
 }) {
   return (
-    <Button
-      variant="ghost"
-      size="icon"
+    <IconButton
+      icon={icon}
+      iconSize={18}
       className={cn('rounded-full', className)}
       accessibilityLabel={label}
       disabled={disabled}
       onPress={onPress}
-    >
-      <Icon name={icon} size={18} />
-    </Button>
+    />
   )
 }
 
@@ -65,22 +62,17 @@ function NarrationControls({ status }: { status: string }) {
       {preparing ? (
         <BusyControl label="Preparing the voice" />
       ) : (
-        <Button
-          variant="ghost"
-          size="icon"
+        <IconButton
+          icon={playing ? 'pause.fill' : 'play.fill'}
+          iconSize={24}
+          iconClassName={BAR_PLAY_BUTTON.iconClassName}
           className={BAR_PLAY_BUTTON.buttonClassName}
           accessibilityLabel={playing ? 'Pause narration' : 'Resume narration'}
           onPress={() => {
             void impactAsync('medium')
             dispatch(playing ? speakPauseRequested() : speakResumeRequested())
           }}
-        >
-          <Icon
-            name={playing ? 'pause.fill' : 'play.fill'}
-            size={24}
-            className={BAR_PLAY_BUTTON.iconClassName}
-          />
-        </Button>
+        />
       )}
       <ControlButton
         label="Next sentence"

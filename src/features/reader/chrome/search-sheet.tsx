@@ -4,9 +4,9 @@ import { ActivityIndicator, Keyboard, Pressable, TextInput, useWindowDimensions,
 import { DeepView, type DeepViewTarget } from '#app/features/deep-view/sheet/deep-view.tsx'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { useAnnouncement } from '#app/ui/announce.ts'
-import { Button } from '#app/ui/button.tsx'
 import { SheetSearchField } from '#app/ui/controls/search-field.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { focusPageNext } from '#app/ui/sheets/focus-return.ts'
 import { TrueSheet, type TrueSheetHandle, useSheetSurfaceProps } from '#app/ui/sheets/true-sheet.tsx'
@@ -93,15 +93,13 @@ export function SearchSheet({
     },
   }
   const stepButton = (label: string, icon: string, step: () => void) => (
-    <Button
-      variant="ghost"
-      size="icon"
+    <IconButton
+      icon={icon}
+      iconSize={22}
       accessibilityLabel={label}
       disabled={results.length <= 1}
       onPress={() => showPage(step)}
-    >
-      <Icon name={icon} size={22} />
-    </Button>
+    />
   )
   // Nothing is searched for the first letter, so there is no result to tell of yet
   const wasSearched = !isSearching && query.trim().length >= SHORTEST_QUERY

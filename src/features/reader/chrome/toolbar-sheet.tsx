@@ -1,9 +1,8 @@
 import { Fragment, type ReactNode, type Ref, type RefObject } from 'react'
 import { View } from 'react-native'
-import { Button } from '#app/ui/button.tsx'
 import { ViewTabs } from '#app/ui/controls/view-tabs.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import {
   type SheetHandle,
   TrueSheet,
@@ -46,9 +45,7 @@ export function ToolbarSheet({
     <>
       {!controlRef && (
         <ToolbarHintLabel>
-          <Button variant="ghost" size="icon" accessibilityLabel={label} onPress={present}>
-            <Icon name={icon} size={24} />
-          </Button>
+          <IconButton icon={icon} iconSize={24} accessibilityLabel={label} onPress={present} />
         </ToolbarHintLabel>
       )}
       <TrueSheet ref={sheet} label={label} detents={[0.6, 1]} dimmed={dimmed} grabber scrollable {...surface}>

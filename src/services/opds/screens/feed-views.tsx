@@ -7,7 +7,7 @@ import type { OpdsEntry, OpdsNavigationEntry } from '#app/services/opds/feed-ada
 import { isSupportedAcquisition, opdsFormatFromMime } from '#app/services/opds/link-formats.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { ContentColumn } from '#app/ui/layout/layout.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -40,15 +40,14 @@ export function CatalogSearchField({
         onSubmitEditing={() => text.trim() && onSearch(text.trim())}
       />
       {!!text && (
-        <Button
-          variant="ghost"
-          size="icon"
+        <IconButton
+          icon="xmark.circle.fill"
+          iconSize={18}
+          iconClassName="text-muted-foreground"
           accessibilityLabel="Clear search"
           className="absolute end-0"
           onPress={clear}
-        >
-          <Icon name="xmark.circle.fill" size={18} className="text-muted-foreground" />
-        </Button>
+        />
       )}
     </View>
   )

@@ -18,8 +18,7 @@ import {
   useSetPlexPinnedConnectionMutation,
 } from '#app/services/plex/endpoints.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
-import { Button } from '#app/ui/button.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { IconButton } from '#app/ui/icon-button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -68,17 +67,15 @@ function ConnectionRow({ device, connection: { uri, relay, local, IPv6 }, rows }
       trailing={
         <View className="flex-row items-center gap-1">
           <ProbeStatus url={uri} device={device} />
-          <Button
-            variant="ghost"
-            size="icon"
+          <IconButton
+            icon={isPinned ? 'pin.fill' : 'pin'}
+            iconSize={18}
             disabled={!rows.length}
             accessibilityLabel={isPinned ? 'Unpin connection' : 'Pin connection'}
             onPress={() =>
               void setPin({ machineIdentifier: device.clientIdentifier, uri: isPinned ? null : uri })
             }
-          >
-            <Icon name={isPinned ? 'pin.fill' : 'pin'} size={18} />
-          </Button>
+          />
         </View>
       }
     />
