@@ -340,7 +340,7 @@ test(
   },
 )
 
-test('a long Arabic title begins at the right, and the times stand below the ends of the seek bar', async () => {
+test('right to left, titles are readable, and the times stand below the ends of the seek bar', async () => {
   const { page } = await startApp()
   const title = 'موسم الهجرة إلى الشمال وقصص أخرى من السودان القديم والحديث'
   const twentyMinutes = Buffer.from(mp3(Array.from({ length: 33_334 }, () => 32)))
@@ -359,4 +359,10 @@ test('a long Arabic title begins at the right, and the times stand below the end
   expect(await rightOf(seen(page, /^-\d+:\d+$/))).toBeCloseTo(await rightOf(slider), 0)
   const backSymbol = button(page, 'Back').locator('[aria-hidden=true]')
   expect(await backSymbol.evaluate((symbol) => getComputedStyle(symbol).scale)).toBe('-1 1')
+  await page.goBack()
+  await importBook(page, { name: 'The Quay.mp3', buffer: Buffer.concat([twentyMinutes, twentyMinutes]) })
+  await button(page, 'Start Listening').click()
+  // A short title stands at the right, where longer ones fade out
+  const short = find(page, 'heading', 'The Quay').locator('> *')
+  expect(await short.evaluate((text) => getComputedStyle(text).maskImage)).toBe('none')
 })

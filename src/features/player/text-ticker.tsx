@@ -7,10 +7,13 @@ import { cn } from '#app/ui/variants.ts'
 const gap = 48
 const pointsPerSecond = 30
 
-type Side = 'left' | 'right'
+type FadeProps = { side: 'left' | 'right'; className?: string; children: ReactNode }
 /** Masks its children so that they fade out at this side. */
-const HorizontalFadeView = ({ side, children }: { side: Side; children: ReactNode }) => (
-  <View style={{ maskImage: `linear-gradient(to ${side}, black 90%, transparent)` } as object}>
+const HorizontalFadeView = ({ side, className, children }: FadeProps) => (
+  <View
+    className={className}
+    style={{ maskImage: `linear-gradient(to ${side}, black 90%, transparent)` } as object}
+  >
     {children}
   </View>
 )
@@ -80,7 +83,13 @@ export function LoopingTextTicker({
     </View>
   )
   return fades ? (
-    <HorizontalFadeView side={scrolls && isRightToLeft ? 'left' : 'right'}>{line}</HorizontalFadeView>
+    <HorizontalFadeView
+      side={scrolls && isRightToLeft ? 'left' : 'right'}
+      // On a right-to-left page, a text that fits stands at the right, where it would fade
+      className={scrolls ? undefined : 'rtl:mask-none!'}
+    >
+      {line}
+    </HorizontalFadeView>
   ) : (
     line
   )

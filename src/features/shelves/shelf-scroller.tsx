@@ -7,7 +7,7 @@ import { cn } from '#app/ui/variants.ts'
 import { SHELF_PAGE_PADDING } from './metrics.ts'
 
 /** Only visible with a mouse, which can't swipe. With the keyboard, moving the focus scrolls. */
-function PageButton({ side, onPress }: { side: 'left' | 'right'; onPress: () => void }) {
+function PageButton({ side, onPress }: { side: 'start' | 'end'; onPress: () => void }) {
   return (
     <Pressable
       aria-hidden
@@ -15,10 +15,14 @@ function PageButton({ side, onPress }: { side: 'left' | 'right'; onPress: () => 
       onPress={onPress}
       className={cn(
         'bg-background/90 border-border absolute top-[35%] z-20 hidden size-10 items-center justify-center rounded-full border opacity-0 shadow-md transition-opacity group-hover/shelf:opacity-100 pointer-fine:flex',
-        side === 'left' ? 'left-2' : 'right-2',
+        side === 'start' ? 'start-2' : 'end-2',
       )}
     >
-      <Icon name={`chevron.${side}`} size={20} className="text-foreground" />
+      <Icon
+        name={side === 'start' ? 'chevron.left' : 'chevron.right'}
+        size={20}
+        className="text-foreground"
+      />
     </Pressable>
   )
 }
@@ -37,8 +41,13 @@ type Props = {
   pageWidth?: number
   /** Identifies the first item. A row that is scrolled to its start stays there when this changes. */
   firstKey?: string
-  onOffset?: (x: number) => void
+  /** Receives the distance from the row's start, which is its right end in right-to-left writing. */
+  onOffset?: (offset: number) => void
 }
+
+/** Browsers count the offsets of a right-to-left row from 0 down. */
+const signOfOffsets = (row: unknown) =>
+  DRAWN_BY_BROWSER && getComputedStyle(row as HTMLElement).direction === 'rtl' ? -1 : 1
 
 /** Vertical room for the ring around a focused book: a scrolling row cuts off whatever exceeds its height. */
 const RING = 6
@@ -69,12 +78,12 @@ export function ShelfScroller({
   const insets = useSafeAreaInsets()
   const scroller = useRef<ScrollViewInstance>(null)
   const extent = useRef({ offset: 0, width: 0, contentWidth: 0 })
-  const [hasMoreLeft, setHasMoreLeft] = useState(false)
-  const [hasMoreRight, setHasMoreRight] = useState(false)
+  const [hasMoreBefore, setHasMoreBefore] = useState(false)
+  const [hasMoreAfter, setHasMoreAfter] = useState(false)
   function updateExtent(change: Partial<typeof extent.current>) {
     const { offset, width, contentWidth } = Object.assign(extent.current, change)
-    setHasMoreLeft(offset >= 2)
-    setHasMoreRight(contentWidth - width - offset > 2)
+    setHasMoreBefore(offset >= 2)
+    setHasMoreAfter(contentWidth - width - offset > 2)
   }
   const shownFirst = useRef(firstKey)
   useLayoutEffect(() => {
@@ -86,8 +95,8 @@ export function ShelfScroller({
   const page = (direction: number) => {
     const snap = snapInterval ?? 1
     const { offset, width } = extent.current
-    const x = offset + direction * (pageWidth ?? width * 0.8)
-    scroller.current?.scrollTo({ x: Math.round(x / snap) * snap, animated: true })
+    const target = Math.round((offset + direction * (pageWidth ?? width * 0.8)) / snap) * snap
+    scroller.current?.scrollTo({ x: target * signOfOffsets(scroller.current), animated: true })
   }
   return (
     <View
@@ -120,14 +129,15 @@ export function ShelfScroller({
             contentOffset: { x },
           },
         }) => {
-          updateExtent({ offset: x })
-          onOffset?.(x)
+          const offset = x * signOfOffsets(scroller.current)
+          updateExtent({ offset })
+          onOffset?.(offset)
         }}
       >
         {children}
       </ScrollView>
-      {hasMoreLeft && <PageButton side="left" onPress={() => page(-1)} />}
-      {hasMoreRight && <PageButton side="right" onPress={() => page(1)} />}
+      {hasMoreBefore && <PageButton side="start" onPress={() => page(-1)} />}
+      {hasMoreAfter && <PageButton side="end" onPress={() => page(1)} />}
     </View>
   )
 }

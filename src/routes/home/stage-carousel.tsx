@@ -60,15 +60,16 @@ const StageSlot = memo(function StageSlot({
     }
   })
   return (
-    // The container doesn't move with its cover, so it must not take the presses of others
+    // The container doesn't move with its cover, so it must not take the presses of others.
+    // Right to left, it mirrors the cover's pose, and the cell within mirrors the picture back
     <View
       {...followingFocus}
       pointerEvents="box-none"
-      className="snap-center items-center"
+      className="snap-center items-center rtl:-scale-x-100"
       style={{ width: step, height: coverHeight, zIndex: 30 - Math.abs(index - active) }}
     >
       <Animated.View style={[{ width: coverWidth, transformOrigin: 'center bottom' }, pose]}>
-        <BookMenuCell book={book}>
+        <BookMenuCell book={book} className="rtl:-scale-x-100">
           <BookThumbnailImage book={book} width={coverWidth} shape={square ? 'square' : 'cover'} />
         </BookMenuCell>
       </Animated.View>
@@ -97,9 +98,9 @@ export function StageCarousel({
       contentStyle={{ paddingBottom: 12 }}
       snapInterval={step}
       pageWidth={step}
-      onOffset={(x) => {
-        scrollX.set(x)
-        onActiveChange(Math.round(x / step))
+      onOffset={(offset) => {
+        scrollX.set(offset)
+        onActiveChange(Math.round(offset / step))
       }}
     >
       {books.map((book, index) => (
