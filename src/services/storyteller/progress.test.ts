@@ -589,18 +589,33 @@ test('a place from the server opens a linked ebook at its page, however long the
   })
 })
 
-test('a server whose last place is in the text gets the page of a linked ebook, and no second at that share', async () => {
-  const { uuid: serverBookUuid } = peer.addBook({ uuid: 'same text', title: 'same text' })
-  await addBooks({
-    'imported text': { ebook: 'DOWNLOADED' },
-    'same text': { on: serverUuid, serverBookUuid, ebook: 'DOWNLOADED', audiobook: 'NONE' },
-  })
-  await addChapters([2000, 8000])
-  await linkBooks('imported text', 'same text')
-  peer.positions.set('same text', { locator: text(0.2), timestamp: 1000 })
-  const page = { ...text(0.75), href: '2.xhtml', locations: { progression: 0.5, totalProgression: 0.75 } }
-  await upsertBookPosition('imported text', JSON.stringify(page), 2000)
-  await settlePlace({ bookUuid: 'imported text', reason: 'close' })
-  await syncServerProgress('imported text')
-  expect(peer.positions.get('same text')?.locator).toMatchObject(page)
-})
+test.each(['in the text', 'unknown'])(
+  'a server whose last place is %s gets the page of a linked ebook, and no second at that share',
+  async (last) => {
+    const uuid = `last place ${last}`
+    const imported = `imported, ${last}`
+    const audiobook = [2000, 8000].map((duration, at) => ({
+      href: `${at + 1}.mp3`,
+      duration,
+      bytes: new Uint8Array(4),
+    }))
+    const { uuid: serverBookUuid } = peer.addBook({ uuid, title: uuid, audiobook })
+    await addBooks({
+      [imported]: { ebook: 'DOWNLOADED' },
+      [uuid]: { on: serverUuid, serverBookUuid, ebook: 'DOWNLOADED', audiobook: 'NONE' },
+    })
+    await addChapters([2000, 8000])
+    await db.updateTable('audiobook').set({ manifest: null }).where('bookUuid', '=', uuid).execute()
+    await linkBooks(imported, uuid)
+    if (last === 'in the text') peer.positions.set(uuid, { locator: text(0.2), timestamp: 1000 })
+    const page = {
+      ...text(0.75),
+      href: '2.xhtml',
+      locations: { progression: 0.5, totalProgression: 0.75 },
+    }
+    await upsertBookPosition(imported, JSON.stringify(page), 2000)
+    await settlePlace({ bookUuid: imported, reason: 'close' })
+    await syncServerProgress(imported)
+    expect(peer.positions.get(uuid)?.locator).toMatchObject(page)
+  },
+)
