@@ -8,11 +8,16 @@ import { View } from 'react-native'
 import * as gestures from 'react-native-gesture-handler'
 import * as motion from 'react-native-reanimated'
 
+type Metro = { context: (folder: string, deep: boolean, files: RegExp) => unknown }
+
 /**
  * The entry for measuring the size of the interface. Contains the router, styles, lists, gestures and animations, which
- * all screens need. The other build adds all components of `src/ui`.
+ * all screens need. The other build adds all components of `src/ui` but the panels, which load when they open.
  */
-const kit: unknown = process.env.EXPO_PUBLIC_WHOLE_KIT === 'yes' ? require('./whole-kit.ts') : null
+const kit =
+  process.env.EXPO_PUBLIC_WHOLE_KIT === 'yes'
+    ? (require as unknown as Metro).context('../../src/ui', true, /^(?!.*(\.test\.|-panel\.)).*\.tsx?$/)
+    : null
 Object.assign(globalThis, { kept: [list, gestures, motion, kit] })
 
 const routes = { './_layout.tsx': { default: Stack }, './index.tsx': { default: View } }

@@ -1,10 +1,1 @@
-const path = require('node:path')
-
-// the app's own settings, for a second entry into the same modules
-const config = require('../../metro.config.cjs')
-module.exports = {
-  ...config,
-  projectRoot: __dirname,
-  watchFolders: [path.join(__dirname, '../..')],
-  server: { ...config.server, unstable_serverRoot: __dirname },
-}
+module.exports = require('../entry-settings.cjs')(__dirname)
