@@ -308,6 +308,34 @@ test('whoever follows an author’s ebooks hears of a new one though its audiobo
   }
 })
 
+test('a new book on two servers is announced once, by the first that is followed for what it has', async () => {
+  for (const server of ['Dune', 'Reef']) {
+    await addServer(server, 'storyteller_manual')
+    await addBooks({ [`Old ${server}`]: { on: server, serverBookUuid: `old ${server}` } })
+    await evaluateNewBookNotifications(server)
+  }
+  // So that the books of all servers are looked at
+  await subscribeToAuthor('Ida Lund')
+  await subscribeToServer('Reef', 'Reef', 'ebook')
+  onTestFinished(async () => {
+    await unsubscribeFromAuthor('Ida Lund')
+    for (const server of ['Dune', 'Reef']) await unsubscribeFromServer(server)
+  })
+  for (const [title, announcedOn] of [
+    ['Wren', 'Reef'],
+    ['Teal', 'Dune'],
+  ] as const) {
+    if (announcedOn === 'Dune') await subscribeToServer('Dune', 'Dune', 'audiobook')
+    await addBooks({
+      [`${title} to hear`]: { title, on: 'Dune', serverBookUuid: `${title} a`, audiobook: 'NONE' },
+      [`${title} to read`]: { title, on: 'Reef', serverBookUuid: `${title} e`, ebook: 'NONE' },
+    })
+    await linkBooks(`${title} to hear`, `${title} to read`)
+    for (const server of ['Dune', 'Reef']) await evaluateNewBookNotifications(server)
+    expect(shown.splice(0)).toEqual([`New book added: ${title} was added to ${announcedOn}.`])
+  }
+})
+
 test('copies that arrive together are one line, which a follow of either format selects', () => {
   const copy = (bookUuid: string, ebook: boolean) => ({
     bookUuid,

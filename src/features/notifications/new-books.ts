@@ -62,12 +62,12 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
 
 /**
  * Checks which copies are new: those on a server with a baseline that were added at most a day before the candidate, and
- * that either haven't been seen or are nothing that the user follows, such as an audiobook when only ebooks are followed.
- * How long ago that was doesn't matter, as the app may have been closed since.
+ * that either haven't been seen or are nothing that the user follows there, such as an audiobook when only ebooks are
+ * followed. How long ago that was doesn't matter, as the app may have been closed since.
  */
 async function readMemberVerdicts(
   candidates: readonly NewBookCandidate[],
-  wishes: NewBookWishes,
+  wishesFor: (serverUuid: string | null) => NewBookWishes,
 ): Promise<MemberVerdict[]> {
   const isRecent = sql<number>`(datetime(book.created_at) >= datetime(candidate.created_at, '-1 day')
     and exists (select 1 from notification_state where server_uuid = book.server_uuid))`
@@ -75,14 +75,16 @@ async function readMemberVerdicts(
     .selectFrom('bookEntryMember as entry')
     .innerJoin('book', 'book.uuid', 'entry.memberUuid')
     .innerJoin('book as candidate', 'candidate.uuid', 'entry.bookUuid')
-    .select(['entry.bookUuid as candidateUuid', 'entry.memberUuid'])
+    .select(['entry.bookUuid as candidateUuid', 'entry.memberUuid', 'book.serverUuid'])
     .select([isRecent.as('isRecent'), isUnseen.as('isUnseen')])
     .select([creatorNames('aut').as('authorNames'), formats.as('formats')])
     .where('entry.bookUuid', 'in', valueList(candidates.map(({ bookUuid }) => bookUuid)))
     .execute()
   return members.map((copy) => ({
     ...copy,
-    owned: !copy.isRecent || (!copy.isUnseen && selectMatchingBooks([copy], wishes).length > 0),
+    owned:
+      !copy.isRecent ||
+      (!copy.isUnseen && selectMatchingBooks([copy], wishesFor(copy.serverUuid)).length > 0),
   }))
 }
 
@@ -108,11 +110,15 @@ async function evaluate(serverUuid: string): Promise<void> {
   const candidates = await readCandidates(serverUuid)
   if (!candidates.length) return
 
-  const wishes = { anyNewBook, serverFormat, subscribedAuthors }
-  const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates, wishes))
+  const wishesFor = (uuid: string | null) => ({
+    anyNewBook,
+    serverFormat: subscribedServers.get(uuid ?? ''),
+    subscribedAuthors,
+  })
+  const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates, wishesFor))
   // If another call has claimed a key first, that call announces the book
   const claimed = await claimNewBookKeys(candidates.map(({ bookKey }) => ({ bookKey, serverUuid })))
-  const matching = selectMatchingBooks(entries, wishes)
+  const matching = selectMatchingBooks(entries, wishesFor(serverUuid))
   // Not podcasts while these are hidden, for example
   const shown = await libraryBooks()
     .select('book.uuid')
