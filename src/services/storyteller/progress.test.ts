@@ -23,6 +23,7 @@ import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { noteJump, settlePlace } from '#app/features/positions/places.ts'
 import { positionEvents } from '#app/features/positions/position-events.ts'
 import {
+  forgetTold,
   sendUnsentPlaces,
   syncServerProgress,
   syncServerProgressNow,
@@ -617,5 +618,17 @@ test.each(['in the text', 'unknown'])(
     await settlePlace({ bookUuid: imported, reason: 'close' })
     await syncServerProgress(imported)
     expect(peer.positions.get(uuid)?.locator).toMatchObject(page)
+    if (last === 'in the text') return
+
+    // Without its text here, the server's copy gets the second of the same chapter
+    peer.positions.delete(uuid)
+    await forgetTold([uuid])
+    await db.updateTable('ebook').set({ manifest: null }).where('bookUuid', '=', uuid).execute()
+    await db.updateTable('audiobook').set({ manifest: null }).where('bookUuid', '=', uuid).execute()
+    await syncServerProgress(imported)
+    expect(peer.positions.get(uuid)?.locator).toMatchObject({
+      href: '2.mp3',
+      locations: { fragments: ['t=4000'] },
+    })
   },
 )

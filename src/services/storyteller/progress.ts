@@ -77,6 +77,7 @@ export const storytellerProgress: ProgressSource = async ({
       : null
   }
   return {
+    startsInText: true,
     async read() {
       const response = await ask()
       if (response.status === 404) return null

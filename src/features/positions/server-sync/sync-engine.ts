@@ -217,14 +217,14 @@ async function readCandidate(
   }
 }
 
-/**
- * Stores the chapters of a server's audiobook that was never opened: places there and here are compared by chapter. A
- * first place is sent as one in the text, if the copy has that.
- */
-async function loadChapters({ bookRow }: Entry, { copy, remote }: SyncCandidate): Promise<void> {
-  const { bookUuid, server } = copy
+/** Stores the chapters of a server's audiobook that was never opened: places there and here are compared by chapter. */
+async function loadChapters(
+  { bookRow }: Entry,
+  { copy: { bookUuid, server }, connection, remote }: SyncCandidate,
+): Promise<void> {
   const book = await bookRow(bookUuid)
-  if (book?.audiobook?.manifest !== null || (book.ebook && !remote)) return
+  const getsPage = connection.startsInText && !remote && book?.ebook?.manifest
+  if (book?.audiobook?.manifest !== null || getsPage) return
   const source = await loadProvider(server.provider)
   await withTimeout(async () => source?.audioManifest?.(bookUuid, false), TIME_LIMIT_MS).catch(noop)
   bookRow.cache.delete(bookUuid)

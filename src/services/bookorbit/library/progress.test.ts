@@ -169,3 +169,23 @@ test('an audiobook that was never opened gets its place though its chapters aren
     locations: { totalProgression: 0.6 },
   })
 })
+
+test('the first place in an ebook is sent to its recording, which was never opened, in the same chapter', async () => {
+  await openLibrary()
+  const sound = (id: number, seconds: number) => ({ id, wav: wav([{ seconds: 1, hertz: 300 }]), seconds })
+  const files = [{ id: 20, epub: text }, sound(21, 200), sound(22, 800)]
+  const peer = await startBookOrbit([{ id: 2, title: 'Harbour', files }])
+  onTestFinished(() => peer.stop())
+  const { serverUuid } = await addBookOrbitServer(peer)
+  await syncBookOrbit(serverUuid)
+  const bookUuid = (await localBookForRemote(serverUuid, 2))!
+  const toc = [1, 2].map((part) => ({ title: `Part ${part}`, href: `${part}.xhtml` }))
+  const manifest = JSON.stringify({ metadata: {}, readingOrder: toc, toc })
+  await db.updateTable('ebook').set({ manifest }).execute()
+  const locations = { progression: 0.5, totalProgression: 0.75 }
+  const locator = { href: '2.xhtml', type: 'application/xhtml+xml', locations }
+  await upsertBookPosition(bookUuid, JSON.stringify(locator), Date.now())
+  await syncServerProgress(bookUuid)
+  expect(peer.state.textProgress.get(20)?.percentage).toBe(75)
+  expect(peer.state.playback.get(2)?.percentage).toBe(60)
+})
