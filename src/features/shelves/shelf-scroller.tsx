@@ -45,9 +45,8 @@ type Props = {
   onOffset?: (offset: number) => void
 }
 
-/** Browsers count the offsets of a right-to-left row from 0 down. */
-const signOfOffsets = (row: unknown) =>
-  DRAWN_BY_BROWSER && getComputedStyle(row as HTMLElement).direction === 'rtl' ? -1 : 1
+/** On a right-to-left page, browsers count the offsets of a row from 0 down. */
+const signOfOffsets = () => (DRAWN_BY_BROWSER && getComputedStyle(document.body).direction === 'rtl' ? -1 : 1)
 
 /** Vertical room for the ring around a focused book: a scrolling row cuts off whatever exceeds its height. */
 const RING = 6
@@ -96,7 +95,7 @@ export function ShelfScroller({
     const snap = snapInterval ?? 1
     const { offset, width } = extent.current
     const target = Math.round((offset + direction * (pageWidth ?? width * 0.8)) / snap) * snap
-    scroller.current?.scrollTo({ x: target * signOfOffsets(scroller.current), animated: true })
+    scroller.current?.scrollTo({ x: target * signOfOffsets(), animated: true })
   }
   return (
     <View
@@ -129,7 +128,7 @@ export function ShelfScroller({
             contentOffset: { x },
           },
         }) => {
-          const offset = x * signOfOffsets(scroller.current)
+          const offset = x * signOfOffsets()
           updateExtent({ offset })
           onOffset?.(offset)
         }}
