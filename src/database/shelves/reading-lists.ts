@@ -241,7 +241,7 @@ export async function getListMembershipsForBooks(bookUuids: readonly string[]): 
     .innerJoin('list', 'list.uuid', 'bookToList.listUuid')
     .select(['bookToList.bookUuid', 'list.uuid as listUuid', 'list.name'])
     .where('bookToList.bookUuid', 'in', valueList(bookUuids))
-    .orderBy('bookToList.position')
+    .orderBy(sql`iif(list.manual_order = 1, position, null)`)
     .orderBy('bookToList.createdAt')
     .execute()
 }

@@ -9,6 +9,7 @@ import { getBookRow } from '#app/database/books/book-query.ts'
 import { updateBook } from '#app/database/books/books.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { addBookToList, createList, reorderBooksInList } from '#app/database/shelves/reading-lists.ts'
@@ -83,6 +84,12 @@ test('the merged book takes over the place, the status, the files and the lists'
   await addBooks({ first: { ebook: 'NONE' }, next: { ebook: 'NONE' } })
   for (const uuid of [ebook, audio, 'first', 'next']) await addBookToList(uuid, list)
   await reorderBooksInList(list, ['first', ebook, 'next', audio])
+  // Positions mean nothing here: the list shows the last added first
+  const latest = await createList('Latest')
+  await insertRows(db, 'bookToList', [
+    { uuid: 'late', bookUuid: audio, listUuid: latest, position: 0, createdAt: '2026-01-05 00:00:00' },
+    { uuid: 'early', bookUuid: ebook, listUuid: latest, position: 1, createdAt: '2026-01-02 00:00:00' },
+  ])
   const { stage, report, mergedBookUuid } = await merge()
   const merged = mergedBookUuid!
   expect([stage, report?.movedFormats]).toEqual(['done', ['ebook', 'audiobook']])
@@ -95,6 +102,9 @@ test('the merged book takes over the place, the status, the files and the lists'
 
   await swapListMemberships(report!.listMemberships, merged)
   expect(await booksOnList(list)).toEqual(['first', merged, 'next'])
+  expect(
+    await db.selectFrom('bookToList').select(['uuid', 'bookUuid']).where('listUuid', '=', latest).execute(),
+  ).toEqual([{ uuid: 'early', bookUuid: merged }])
 })
 
 test('what was made of a copy on the same server goes to the merged book', async () => {
