@@ -100,6 +100,15 @@ function replacementOf(lost: Element) {
 const gaveWayToSpinner = (lost: Element) =>
   !lost.isConnected && replacementOf(lost)?.matches('[role=progressbar]') === true
 
+/**
+ * Returns whether the element was in a dialog, sheet or menu that is just closing, and will return the focus by itself:
+ * until then, its empty container stays in the page's body.
+ */
+const isInClosingLayer = (lost: Element) =>
+  surroundings
+    .get(lost)
+    ?.some(({ parent }) => parent.parentElement === document.body && !parent.hasChildNodes())
+
 /** A control that is busy for longer than this, in ms, gives the focus to its neighbour. */
 const BUSY_MS = 500
 
@@ -138,7 +147,7 @@ export function keepFocus(): () => void {
     else if (last && (last.matches(':disabled') || gaveWayToSpinner(last))) {
       if (!busy) setTimeout(giveToNeighbour, BUSY_MS)
       busy ??= { control: last, isReplaced: !last.isConnected }
-    } else if (last && !canFocus(last)) returnFocus(last)
+    } else if (last && !canFocus(last) && !isInClosingLayer(last)) returnFocus(last)
   }
   function onFocusIn({ target }: FocusEvent) {
     last = target as Element
