@@ -11,6 +11,7 @@ import {
   getIsPlaying,
   getTracks,
   hasHeardEnd,
+  LAST_SECONDS,
 } from '#app/features/playback/selectors.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { findNextEpisode } from '#app/features/podcasts/episode-progress.ts'
@@ -54,8 +55,6 @@ import { findStoredSecond } from './start-place.ts'
  */
 export const nearSeconds = (isInOtherCopy: boolean): number => (isInOtherCopy ? 30 : 2)
 const END_SECONDS = 2
-/** A long book ends as finished some seconds before its end. */
-const LAST_SECONDS = 60
 /** The longest time between a press on Play and the sound. */
 const SEARCH_BEFORE_PLAY_MS = 6000
 
