@@ -462,7 +462,7 @@ describe('a loaded audiobook', () => {
     await nativePlayer.pause()
     store.dispatch(playbackSlice.actions.isPlayingChanged({ isPlaying: false }))
     await flushRecordedPositions('pause')
-    expect((await readLastPlace(uuid))?.locator.href).toBe('two.xhtml')
+    await expect.poll(async () => (await readLastPlace(uuid))?.locator.href).toBe('two.xhtml')
     found.resolve({ trackKey: `${uuid}.mp3`, start: 300 })
     await expect.poll(() => nativePlayer.getPosition()).toBeCloseTo(300, 0)
     expect((await readLastPlace(uuid))?.locator.href).toBe('two.xhtml')
