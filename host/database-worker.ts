@@ -1,7 +1,7 @@
 import { constants, DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { parentPort } from 'node:worker_threads'
 import { sumBy } from 'es-toolkit/math'
-import { keepLatest } from '#app/lib/keep-latest.ts'
+import { keepLatest } from '#app/lib/collections/keep-latest.ts'
 import { encode, type Encoded } from '#app/platform/bridge/wire.ts'
 import { addTextFunctions } from './text-functions.ts'
 

@@ -1,6 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
-import { comparableName, foldText, memoizeText, sortKey } from '#app/lib/comparable-text.ts'
-import { decodeReferences } from '#app/lib/markup.ts'
+import { comparableName, foldText, memoizeText, sortKey } from '#app/lib/text/comparable-text.ts'
+import { decodeReferences } from '#app/lib/text/markup.ts'
 
 const folded = memoizeText((text) => foldText(decodeReferences(text)))
 

@@ -1,4 +1,4 @@
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 /** Passes on at most ten calls a second. */
 export function throttleProgress<A extends unknown[]>(report: (...given: A) => void) {
   let last = 0

@@ -2,7 +2,7 @@
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import subsetFont from 'subset-font'
 import { removeNow } from '../host/files/move-and-remove.ts'
-import { ANDROID_SYMBOL_FONT, ANDROID_SYMBOL_FONT_FILLED, allSymbolGlyphs } from '../src/ui/symbols.ts'
+import { ANDROID_SYMBOL_FONT, ANDROID_SYMBOL_FONT_FILLED, allSymbolGlyphs } from '../src/ui/icons/symbols.ts'
 
 const out = 'public/fonts/'
 removeNow(out)

@@ -1,7 +1,7 @@
 import { maxBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import type { IAudioMetadata } from 'music-metadata'
-import { comparableLetters, comparableText } from '#app/lib/comparable-text.ts'
+import { comparableLetters, comparableText } from '#app/lib/text/comparable-text.ts'
 
 /*
  * Older MP3s have texts in the encoding of their maker's computer, which are read as Western European: "Чайка" is then

@@ -1,6 +1,6 @@
 import { intersection } from 'es-toolkit/array'
 import { mapValues, omit } from 'es-toolkit/object'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 
 /*
  * Every device writes its own file of all records that it knows, and files arrive late, twice or never. So records are

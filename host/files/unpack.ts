@@ -6,7 +6,12 @@ import { pipeline } from 'node:stream/promises'
 import { setImmediate as letOthersIn } from 'node:timers/promises'
 import { crc32 } from 'node:zlib'
 import { getFileNameLowLevel, validateFileName, type Entry } from 'yauzl'
-import { checkExpansion, checkSpace, isFinalUnpackError, unsafeArchive } from '#app/lib/archive-limits.ts'
+import {
+  checkExpansion,
+  checkSpace,
+  isFinalUnpackError,
+  unsafeArchive,
+} from '#app/lib/files/archive-limits.ts'
 import { packedSizesFile } from '#app/lib/publication/packed-sizes.ts'
 import { writePackedSizes } from '../publications/packed-sizes.ts'
 import { throttleProgress } from '../throttle-progress.ts'

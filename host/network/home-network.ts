@@ -2,7 +2,7 @@ import { lookup } from 'node:dns/promises'
 import { BlockList, isIP } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { Agent, buildConnector, interceptors } from 'undici'
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
+import { withoutTrailingSlashes } from '#app/lib/addresses/trailing-slashes.ts'
 import { get, keys, set } from '../key-values.ts'
 
 /*

@@ -1,4 +1,4 @@
-import { CONNECTION_DROPPED } from '#app/lib/transient-retry.ts'
+import { CONNECTION_DROPPED } from '#app/lib/async/transient-retry.ts'
 import { OtherServerError } from './outgoing.ts'
 
 /** The messages of network errors, by their codes. The first match counts. */

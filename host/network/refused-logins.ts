@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { isTypedAddress } from './home-network.ts'
 
 /*

@@ -1,6 +1,6 @@
 import { maxBy } from 'es-toolkit/array'
 import { clamp } from 'es-toolkit/math'
-import { countBefore } from '#app/lib/count-before.ts'
+import { countBefore } from '#app/lib/collections/count-before.ts'
 import type { TranscriptWord } from '#app/platform/speech/recognition.ts'
 
 /*

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort } from 'node:worker_threads'
-import { keepLatest } from '#app/lib/keep-latest.ts'
+import { keepLatest } from '#app/lib/collections/keep-latest.ts'
 import { encode } from '#app/platform/bridge/wire.ts'
 import { answers } from './answers.ts'
 import type { Question } from './ask.ts'

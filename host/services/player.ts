@@ -1,6 +1,6 @@
-import { isUnwritable } from '#app/lib/error-text.ts'
+import { tokenHeader } from '#app/lib/addresses/token-header.ts'
+import { isUnwritable } from '#app/lib/errors/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
-import { tokenHeader } from '#app/lib/token-header.ts'
 import { folders, folderUri } from '../folders.ts'
 import { get, remove, set } from '../key-values.ts'
 import { authorize, isAuthorized, streamPath } from '../network/streams.ts'

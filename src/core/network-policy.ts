@@ -1,4 +1,4 @@
-import { recordOf } from '#app/lib/loose-json.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 import { networkState } from '#app/platform/network-state.ts'
 import type { GlobalPreferences } from './preferences/default-preferences.ts'
 

@@ -1,7 +1,7 @@
 import { type Kysely, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { UNSEEN } from './connection/read-cache.ts'
 import { isMissingTable } from './connection/sqlite-errors.ts'

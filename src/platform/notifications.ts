@@ -1,5 +1,5 @@
 import { once } from 'es-toolkit/function'
-import { createListeners } from '#app/lib/listeners.ts'
+import { createListeners } from '#app/lib/async/listeners.ts'
 import { onDeviceEvent } from './bridge/device.ts'
 import { randomUUID } from './random.ts'
 

@@ -9,7 +9,7 @@ import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { useContentAreaWidth, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { BOOK_GRID_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 const widestCover = 128
 const gap = 16

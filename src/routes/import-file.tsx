@@ -7,9 +7,9 @@ import { getImportProgress, subscribeImportProgress } from '#app/features/import
 import { openedContentGuard, openedContentUrls, openRouteGate } from '#app/features/import/opened-files.ts'
 import { HOME_HREF } from '#app/features/navigation/landing-choice.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
-import { PageMessage } from '#app/ui/page-message.tsx'
-import { ProgressBar } from '#app/ui/progress-bar.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
+import { ProgressBar } from '#app/ui/messages/progress-bar.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 /** The import closes this screen: it opens the book, or goes back after a failure. */
 function ImportingFile({ url }: { url: string }) {

@@ -4,7 +4,7 @@ import { View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import { claimDeadRouteRedirect, deadRouteError } from '#app/features/navigation/dead-routes.ts'
 import { HOME_HREF } from '#app/features/navigation/landing-choice.ts'
-import { PageMessage } from '#app/ui/page-message.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
 
 /** Shown for an unknown address: redirects to the home screen, or offers a link to it. */
 export function NotFoundScreen() {

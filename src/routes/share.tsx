@@ -4,7 +4,7 @@ import { View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import { getLibraryBooks, type LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { matchSharedBook } from '#app/database/entries/share-matching.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { BookResultsGrid } from './book-results-grid.tsx'
 

@@ -9,7 +9,7 @@ import { beginNotificationBatch, endNotificationBatch } from '#app/features/noti
 import { hasAnyNewBookSubscription } from '#app/features/notifications/follows.ts'
 import { whenNewBooksEvaluated } from '#app/features/notifications/listeners.ts'
 import { hasNotificationPermission } from '#app/features/notifications/local-notifications.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { defineTask, registerTask } from '#app/platform/background-tasks.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { createServerRounds } from './server-rounds.ts'

@@ -20,7 +20,7 @@ import { finishInterruptedRestore } from '#app/features/backup/listeners.ts'
 import { startFilesShelf } from '#app/features/downloads/storage/files-shelf.ts'
 import { warnOfFullDisk } from '#app/features/downloads/storage/full-disk.ts'
 import { openPatchNotes, patchNotesAreDue } from '#app/features/whats-new/whats-new.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { commit, version } from '#app/platform/build-facts.ts'
 import {
   absSyncRequested,

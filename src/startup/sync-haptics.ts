@@ -1,6 +1,6 @@
 import { onAction } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
-import { hapticsReduced } from '#app/ui/haptics.ts'
+import { hapticsReduced } from '#app/ui/controls/haptics.ts'
 
 const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
 

@@ -1,6 +1,6 @@
 import type { QueryReturnValue } from '@reduxjs/toolkit/query'
 import { rawDb } from '#app/database/handles.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { EndpointError, TagType } from './local-api.ts'
 import { noticeUnsaved } from './unsaved-notice.ts'
 

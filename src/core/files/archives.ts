@@ -1,4 +1,4 @@
-import { isFinalUnpackError } from '#app/lib/archive-limits.ts'
+import { isFinalUnpackError } from '#app/lib/files/archive-limits.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { onDeviceEvent } from '#app/platform/bridge/device.ts'
 import { randomUUID } from '#app/platform/random.ts'

@@ -1,4 +1,4 @@
-import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
+import { createKeyedSingleFlight } from '#app/lib/async/single-flight.ts'
 import { files } from '#app/platform/storage/files.ts'
 
 export const parentOf = (url: string): string => url.replace(/\/$/, '').replace(/[^/]*$/, '')

@@ -1,5 +1,5 @@
 import { deferUntilSettled } from '#app/core/idle.ts'
-import { fullyDecoded } from '#app/lib/file-name.ts'
+import { fullyDecoded } from '#app/lib/files/file-name.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import type { BookFormat } from '#host/files/storage-kinds.ts'

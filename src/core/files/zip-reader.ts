@@ -1,5 +1,5 @@
 import { inflateSync, Unzip, type UnzipFile, UnzipInflate, UnzipPassThrough } from 'fflate'
-import { checkExpansion, checkSpace, isFinalUnpackError } from '#app/lib/archive-limits.ts'
+import { checkExpansion, checkSpace, isFinalUnpackError } from '#app/lib/files/archive-limits.ts'
 import { files } from '#app/platform/storage/files.ts'
 
 /*

@@ -1,6 +1,6 @@
-import { errorText } from '#app/lib/error-text.ts'
-import { twoDigits } from '#app/lib/format.ts'
-import { redactLogText } from '#app/lib/redaction.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
+import { redactLogText } from '#app/lib/errors/redaction.ts'
+import { twoDigits } from '#app/lib/text/format.ts'
 import { pushLogLine } from './log-files.ts'
 
 const levels = { trace: 0, debug: 1, log: 1, info: 2, warn: 3, error: 4 }

@@ -1,4 +1,4 @@
-import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
+import { decodeUriOrKeep } from '#app/lib/addresses/decode-uri.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'

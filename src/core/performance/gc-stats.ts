@@ -1,4 +1,4 @@
-import { recordOf } from '#app/lib/loose-json.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 import { engineStatistics } from '#app/platform/device-facts.ts'
 
 /** Null where the script engine doesn't report it. */

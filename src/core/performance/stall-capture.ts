@@ -1,6 +1,6 @@
 import { LECTERN_LABS_ENABLED } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { createListeners } from '#app/lib/listeners.ts'
+import { createListeners } from '#app/lib/async/listeners.ts'
 
 /** The switch that logs every stall, navigation and slow tap. */
 

@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { obfuscateId } from '#app/lib/redaction.ts'
+import { obfuscateId } from '#app/lib/errors/redaction.ts'
 
 /** Fixed-form log lines for the milestones of a run. They name no book. */
 

@@ -1,5 +1,5 @@
-import { httpStatusOf } from '#app/lib/failure-code.ts'
-import { recordOf } from '#app/lib/loose-json.ts'
+import { httpStatusOf } from '#app/lib/errors/failure-code.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 
 /** Tells defects of the app from failures of the network or of a server. */
 

@@ -1,6 +1,6 @@
 import { bucketOf } from '#app/core/performance/labels.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 
 /** Helpers for all reports, so that a failure is reported once and with coarse labels. */
 

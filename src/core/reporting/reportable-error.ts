@@ -1,4 +1,4 @@
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { reportMessage } from './crash-reports.ts'
 
 type Details = {

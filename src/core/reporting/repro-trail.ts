@@ -1,5 +1,5 @@
 import type { Breadcrumb } from '@sentry/browser'
-import { fnv1a } from '#app/lib/redaction.ts'
+import { fnv1a } from '#app/lib/errors/redaction.ts'
 import {
   activityFields,
   type ActivitySnapshot,

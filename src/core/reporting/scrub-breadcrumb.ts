@@ -1,6 +1,6 @@
 import type { Breadcrumb } from '@sentry/browser'
-import { recordOf } from '#app/lib/loose-json.ts'
-import { redactErrorText } from '#app/lib/redaction.ts'
+import { redactErrorText } from '#app/lib/errors/redaction.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 import { sanitizeCleanupData, sanitizeTrailData } from './trail-fields.ts'
 
 /** Keeps the fixed words of a URL's path; host, query and anything that may be an id go. */

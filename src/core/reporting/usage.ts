@@ -1,4 +1,4 @@
-import { recordOf } from '#app/lib/loose-json.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 import type { TrailData, TrailKind } from './trail-fields.ts'
 
 /** Counts how often features are used, under names that can't identify a person, a book or a server. */

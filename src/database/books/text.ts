@@ -1,5 +1,5 @@
-import { comparableText, searchLetters, withoutOpeningMarks } from '#app/lib/comparable-text.ts'
-import { decodeReferences } from '#app/lib/markup.ts'
+import { comparableText, searchLetters, withoutOpeningMarks } from '#app/lib/text/comparable-text.ts'
+import { decodeReferences } from '#app/lib/text/markup.ts'
 
 type NamedRow = { uuid: string; name: string }
 

@@ -2,7 +2,7 @@ import { createArchive } from '#app/core/files/archives.ts'
 import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { getAudioMimeType, isAudioFile } from '#app/lib/file-extensions.ts'
+import { getAudioMimeType, isAudioFile } from '#app/lib/files/file-extensions.ts'
 import { files } from '#app/platform/storage/files.ts'
 
 export type UploadAsset = { uri: string; name: string; mimeType: string; size: number }

@@ -6,7 +6,7 @@ import { db } from '#app/database/handles.ts'
 import { entryMemberUuids, leastOfCopies } from '#app/database/links/entry-members.ts'
 import { sortKeyOf } from '#app/database/sort-key.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { OPENING_MARKS } from '#app/lib/comparable-text.ts'
+import { OPENING_MARKS } from '#app/lib/text/comparable-text.ts'
 import { isReplaced } from './copies.ts'
 import { type LibraryFilter, libraryFilteredQuery, relationSeriesUuids } from './library-filter.ts'
 

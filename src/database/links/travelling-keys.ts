@@ -9,7 +9,7 @@ import {
   isSameServer,
 } from '#app/database/servers/server-identity.ts'
 import { getServers } from '#app/database/servers/servers.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 import { type BookKey, isNumber } from './book-keys.ts'
 
 /*

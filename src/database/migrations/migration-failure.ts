@@ -1,8 +1,8 @@
 import { appendRawLogLines, LOGS_DIR } from '#app/core/logging/log-files.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { rawDb } from '#app/database/handles.ts'
-import { errorText } from '#app/lib/error-text.ts'
-import { redactLogText } from '#app/lib/redaction.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
+import { redactLogText } from '#app/lib/errors/redaction.ts'
 import { files } from '#app/platform/storage/files.ts'
 
 const MIGRATION_FAILURE_FILE_NAME = 'last-migration-failure.json'

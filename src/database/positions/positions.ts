@@ -10,7 +10,7 @@ import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
 import { setBookStatuses } from '#app/database/shelves/statuses.ts'
 import { updateRows } from '#app/database/update-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { createListeners } from '#app/lib/listeners.ts'
+import { createListeners } from '#app/lib/async/listeners.ts'
 import type { HeardPage } from '#app/lib/publication/heard-page.ts'
 import { copyLocatorAtFraction, STARTED_MIN_PAGES } from '#app/lib/publication/locator-fractions.ts'
 import {

@@ -1,5 +1,5 @@
 import type { BookFormat, Flag, ServerProvider } from '#app/database/schema.ts'
-import type { TokenKind } from '#app/lib/token-header.ts'
+import type { TokenKind } from '#app/lib/addresses/token-header.ts'
 
 /*
  * What the app knows of each kind of server without loading its code. A new kind is entered here, in `services/providers.ts`

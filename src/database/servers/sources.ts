@@ -1,5 +1,5 @@
-import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
+import { decodeUriOrKeep } from '#app/lib/addresses/decode-uri.ts'
+import { withoutTrailingSlashes } from '#app/lib/addresses/trailing-slashes.ts'
 
 /** The hosted service is one server, which has the same uuid in every library. */
 export const LECTERN_CLOUD_SERVER_UUID = 'lectern-cloud-00-0000-0000-000000000001'

@@ -1,11 +1,11 @@
 import { View } from 'react-native'
-import { Button, type ButtonSize, type ButtonVariant } from '#app/ui/button.tsx'
+import { Button, type ButtonSize, type ButtonVariant } from '#app/ui/controls/button.tsx'
 import { FormPrimaryButton, AndroidDialogActions } from '#app/ui/controls/form-actions.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { AndroidHeaderIconButton } from '#app/ui/layout/header-icon-button.tsx'
 import { InScreenBackButton } from '#app/ui/layout/in-screen-back.tsx'
 import { ToolbarSwipeDeleteAction } from '#app/ui/lists/swipe-delete.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { LONG_WORD, Specimen, SpecimenPage } from './specimen.tsx'
 
 const variants: ButtonVariant[] = ['default', 'destructive', 'outline', 'secondary', 'ghost', 'link']

@@ -1,5 +1,5 @@
-import { daysToBars } from '#app/ui/chart-scale.ts'
-import { StatsBarChart, StatsChartCard } from '#app/ui/charts.tsx'
+import { daysToBars } from '#app/ui/charts/chart-scale.ts'
+import { StatsBarChart, StatsChartCard } from '#app/ui/charts/charts.tsx'
 import { SpecimenPage } from './specimen.tsx'
 
 const DAY = 86_400_000

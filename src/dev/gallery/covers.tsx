@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react'
 import { View } from 'react-native'
 import { coverHeightForWidth, FAN_SCALE, FAN_SHIFT } from '#app/ui/covers/cover-metrics.ts'
 import { CoverView } from '#app/ui/covers/cover-view.tsx'
-import { ReadaloudIcon } from '#app/ui/readaloud-icon.tsx'
+import { ReadaloudIcon } from '#app/ui/icons/readaloud-icon.tsx'
 import { LONG_TITLE, Specimen, SpecimenPage } from './specimen.tsx'
 
 const picture = (width: number, height: number, hue: number) => ({

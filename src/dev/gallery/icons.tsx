@@ -1,7 +1,7 @@
 import { View } from 'react-native'
-import { Icon } from '#app/ui/icon.tsx'
-import { MATERIAL_SYMBOL_MAP } from '#app/ui/symbols.ts'
-import { Text } from '#app/ui/text.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { MATERIAL_SYMBOL_MAP } from '#app/ui/icons/symbols.ts'
+import { Text } from '#app/ui/text/text.tsx'
 import { Specimen, SpecimenPage } from './specimen.tsx'
 
 const sizes = [16, 20, 24, 32, 44]

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { CoverView } from '#app/ui/covers/cover-view.tsx'
 import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 const ROWS = 10_000
 const COVERS = 250

@@ -1,5 +1,5 @@
 import { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from '#app/ui/controls/accordion.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { LONG_TITLE, Specimen, SpecimenPage } from './specimen.tsx'
 
 const sections = { Literata: 'A quick brown fox.', 'Young Serif': LONG_TITLE, 'No words': '' }

@@ -10,7 +10,7 @@ import {
   SETTINGS_LABEL_CLASS,
 } from '#app/ui/settings/rows.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { LONG_WORD } from './specimen.tsx'
 
 const tones = ['base', 'raised', 'floating', 'glass', 'inset'] as const

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import { View } from 'react-native'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -15,7 +15,7 @@ import {
   type SheetHandle,
   type TrueSheetHandle,
 } from '#app/ui/sheets/true-sheet.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { Specimen, SpecimenPage } from './specimen.tsx'
 
 const more: MenuConfig = {

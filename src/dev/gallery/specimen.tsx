@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { ScrollView, View } from 'react-native'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 export const SpecimenPage = ({ children }: { children: ReactNode }) => (
   <ScrollView className="flex-1" contentContainerClassName="gap-6 p-4 pb-20">

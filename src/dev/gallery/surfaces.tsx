@@ -1,7 +1,7 @@
 import { View } from 'react-native'
-import { GlassCard, GlassCardBar, type GlassTone } from '#app/ui/glass.tsx'
-import { Icon } from '#app/ui/icon.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { GlassCard, GlassCardBar, type GlassTone } from '#app/ui/theme/glass.tsx'
 import { Specimen, SpecimenPage } from './specimen.tsx'
 
 const tones: GlassTone[] = ['base', 'raised', 'floating', 'glass', 'inset']

@@ -1,5 +1,5 @@
 import { View } from 'react-native'
-import { Text, type TextProps } from '#app/ui/text.tsx'
+import { Text, type TextProps } from '#app/ui/text/text.tsx'
 import { LONG_TITLE, Specimen, SpecimenPage } from './specimen.tsx'
 
 const variants: TextProps['variant'][] = [undefined, 'muted', 'small', 'large', 'h4', 'h3', 'h2']

@@ -1,8 +1,8 @@
 import { delay } from 'es-toolkit/promise'
 import { listAllServerConnections } from '#app/database/servers/connections.ts'
 import { getServers } from '#app/database/servers/servers.ts'
-import { addressKeysIn, isKeyLike, isSamePart, mapAddressParts } from '#app/lib/address-keys.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { addressKeysIn, isKeyLike, isSamePart, mapAddressParts } from '#app/lib/addresses/address-keys.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import type { BackupTable, TableDump } from './archive-format.ts'
 import { mapTexts } from './map-texts.ts'
 

@@ -1,4 +1,4 @@
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 
 /* The file names and the format of backups. Other installations read these files, so existing parts must not change. */
 

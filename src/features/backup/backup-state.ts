@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { hasSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 import { type BackupEntry, listBackups } from './backup-folder.ts'
 import { getBackupProblem } from './backup-problem.ts'
 import { type ICloudBackupEntry, listICloudBackups } from './cloud/mirror.ts'

@@ -1,7 +1,7 @@
 import { directoryOf } from '#app/core/files/zip-reader.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { hasSignature } from '#app/features/import/file-kinds.ts'
-import { isDiskFull } from '#app/lib/error-text.ts'
+import { isDiskFull } from '#app/lib/errors/error-text.ts'
 import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
 import {

@@ -1,6 +1,6 @@
 import { capitalize } from 'es-toolkit/string'
-import { clockTime, midnightOf, shortDate } from '#app/lib/days.ts'
-import { countOf, formatSmallSize } from '#app/lib/format.ts'
+import { countOf, formatSmallSize } from '#app/lib/text/format.ts'
+import { clockTime, midnightOf, shortDate } from '#app/lib/time/days.ts'
 import { CLOUD_DRIVE, IN_BROWSER } from '#app/platform/system.ts'
 import type { BackupCategory, BackupManifest } from './archive-format.ts'
 import type { BackupEntry } from './backup-folder.ts'

@@ -1,5 +1,5 @@
 import { mapValues } from 'es-toolkit/object'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 
 /** Changes all texts in a row, also those in its JSON columns, which a backup contains as objects and arrays. */
 export function mapTexts<Value>(value: Value, change: (text: string) => string | null): Value

@@ -6,7 +6,7 @@ import { accountOf, isSameAccount } from '#app/database/servers/server-identity.
 import { getServers, type Server } from '#app/database/servers/servers.ts'
 import { matchLocalServer, type SyncedServer } from '#app/features/icloud-sync/records/server-rules.ts'
 import { readLoginScope } from '#app/features/sources/server-credentials.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 import { type BookKeyMap, type Row, tablesForCategories, type TableDump } from './archive-format.ts'
 import { textsOf } from './device-books.ts'
 import type { ServerSecretsBundle } from './server-secrets.ts'

@@ -12,7 +12,7 @@ import {
   serverTokenKey,
   writeLoginScope,
 } from '#app/features/sources/server-credentials.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import { nativeBackupCipher, secureRandomHex } from '#app/platform/backup-cipher.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { BackupImportError, type Row } from './archive-format.ts'

@@ -17,7 +17,7 @@ import { readCompletedDownloads } from '#app/features/downloads/storage/auto-del
 import { devicePreferenceKeys } from '#app/features/icloud-sync/preference-scopes.ts'
 import { bookKeyMaps } from '#app/features/icloud-sync/records/pass-helpers.ts'
 import { getShowUuids, refreshPodcastSummary } from '#app/features/podcasts/queries.ts'
-import { isFileName } from '#app/lib/file-name.ts'
+import { isFileName } from '#app/lib/files/file-name.ts'
 import {
   BACKUP_TABLES,
   type BackupTable,

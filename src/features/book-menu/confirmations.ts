@@ -3,7 +3,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { canProvide, removalOf, type RemovableBook } from '#app/features/library/downloaded-formats.ts'
 import { pickHolder } from '#app/features/library/format-rows.ts'
 import { countLastCopies } from '#app/features/podcasts/queries.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 
 type Confirmation = { title: string; message: string; confirmText: string; cancelText?: string }

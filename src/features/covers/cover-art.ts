@@ -9,7 +9,7 @@ import {
   squarePlexCoverUrl,
 } from '#app/core/cover-addresses.ts'
 import { speaksStoryteller } from '#app/database/servers/provider-facts.ts'
-import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
+import { rehostPlexUrl } from '#app/lib/addresses/rehost-plex-url.ts'
 import { COVER_ASPECT_RATIO } from '#app/ui/covers/cover-metrics.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 import type { CoverBook } from './entry-formats.ts'

@@ -9,7 +9,7 @@ import { useAppDispatch } from '#app/store/hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
 import { systemIcon } from '#app/ui/menus/menu-config.ts'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { bookIndexRowView, type IndexRowTone } from './book-index-view.ts'
 import type { BookIndexPlan } from './planning.ts'
 

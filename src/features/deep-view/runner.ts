@@ -11,9 +11,9 @@ import {
   transcriptSlices,
   type WordReader,
 } from '#app/features/deep-view/indexing/index-transcript.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { PublicationManifest } from '#app/lib/publication/manifests.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { NlpEntities } from '#app/platform/entity-tagger.ts'
 import { noticeUnsaved } from '#app/store/unsaved-notice.ts'
 import { DEEP_VIEW_ENGINE_VERSION } from './planning.ts'

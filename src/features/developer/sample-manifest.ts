@@ -1,4 +1,4 @@
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 
 export const SAMPLE_LIBRARY_MANIFEST = 'samples.json'
 const KINDS: readonly unknown[] = ['ebook', 'audiobook', 'readaloud']

@@ -1,4 +1,4 @@
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 
 export const DEV_SEED_FILE_NAME = 'dev-seed.json'
 

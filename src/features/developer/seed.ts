@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { plexEndpoints } from '#app/services/plex/endpoints.ts'

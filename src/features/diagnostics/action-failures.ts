@@ -1,5 +1,5 @@
 import { UNREPORTED_ACTION_ENDPOINTS } from '#app/core/reporting/report-helpers.ts'
-import { recordOf } from '#app/lib/loose-json.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 
 export type ActionFailure = { endpoint: string; message: string; status?: number | string }
 

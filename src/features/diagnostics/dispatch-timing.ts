@@ -1,6 +1,6 @@
 import type { Middleware } from '@reduxjs/toolkit'
 import { noteOwnSlice, noteRecentWork } from '#app/core/performance/marks.ts'
-import { recordOf } from '#app/lib/loose-json.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 
 const DISPATCH_SLICE_MS = 50
 

@@ -2,7 +2,7 @@ import type { Event } from '@sentry/browser'
 import { addReportBreadcrumb } from '#app/core/reporting/crash-reports.ts'
 import { classifyNoise } from '#app/core/reporting/noise.ts'
 import { freshContexts } from '#app/core/reporting/repro-trail.ts'
-import { redactErrorText, redactLogValue } from '#app/lib/redaction.ts'
+import { redactErrorText, redactLogValue } from '#app/lib/errors/redaction.ts'
 
 /** Filters and redacts error events before they leave the device. */
 

@@ -10,7 +10,7 @@ import { hasPerfSink, libraryContextAllowed } from '#app/core/performance/report
 import { diagnostics } from '#app/core/reporting/policy.ts'
 import { providerTag, sourceTypeTag } from '#app/core/reporting/report-helpers.ts'
 import { getLibraryBookCount } from '#app/database/entries/library-index.ts'
-import { recordOf } from '#app/lib/loose-json.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { buildChannel } from './crash-reporting.ts'
 

@@ -4,8 +4,8 @@ import {
   stallCaptureEnabled,
   writePerfLine,
 } from '#app/core/performance/stall-capture.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { createListeners } from '#app/lib/listeners.ts'
+import { createListeners } from '#app/lib/async/listeners.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { scriptSampler } from '#app/platform/sampler.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'

@@ -1,6 +1,6 @@
 import { bucketOf } from '#app/core/performance/labels.ts'
 import type { ReproSessionContext } from '#app/core/reporting/session-context.ts'
-import { recordOf } from '#app/lib/loose-json.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 import type { AppState } from '#app/platform/app-state.ts'
 
 const SAVED_SESSIONS = 3

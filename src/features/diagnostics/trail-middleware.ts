@@ -4,7 +4,7 @@ import type { ActivitySnapshot } from '#app/core/reporting/session-context.ts'
 import type { TrailKind } from '#app/core/reporting/trail-fields.ts'
 import { countReadingAction } from '#app/core/reporting/usage.ts'
 import type { PlaybackState } from '#app/features/playback/playback-slice.ts'
-import { recordOf, textOrNull } from '#app/lib/loose-json.ts'
+import { recordOf, textOrNull } from '#app/lib/json/loose-json.ts'
 
 /** Turns the store actions that matter for reproducing a problem into steps of the trail. */
 

@@ -1,6 +1,6 @@
 import { isTap } from '#app/core/performance/tap-timing.ts'
 import { countUsage } from '#app/core/reporting/usage.ts'
-import { recordOf } from '#app/lib/loose-json.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 import type { Touch } from '#app/platform/touches.ts'
 
 /** Counts which controls are used, by names from the code and never by text on the screen. */

@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { takeWidgetDiagnostics } from '#app/core/native/absent-features.ts'
 import { reportMessage } from '#app/core/reporting/crash-reports.ts'
-import { recordOf } from '#app/lib/loose-json.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 
 /** `first` and `last` are seconds since the epoch, 0 when unknown. */
 type WidgetDiagnosticsEntry = { kind: string; detail: string; count: number; first: number; last: number }

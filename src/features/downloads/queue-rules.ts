@@ -1,5 +1,5 @@
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
-import { failureCodeOf } from '#app/lib/failure-code.ts'
+import { failureCodeOf } from '#app/lib/errors/failure-code.ts'
 
 /* Rules for failed downloads: how a failure is classified, and when the download may be tried again. */
 

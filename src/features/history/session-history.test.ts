@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { BookFormat } from '#app/database/schema.ts'
 import { chartDayLabel } from '#app/features/statistics/labels.ts'
-import { clockTime, midnightOf } from '#app/lib/days.ts'
+import { clockTime, midnightOf } from '#app/lib/time/days.ts'
 import { bookOrdinalLabel, dayLabel, formatSessionDuration, sessionFormatLabel } from './labels.ts'
 import { deriveBookSessionHistory, deriveSeriesHistory } from './session-history.ts'
 

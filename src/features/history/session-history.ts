@@ -1,6 +1,6 @@
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
 import { secondsBy, secondsOf } from '#app/features/statistics/totals.ts'
-import { daysUntil, midnightOf } from '#app/lib/days.ts'
+import { daysUntil, midnightOf } from '#app/lib/time/days.ts'
 import { countsTime } from './session-time.ts'
 
 /* Summarises reading sessions: how long, when, and in which format. Times are milliseconds since 1970. */

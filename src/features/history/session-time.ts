@@ -1,5 +1,5 @@
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 /* Computes how much reading time counts. Only events such as page turns show that the user is reading. */
 
 /** After this time without an event, the user has stopped reading. */

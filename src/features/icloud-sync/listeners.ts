@@ -4,8 +4,8 @@ import { logger } from '#app/core/logging/logger.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { onLinkPushRequested } from '#app/database/links/link-outbox.ts'
 import { getCurrentlyPlayingBookUuid, getWaitingBookUuid } from '#app/features/playback/selectors.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
-import { throttle } from '#app/lib/throttle.ts'
+import { throttle } from '#app/lib/async/throttle.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { onNetworkChange } from '#app/platform/network-state.ts'
 import {
   appBackgrounded,

@@ -1,7 +1,7 @@
 import { omit, pick } from 'es-toolkit/object'
 import { isEqual, isPlainObject } from 'es-toolkit/predicate'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
-import { recordOf, recordsOf } from '#app/lib/loose-json.ts'
+import { recordOf, recordsOf } from '#app/lib/json/loose-json.ts'
 
 export type PreferenceName = keyof GlobalPreferences
 type Scope = 'user' | 'deviceType' | 'device'

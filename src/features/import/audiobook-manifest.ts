@@ -1,5 +1,5 @@
 import { sumBy } from 'es-toolkit/math'
-import { getAudioMimeType } from '#app/lib/file-extensions.ts'
+import { getAudioMimeType } from '#app/lib/files/file-extensions.ts'
 import { createAudiobookManifest } from '#app/lib/publication/audiobook-profile.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { withoutExtension } from './file-kinds.ts'

@@ -5,7 +5,7 @@ import {
   isAudioExtension,
   lastSegmentOf,
   normalizeMimeType,
-} from '#app/lib/file-extensions.ts'
+} from '#app/lib/files/file-extensions.ts'
 
 export type ImportKind = 'audio' | 'ebook' | 'unknown'
 

@@ -10,7 +10,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { noteImportStage, reportBookImport } from '#app/core/performance/library-reports.ts'
 import type { NewBook } from '#app/database/books/books.ts'
 import { prepareBooksFolder } from '#app/database/storage/book-files.ts'
-import { lastSegmentOf } from '#app/lib/file-extensions.ts'
+import { lastSegmentOf } from '#app/lib/files/file-extensions.ts'
 import {
   parseLocalizedString,
   readiumToStorytellerAuthors,

@@ -5,7 +5,7 @@ import { requestAutoLinkPass } from '#app/features/linking/matching/pass-schedul
 import { openInTabTree } from '#app/features/navigation/tab-navigator.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { playbackIssueCleared } from '#app/features/playback/playback-slice.ts'
-import { lastSegmentOf } from '#app/lib/file-extensions.ts'
+import { lastSegmentOf } from '#app/lib/files/file-extensions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { ImportedFile, ImportSource } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'

@@ -1,5 +1,5 @@
 import { onDeviceEvent } from '#app/platform/bridge/device.ts'
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 
 export type ImportStage = 'copy' | 'extract' | 'parse' | 'db'
 type ImportProgressSnapshot = { id: string; stage: ImportStage; percent: number; showPill: boolean }

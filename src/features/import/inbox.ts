@@ -1,6 +1,6 @@
 import { sortBy } from 'es-toolkit/array'
 import pLimit from 'p-limit'
-import { lastSegmentOf } from '#app/lib/file-extensions.ts'
+import { lastSegmentOf } from '#app/lib/files/file-extensions.ts'
 import { sendToInbox } from '#app/platform/bridge/device.ts'
 import { PART_BYTES } from '#app/platform/bridge/uploads.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'

@@ -1,4 +1,4 @@
-import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
+import { decodeUriOrKeep } from '#app/lib/addresses/decode-uri.ts'
 
 /** Prevents that the same import is started twice. */
 export function createImportGuard() {

@@ -1,5 +1,5 @@
-import { DISK_FULL_MESSAGE, isDiskFull, isUnwritable } from '#app/lib/error-text.ts'
-import { isAudioExtension, normalizeMimeType } from '#app/lib/file-extensions.ts'
+import { DISK_FULL_MESSAGE, isDiskFull, isUnwritable } from '#app/lib/errors/error-text.ts'
+import { isAudioExtension, normalizeMimeType } from '#app/lib/files/file-extensions.ts'
 import type { Protection } from '#app/lib/publication/epub-protection.ts'
 import { CAN_PICK_FOLDERS, IN_BROWSER } from '#app/platform/system.ts'
 import {

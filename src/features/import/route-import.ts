@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { audiobookImported, bookImported, type ImportedFile } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'

@@ -1,7 +1,7 @@
 import { trimEnd } from 'es-toolkit/string'
-import { comparableText, plainDigit, withHanNumbers } from '#app/lib/comparable-text.ts'
 import { chapterKey, inEnglish, isFrontOrBackMatter } from '#app/lib/publication/chapter-titles.ts'
-import { BOOKS, CHAPTERS, DISCS, digitsBeside, PARTS, VOLUMES } from '#app/lib/title-numbers.ts'
+import { comparableText, plainDigit, withHanNumbers } from '#app/lib/text/comparable-text.ts'
+import { BOOKS, CHAPTERS, DISCS, digitsBeside, PARTS, VOLUMES } from '#app/lib/text/title-numbers.ts'
 import { compareNames, withoutExtension } from './file-kinds.ts'
 
 /* What the names of audio files, folders and albums say about the book to which they belong. */

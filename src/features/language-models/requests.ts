@@ -1,4 +1,4 @@
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { LocalModelRequest, LocalModelResult } from '#app/platform/local-models.ts'
 import { localModelDeviceState } from './local-model.ts'
 

@@ -1,5 +1,5 @@
 import type { DownloadStatus } from '#app/database/schema.ts'
-import { ExplainedError, failureCodeOf, httpStatusOf } from '#app/lib/failure-code.ts'
+import { ExplainedError, failureCodeOf, httpStatusOf } from '#app/lib/errors/failure-code.ts'
 
 export const DOWNLOAD_STATUS_WORDS = {
   queued: 'Waiting to download',

@@ -1,7 +1,7 @@
 import { uniq, uniqBy } from 'es-toolkit/array'
 import { isEqual } from 'es-toolkit/predicate'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
-import { plainDigit } from '#app/lib/comparable-text.ts'
+import { plainDigit } from '#app/lib/text/comparable-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import type { CoverFormat, PendingCovers } from './covers.ts'
 

@@ -1,6 +1,6 @@
 import { type BookMetadataUpdate, fieldsToUpdate, updateToFields } from '#app/database/books/metadata.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { descriptionFromServer, descriptionToKeep } from '#app/lib/description.ts'
+import { descriptionFromServer, descriptionToKeep } from '#app/lib/text/description.ts'
 import {
   BAD_YEAR_OR_DATE,
   changeTest,

@@ -2,8 +2,8 @@ import { logger } from '#app/core/logging/logger.ts'
 import { yesNo } from '#app/core/reporting/report-helpers.ts'
 import { reportableError, type ReportableError } from '#app/core/reporting/reportable-error.ts'
 import { runningSyncEnded, syncsInProgress } from '#app/features/sources/syncs-in-progress.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { httpStatusOf } from '#app/lib/failure-code.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { httpStatusOf } from '#app/lib/errors/failure-code.ts'
 
 export type SaveFailure = { source: string; status: number | null; cover: boolean }
 

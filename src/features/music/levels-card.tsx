@@ -13,12 +13,12 @@ import {
 import { formatNormalizationDb } from '#app/lib/music/normalization.ts'
 import type { MusicPlayerState } from '#app/platform/player/music-player.ts'
 import { useUpdateGlobalPreferenceMutation } from '#app/store/preference-endpoints.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { Slider, type SliderProps } from '#app/ui/controls/slider.tsx'
-import { GlassCard } from '#app/ui/glass.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { GlassCard } from '#app/ui/theme/glass.tsx'
 
 const ROUTES = {
   headphones: { label: 'Headphones', icon: 'headphones' },

@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { discardStaging } from '#app/database/storage/book-files.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { lecternNarration } from '#app/platform/speech/narration.ts'
 import { files } from '#app/platform/storage/files.ts'
 import {

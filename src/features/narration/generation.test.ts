@@ -36,7 +36,7 @@ import {
   getReadaloudByBookUuid,
   markGeneratedReadaloudComplete,
 } from '#app/features/readalouds/queries.ts'
-import { DISK_FULL_MESSAGE } from '#app/lib/error-text.ts'
+import { DISK_FULL_MESSAGE } from '#app/lib/errors/error-text.ts'
 import { NO_VOICE_FOR_LANGUAGE } from '#app/lib/speech/narration-plan.ts'
 import { lecternNarration } from '#app/platform/speech/narration.ts'
 import { ttsSynthesizeChapter } from '#app/platform/speech/synthesis.ts'

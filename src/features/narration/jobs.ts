@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 
 /* Stores narration jobs. The row says that a book's narration is queued or running ("GENERATING"), or has failed. */
 

@@ -1,4 +1,4 @@
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 
 const arrived = sharedValue(false)
 

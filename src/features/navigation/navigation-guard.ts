@@ -1,5 +1,5 @@
 import { navTapped } from '#app/core/performance/nav-timing.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 
 const windowMs = 1200
 let last = { target: '', at: 0 }

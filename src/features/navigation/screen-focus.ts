@@ -1,8 +1,8 @@
 import { useNavigationContainerRef } from 'expo-router'
 import { useEffect } from 'react'
 import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
+import { keepFocus, returnFocus } from '#app/ui/accessibility/focus.ts'
 import { pressControlsByKey } from '#app/ui/controls/key-presses.ts'
-import { keepFocus, returnFocus } from '#app/ui/focus.ts'
 import { resetNavigationGuard } from './navigation-guard.ts'
 
 /**

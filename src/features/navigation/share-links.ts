@@ -1,4 +1,4 @@
-import { publicAddress } from '#app/lib/address-keys.ts'
+import { publicAddress } from '#app/lib/addresses/address-keys.ts'
 
 /** The content of a share link, which follows its "#". It is complete, so that no server is needed. */
 export type BookPayload = {

@@ -1,5 +1,5 @@
 import { useEffect, useId } from 'react'
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 
 const wishes = new Map<string, boolean>()
 const hidden = sharedValue(false)

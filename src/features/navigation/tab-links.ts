@@ -1,5 +1,5 @@
 import { isTabName, type TabName } from '#app/core/preferences/tab-model.ts'
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
+import { withoutTrailingSlashes } from '#app/lib/addresses/trailing-slashes.ts'
 
 /** The parts of the router's state that are read here. */
 export type NavigationState = {

@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import type { ServerNewBooks } from './new-book-texts.ts'
 import { postAggregatedNewBooksNotification } from './posting.ts'
 

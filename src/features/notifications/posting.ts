@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { hasNotificationPermission, type LocalNotification, postNotification } from './local-notifications.ts'
 import { newBookNotificationCopy, planNewBookNotification, type ServerNewBooks } from './new-book-texts.ts'
 

@@ -1,8 +1,8 @@
 import { logger } from '#app/core/logging/logger.ts'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
-import { errorText } from '#app/lib/error-text.ts'
-import { twoDigits } from '#app/lib/format.ts'
-import { createSerializer } from '#app/lib/serialized.ts'
+import { createSerializer } from '#app/lib/async/serialized.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
+import { twoDigits } from '#app/lib/text/format.ts'
 import {
   cancelAllScheduledNotifications,
   hasNotificationPermission,

@@ -1,4 +1,4 @@
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import type { NotificationType } from './local-notifications.ts'
 
 const textOf = (value: unknown) => (typeof value === 'string' && value ? value : null)

@@ -1,4 +1,4 @@
-import { createListeners } from '#app/lib/listeners.ts'
+import { createListeners } from '#app/lib/async/listeners.ts'
 
 /** The last position that is reported of a track can be this long before its end, as it is reported twice a second. */
 export const LAST_REPORT_SECONDS = 3

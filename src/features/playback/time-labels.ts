@@ -1,5 +1,5 @@
 import { clamp } from 'es-toolkit/math'
-import { twoDigits } from '#app/lib/format.ts'
+import { twoDigits } from '#app/lib/text/format.ts'
 
 /** A minute counts once it is over, in every time that is shown and in the daily goal. */
 export const wholeMinutes = (seconds: number): number => Math.floor(Math.max(0, seconds) / 60)

@@ -1,7 +1,7 @@
 import { makeMutable, withTiming } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 
 /** The card that grows out of the mini player while the media screen mounts. */
 type ExpandState = {

@@ -14,11 +14,11 @@ import {
 } from '#app/features/playback/selectors.ts'
 import { playPressed } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
-import { Button } from '#app/ui/button.tsx'
-import { useColorTheme } from '#app/ui/color-theme.ts'
-import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Button } from '#app/ui/controls/button.tsx'
+import { useHapticsSetting } from '#app/ui/controls/haptics.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 
 const tag = '[B74][PlayPause]'
 const confirmationMs = 3000

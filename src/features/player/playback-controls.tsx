@@ -1,10 +1,10 @@
 import { Fragment } from 'react'
 import { clampSpeed, snapSkipSeconds } from '#app/features/playback/audio-preferences.ts'
 import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
-import type { GlassTone } from '#app/ui/glass.tsx'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'
 import { SettingsNumericStepperRow } from '#app/ui/settings/rows.tsx'
 import { SettingsDivider } from '#app/ui/settings/sections.tsx'
+import type { GlassTone } from '#app/ui/theme/glass.tsx'
 import { SpeedSheetContent } from './speed-sheet.tsx'
 
 const skipRows = [

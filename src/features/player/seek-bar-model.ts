@@ -32,7 +32,7 @@ import {
   playerTrackChanged,
 } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
-import type { ProgressBar } from '#app/ui/progress-bar.tsx'
+import type { ProgressBar } from '#app/ui/messages/progress-bar.tsx'
 import { useBookChapters } from './book-chapters.ts'
 
 export type SeekBarScope = 'off' | 'chapter' | 'book'

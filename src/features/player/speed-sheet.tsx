@@ -6,14 +6,14 @@ import {
   SPEED_STEP,
   stepSpeed,
 } from '#app/features/playback/audio-preferences.ts'
+import { useHapticsSetting } from '#app/ui/controls/haptics.ts'
+import { IconButton } from '#app/ui/controls/icon-button.tsx'
 import { Slider } from '#app/ui/controls/slider.tsx'
 import { Switch } from '#app/ui/controls/switch.tsx'
-import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { IconButton } from '#app/ui/icon-button.tsx'
-import { COMPACT_VALUE_SIZE } from '#app/ui/platform-classes.ts'
 import { SETTINGS_LABEL_CLASS } from '#app/ui/settings/rows.tsx'
-import { Text, type TextProps } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text, type TextProps } from '#app/ui/text/text.tsx'
+import { COMPACT_VALUE_SIZE } from '#app/ui/theme/platform-classes.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** All digits have the same width, so that a changing number doesn't jump. */
 export const NumericText = ({ className, ...props }: TextProps) => (

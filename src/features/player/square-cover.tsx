@@ -1,7 +1,7 @@
 import { ActivityIndicator, View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
-import { useColorTheme } from '#app/ui/color-theme.ts'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
 
 /** The cover as the largest square that fits the room left over. */
 export function SquareCover({ book, isLoading = false }: { book: EntryBook; isLoading?: boolean }) {

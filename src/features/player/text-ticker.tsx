@@ -1,8 +1,8 @@
 import { type ReactNode, useMemo, useState } from 'react'
 import { View } from 'react-native'
 import Animated, { useReducedMotion } from 'react-native-reanimated'
-import { Text, type TextProps } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text, type TextProps } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 const gap = 48
 const pointsPerSecond = 30

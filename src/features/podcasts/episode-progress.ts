@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { listShownEpisodes, type ShownEpisode, writeEpisodeProgress } from './episode-queries.ts'

@@ -16,9 +16,9 @@ import {
   sleepTimerSet,
   sleepTimerUntilSet,
 } from '#app/features/playback/playback-slice.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { nextTrackPressed, playbackEnded, playerTrackChanged, prevTrackPressed } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'

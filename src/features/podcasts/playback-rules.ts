@@ -1,4 +1,4 @@
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import { extractPath } from '#app/lib/publication/hrefs.ts'
 import type { PodcastEpisodeRecord } from './episode-queries.ts'
 

@@ -29,8 +29,8 @@ import {
   getListeningBookUuid,
   getOpenText,
 } from '#app/features/playback/selectors.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
 import { type Locator, parseLocator, type TimedLocator } from '#app/lib/publication/locator.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { playbackEnded } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'

@@ -26,14 +26,14 @@ import {
 import { SENTENCE_SEEK_NUDGE } from '#app/features/readalong/linked-seek-rules.ts'
 import { keepSpotBeforeMove, noticeUnrecorded, readPlayerPlace } from '#app/features/readalong/linked-seek.ts'
 import { voduroDiag } from '#app/features/reader/diagnostics.ts'
-import { errorText } from '#app/lib/error-text.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { enrichLocatorWithAudioCoords, isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import { onVoduroScale } from '#app/lib/publication/pages.ts'
 import { sourceKindOf } from '#app/lib/publication/projection.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { onAppState } from '#app/platform/app-state.ts'
 import {
   bookDoubleTapped,

@@ -15,8 +15,8 @@ import {
   isPlayingChanged,
 } from '#app/features/playback/playback-slice.ts'
 import { getListeningBookUuid } from '#app/features/playback/selectors.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { appForegrounded, migrationsComplete, positionStored } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import { noticeUnsaved } from '#app/store/unsaved-notice.ts'

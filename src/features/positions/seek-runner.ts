@@ -16,7 +16,7 @@ import {
   type SeekTarget,
   seekTargetAt,
 } from '#app/features/readalong/linked-seek.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { withTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import {
   nextTrackPressed,

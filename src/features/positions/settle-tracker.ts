@@ -27,7 +27,7 @@ import {
   linkedReadalongStarted,
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import {
   appBackgrounded,

@@ -1,5 +1,4 @@
-import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
-import { twoDigits } from '#app/lib/format.ts'
+import { decodeUriOrKeep } from '#app/lib/addresses/decode-uri.ts'
 import { extractPath } from '#app/lib/publication/hrefs.ts'
 import {
   audioLocatorAtFraction,
@@ -10,6 +9,7 @@ import {
 } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { type Dimension, flattenToc, type Toc, type TocManifest } from '#app/lib/publication/toc.ts'
+import { twoDigits } from '#app/lib/text/format.ts'
 
 /* A place in words: "Chapter 3 · 12:04" or "Chapter 3, page 45". */
 

@@ -6,7 +6,6 @@ import { listPositionHistory } from '#app/database/positions/position-history.ts
 import { getSeedTimes } from '#app/database/positions/position-seeds.ts'
 import { getPositionsForBooks, settledOrLive } from '#app/database/positions/positions.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
-import { clockTime, isDated, midnightOf, shortDate } from '#app/lib/days.ts'
 import { isSpokenAt } from '#app/lib/publication/audio-coordinates.ts'
 import {
   audioSeekOf,
@@ -18,6 +17,7 @@ import {
 } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { type Dimension, ownManifest } from '#app/lib/publication/toc.ts'
+import { clockTime, isDated, midnightOf, shortDate } from '#app/lib/time/days.ts'
 import { describeSpot } from './spot-descriptions.ts'
 
 const SAME_SPOT_FRACTION = 0.003

@@ -14,7 +14,7 @@ import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.
 import { followPlace, type Store } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { seedLinkedEbookBeforeOpen } from '#app/features/positions/sibling-seeds.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'

@@ -13,7 +13,7 @@ import { projectSpotInto } from '#app/features/positions/project-spot.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
 import { getSpokenLanguage } from '#app/features/transcripts/queries.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import {
   audioLocatorAtTrackTime,
   audioSeekOf,

@@ -11,7 +11,7 @@ import { followPlace, lookUpPlace, type Store } from '#app/features/positions/pl
 import { moveUnderway } from '#app/features/positions/position-writes.ts'
 import { isJump } from '#app/features/positions/settle-tracker.ts'
 import type { ListenerApi } from '#app/features/transcripts/recognizer.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
 import { audioLocatorAtTrackTime } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator, TimedLocator } from '#app/lib/publication/locator.ts'

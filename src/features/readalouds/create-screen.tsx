@@ -25,7 +25,7 @@ import {
   useUpdateGlobalPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
 import { FormPrimaryButton } from '#app/ui/controls/form-actions.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { CancelButton } from '#app/ui/layout/cancel-button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'

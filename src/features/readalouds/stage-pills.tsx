@@ -1,6 +1,6 @@
 import { View } from 'react-native'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** Shows the steps of a process: completed ones green, the current one highlighted, the others muted. */
 export const StagePills = ({ labels, current }: { labels: readonly string[]; current: number }) => (

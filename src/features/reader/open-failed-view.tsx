@@ -1,10 +1,10 @@
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { BOOKS_AWAY_MESSAGE } from '#app/database/storage/book-files.ts'
-import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/error-text.ts'
-import { Button } from '#app/ui/button.tsx'
+import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/errors/error-text.ts'
+import { Button } from '#app/ui/controls/button.tsx'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 function messageFor(reason: string): string {
   if (reason === 'timeout') return 'It took too long to load. This usually clears on a second try.'

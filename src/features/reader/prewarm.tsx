@@ -10,7 +10,7 @@ import { ensurePublicationOpen } from '#app/features/playback/open/open-context.
 import { resolveDurableVoduroLocator } from '#app/features/positions/start-places.ts'
 import { menuBarHeight } from '#app/features/reader/chrome/chrome-rules.ts'
 import { usePageLook, useReadingPreferences } from '#app/features/reader/settings/reading-preferences.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { EPUBView } from '#app/platform/reader/epub-view.tsx'
 import type { TextFormat } from './book-context.ts'

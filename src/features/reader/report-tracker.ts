@@ -6,8 +6,8 @@ import {
   resolveNativeLocator,
 } from '#app/features/positions/echo-filter.ts'
 import { isAtEnd } from '#app/features/positions/place-rules.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
 import type { Locator, TimedLocator } from '#app/lib/publication/locator.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { voduroDiag } from './diagnostics.ts'
 
 const JUST_PAUSED_MS = 2000

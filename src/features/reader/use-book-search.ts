@@ -5,7 +5,7 @@ import { isSameMention, matchSearchResult } from '#app/features/deep-view/indexi
 import type { SearchPage, SearchSheetProps } from '#app/features/reader/chrome/search-sheet.tsx'
 import { SHORTEST_QUERY } from '#app/features/reader/chrome/search-text.ts'
 import { setVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { ReaderPlace } from './use-reader-place.ts'
 

@@ -1,5 +1,5 @@
-import { finiteOrNull } from '#app/lib/finite-or-null.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { finiteOrNull } from '#app/lib/json/finite-or-null.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import {
   fetchBookSummary,
   type HardcoverBookSummary,

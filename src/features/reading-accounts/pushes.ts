@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { hasListedKey } from '#app/database/shelves/reading-lists.ts'
 import { getBookStatus } from '#app/database/shelves/statuses.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { loadMatchableEntry } from '#app/services/hardcover/links.ts'
 import {
   HARDCOVER_STATUS,

@@ -4,7 +4,7 @@ import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Database, TableRow } from '#app/database/schema.ts'
 import { TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
 import { updateRows } from '#app/database/update-rows.ts'
-import { createSerializer } from '#app/lib/serialized.ts'
+import { createSerializer } from '#app/lib/async/serialized.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
 /** The id of the only provider. */

@@ -5,7 +5,7 @@ import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
 import { getBookStatus } from '#app/database/shelves/statuses.ts'
-import { finiteOrNull } from '#app/lib/finite-or-null.ts'
+import { finiteOrNull } from '#app/lib/json/finite-or-null.ts'
 import { type RateLimitInfo } from '#app/services/hardcover/client.ts'
 import {
   type BookProviderLink,

@@ -1,5 +1,5 @@
 import { compact } from 'es-toolkit/array'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import type { OutboxDrainResult } from './drain.ts'
 import type { ListMappings, ReadingAccount } from './queries.ts'
 import { SHELF_TITLES } from './synced-lists.ts'

@@ -1,5 +1,5 @@
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { scheduleOutboxDrain } from './drain.ts'

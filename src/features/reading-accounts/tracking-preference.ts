@@ -1,5 +1,5 @@
 import { getBookPreferences } from '#app/database/book-preferences.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 

@@ -1,8 +1,8 @@
 import { maxBy, uniq } from 'es-toolkit/array'
 import { range } from 'es-toolkit/math'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
-import { clockTime } from '#app/lib/days.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { clockTime } from '#app/lib/time/days.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 
 export type CheckInterval = GlobalPreferences['serialsCheckInterval']
 export type CheckMode = 'manual' | 'foreground' | 'background'

@@ -1,6 +1,6 @@
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
-import { numberOrNull } from '#app/lib/loose-json.ts'
+import { numberOrNull } from '#app/lib/json/loose-json.ts'
 
 export type SerialKind = 'patreon' | 'royalroad'
 export const ROYAL_ROAD_IDENTIFIER_PREFIX = 'royalroad-fiction-'

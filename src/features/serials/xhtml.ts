@@ -1,7 +1,7 @@
 import { Parser } from 'htmlparser2'
-import { htmlToText } from '#app/lib/html-to-text.ts'
-import { isRecord } from '#app/lib/is-record.ts'
-import { stringOf, recordsOf } from '#app/lib/loose-json.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { stringOf, recordsOf } from '#app/lib/json/loose-json.ts'
+import { htmlToText } from '#app/lib/text/html-to-text.ts'
 import { escapeHtml } from './serial-kinds.ts'
 
 /**

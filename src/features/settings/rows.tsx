@@ -5,8 +5,8 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { RowValue } from '#app/ui/settings/sections.tsx'
 import { TabLink } from '#app/ui/tabs/tab-link.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 type RowProps = ComponentProps<typeof ListRow>
 

@@ -1,5 +1,5 @@
 import { UNKNOWN_AUTHOR } from '#app/database/books/unknown-author.ts'
-import { comparableLetters, isSameName } from '#app/lib/comparable-text.ts'
+import { comparableLetters, isSameName } from '#app/lib/text/comparable-text.ts'
 
 /** Returns the title without its subtitle, edition or series note. "01 - The Hobbit" has none: "01" is no title. */
 export function mainTitle(title: string): string {

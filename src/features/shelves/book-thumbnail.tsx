@@ -5,7 +5,7 @@ import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { entryCoverBooks, entryFormats } from '#app/features/covers/entry-formats.ts'
 import { COVER_RADIUS, coverHeightForWidth, FAN_SCALE, FAN_SHIFT } from '#app/ui/covers/cover-metrics.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 
 export type CoverShape = 'cover' | 'square'
 export const heightForShape = (width: number, shape: CoverShape): number =>

@@ -2,8 +2,8 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { Pressable, ScrollView, type ScrollViewInstance, View, type ViewStyle } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { SHELF_PAGE_PADDING } from './metrics.ts'
 
 /** Only visible with a mouse, which can't swipe. With the keyboard, moving the focus scrolls. */

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { shelfMetrics } from '#app/ui/covers/shelf-metrics.ts'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
-import { useFontScale } from '#app/ui/text-scaling.ts'
+import { useFontScale } from '#app/ui/text/text-scaling.ts'
 import { bookGridGeometry, type BookGridGeometry } from './metrics.ts'
 
 export function useBookGridGeometry(): BookGridGeometry {

@@ -5,7 +5,7 @@ import { getServerDisplayName, PROVIDER_FACTS } from '#app/database/servers/prov
 import type { Server } from '#app/database/servers/servers.ts'
 import { isServerAddress, normalizeSourceUrl, readSourceUrl } from '#app/database/servers/sources.ts'
 import { clearServerReauth, markServerSyncError } from '#app/features/library/slice.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { tryLoginsAgain } from '#app/platform/network.ts'
 import { randomUUID } from '#app/platform/random.ts'

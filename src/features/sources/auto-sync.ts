@@ -2,7 +2,7 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { speaksStoryteller } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 
 const AUTO_SYNC_DELAY_MS = 3000

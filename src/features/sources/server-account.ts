@@ -9,7 +9,7 @@ import {
 } from '#app/database/servers/server-identity.ts'
 import { findServer, NOTHING_SYNCED, updateServer } from '#app/database/servers/servers.ts'
 import { releaseServerBooks } from '#app/features/downloads/unfinished.ts'
-import { ExplainedError } from '#app/lib/failure-code.ts'
+import { ExplainedError } from '#app/lib/errors/failure-code.ts'
 import { runningSyncEnded } from './syncs-in-progress.ts'
 
 /** The ids that the server gave the account and itself, as far as it tells them. */

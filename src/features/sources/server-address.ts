@@ -1,6 +1,6 @@
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { httpStatusOf } from '#app/lib/failure-code.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { httpStatusOf } from '#app/lib/errors/failure-code.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { getConnectionKind } from './health/health-rules.ts'
 

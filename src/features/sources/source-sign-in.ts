@@ -2,7 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { requeueSignInFailedDownloads } from '#app/features/downloads/queries.ts'
 import { advanceDownloadQueue } from '#app/features/downloads/queue.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
 export type SsoProvider = { slug: string; name: string }

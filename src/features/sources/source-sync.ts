@@ -8,9 +8,9 @@ import {
   serverSyncFinished,
   serverSyncStarted,
 } from '#app/features/library/slice.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { failureCodeOf } from '#app/lib/failure-code.ts'
-import { obfuscateId } from '#app/lib/redaction.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { failureCodeOf } from '#app/lib/errors/failure-code.ts'
+import { obfuscateId } from '#app/lib/errors/redaction.ts'
 import { type absSyncRequested, sourceSynced } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'

@@ -1,4 +1,4 @@
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 const LAUNCH_GAP_MS = 15 * 60_000
 const REFRESH_GAP_MS = 2 * 60_000
 

@@ -1,6 +1,6 @@
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
 import { countsTime, secondsAsleep } from '#app/features/history/session-time.ts'
-import { daysUntil, midnightOf } from '#app/lib/days.ts'
+import { daysUntil, midnightOf } from '#app/lib/time/days.ts'
 import { most, secondsBy, secondsOf, total } from './totals.ts'
 
 /* Computes when and how much the user reads. A session counts completely for the day and the hour in which it began. */

@@ -1,5 +1,5 @@
 import { clamp } from 'es-toolkit/math'
-import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
+import { decodeUriOrKeep } from '#app/lib/addresses/decode-uri.ts'
 
 /** Audio is transcribed and aligned in chunks of this length. */
 export const CHUNK_SECONDS = 60

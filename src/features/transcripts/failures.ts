@@ -1,7 +1,7 @@
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { recordOf } from '#app/lib/loose-json.ts'
-import { redactErrorText } from '#app/lib/redaction.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { redactErrorText } from '#app/lib/errors/redaction.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 import type { RecognitionCode } from '#app/platform/speech/recognition.ts'
 
 export const NOT_AVAILABLE = 'not available here'

@@ -1,4 +1,4 @@
-import { countBefore } from '#app/lib/count-before.ts'
+import { countBefore } from '#app/lib/collections/count-before.ts'
 import type { TranscriptWord } from '#app/platform/speech/recognition.ts'
 
 const SENTENCE_PAUSE_SECONDS = 1.5

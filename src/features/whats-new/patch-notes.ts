@@ -1,6 +1,6 @@
 import { SETTINGS_REGISTRY, type SettingsAvailability } from '#app/features/settings/registry.ts'
 import { isSettingAvailable } from '#app/features/settings/search.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 
 export type ResolvedPatchNote = { text: string; to: string | null }
 export type InlineSegment = { type: 'text' | 'bold' | 'italic' | 'underline'; value: string }

@@ -1,7 +1,7 @@
 import { showsWhatsNewAtLaunch } from '#app/core/build-flags.ts'
 import { version } from '#app/platform/build-facts.ts'
 import { launchAddress } from '#app/platform/links.ts'
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 
 const open = sharedValue(false)
 export const openPatchNotes = (): void => open.set(true)

@@ -19,7 +19,7 @@ import {
 import { useGetWidgetListsQuery } from '#app/features/library/list-endpoints.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
 import { useListRecentHighlightsQuery } from '#app/features/reader/contents/endpoints.ts'
-import { midnightOf } from '#app/lib/days.ts'
+import { midnightOf } from '#app/lib/time/days.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'

@@ -3,7 +3,7 @@ import { countsTime } from '#app/features/history/session-time.ts'
 import { wholeMinutes } from '#app/features/playback/time-labels.ts'
 import { deriveSessionStats } from '#app/features/statistics/session-stats.ts'
 import { secondsBy } from '#app/features/statistics/totals.ts'
-import { midnightOf } from '#app/lib/days.ts'
+import { midnightOf } from '#app/lib/time/days.ts'
 
 export type WidgetStats = {
   streakDays: number

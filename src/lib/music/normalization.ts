@@ -1,5 +1,5 @@
 import { clamp } from 'es-toolkit/math'
-import { finiteOrNull } from '#app/lib/finite-or-null.ts'
+import { finiteOrNull } from '#app/lib/json/finite-or-null.ts'
 
 /* The gain that makes all songs equally loud. */
 

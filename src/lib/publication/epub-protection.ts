@@ -1,4 +1,4 @@
-import { extensionOf } from '#app/lib/file-extensions.ts'
+import { extensionOf } from '#app/lib/files/file-extensions.ts'
 
 /** The copy protection of a book. */
 export type Protection = 'drm-adobe' | 'drm-lcp' | 'drm-apple' | 'drm'

@@ -1,4 +1,4 @@
-import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
+import { decodeUriOrKeep } from '#app/lib/addresses/decode-uri.ts'
 
 /** Normalises a path for comparison, as books get letter case and accents wrong. */
 export const forgiving = (path: string) => path.normalize('NFC').toLowerCase()

@@ -1,4 +1,4 @@
-import { extensionOf, lastSegmentOf, normalizeMimeType } from '#app/lib/file-extensions.ts'
+import { extensionOf, lastSegmentOf, normalizeMimeType } from '#app/lib/files/file-extensions.ts'
 
 type Resource = { href: string; type?: string; rel?: string | readonly string[] }
 

@@ -1,4 +1,4 @@
-import type { TokenKind } from '#app/lib/token-header.ts'
+import type { TokenKind } from '#app/lib/addresses/token-header.ts'
 
 /** One audio file of the book that the player has loaded. */
 export type PlayerTrack = {

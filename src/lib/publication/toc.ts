@@ -1,5 +1,5 @@
 import { clamp } from 'es-toolkit/math'
-import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
+import { decodeUriOrKeep } from '#app/lib/addresses/decode-uri.ts'
 import { extractPath, isSameChapter } from './hrefs.ts'
 import { findTrack, getTotalDuration, type ReadingOrder, type Resource } from './locator-fractions.ts'
 import type { Locator } from './locator.ts'

@@ -1,6 +1,6 @@
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { createListeners } from '#app/lib/listeners.ts'
-import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
+import { createListeners } from '#app/lib/async/listeners.ts'
+import { createKeyedSingleFlight } from '#app/lib/async/single-flight.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 
 /**
  * Dialogs that any part of the app can show and await. They appear one after the other, drawn by

@@ -1,4 +1,4 @@
-import { twoDigits } from '#app/lib/format.ts'
+import { twoDigits } from '#app/lib/text/format.ts'
 
 /** The platform's own picker for a time of day. Only the hour and the minute of the date change. */
 export function TimePicker({

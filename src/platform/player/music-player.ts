@@ -1,5 +1,5 @@
 import { isEqual } from 'es-toolkit/predicate'
-import { createListeners } from '#app/lib/listeners.ts'
+import { createListeners } from '#app/lib/async/listeners.ts'
 import {
   classifyRoute,
   DEFAULT_ROUTE_PROFILES,

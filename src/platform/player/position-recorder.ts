@@ -1,7 +1,7 @@
 import { noop } from 'es-toolkit/function'
-import { hasPassed } from '#app/lib/has-passed.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { onDeviceEvent, service, serviceNow } from '#app/platform/bridge/device.ts'
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { nearestClip } from './clip-tracking.ts'

@@ -1,6 +1,6 @@
 import { once } from 'es-toolkit/function'
 import pLimit from 'p-limit'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import {
   type BookLanguage,

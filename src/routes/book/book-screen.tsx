@@ -25,7 +25,7 @@ import { useGetBookPreferencesQuery, useGetGlobalPreferencesQuery } from '#app/s
 import { coverWidthForHeight } from '#app/ui/covers/cover-metrics.ts'
 import { useAfterInteractions } from '#app/ui/layout/focus-hooks.ts'
 import { heroCoverMaxHeight } from '#app/ui/layout/layout-metrics.ts'
-import { PageMessage } from '#app/ui/page-message.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
 import { type BookState, deriveBookState } from './book-state.ts'
 import { useBookDetailsData } from './details-data.ts'

@@ -5,6 +5,8 @@ import {
   SUMMARY_FORMAT_ORDER,
 } from '#app/features/library/format-rows.ts'
 import { FORMAT_WORD } from '#app/features/library/format-texts.ts'
+import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
+import type { AudiobookManifest, PublicationManifest } from '#app/lib/publication/manifests.ts'
 import {
   formatByteSizeParts,
   formatDurationParts,
@@ -12,9 +14,7 @@ import {
   getAudioSizeBytes,
   inferCodecFromMime,
   inferContainerFromMime,
-} from '#app/lib/format.ts'
-import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
-import type { AudiobookManifest, PublicationManifest } from '#app/lib/publication/manifests.ts'
+} from '#app/lib/text/format.ts'
 import type { PageBook, BookState } from './book-state.ts'
 import type { MetadataCardId } from './card-order.ts'
 

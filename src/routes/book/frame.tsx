@@ -3,12 +3,12 @@ import { type ReactNode, useMemo } from 'react'
 import { Pressable, ScrollView, View } from 'react-native'
 import { MiniPlayerSpacer } from '#app/features/player/mini/mini-player-height.tsx'
 import { ViewTabs } from '#app/ui/controls/view-tabs.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { ContentColumn, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
 import type { MenuConfig } from '#app/ui/menus/menu-config.ts'
-import { PageMessage } from '#app/ui/page-message.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
 
 export function BookDetailsScreenShell({
   refreshing = false,

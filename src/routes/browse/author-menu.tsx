@@ -9,7 +9,7 @@ import {
   unsubscribeFromAuthor,
 } from '#app/features/notifications/follows.ts'
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { MenuOptions } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 

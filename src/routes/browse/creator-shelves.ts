@@ -3,7 +3,7 @@ import { seriesKey } from '#app/database/books/text.ts'
 import type { SeriesMembership } from '#app/database/entries/counts.ts'
 import { compareSeriesOrder } from '#app/features/history/series-run.ts'
 import { lowestPosition } from '#app/features/shelves/cards/series-cards.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 
 type CreatorShelf = {
   key: string

@@ -10,10 +10,10 @@ import { useRouteParams } from '#app/features/navigation/route-params.ts'
 import { CatalogStateScreen } from '#app/features/shelves/grids/relation-screen.tsx'
 import { showAlert, showConfirmation, showTextPrompt } from '#app/platform/display/dialogs.ts'
 import { BookDetailsHeaderMenu } from '#app/routes/book/frame.tsx'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { actionMenu } from '#app/ui/menus/action-menu.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { UniverseOrderEditor, UniverseSeriesList, WhereYouAre } from './universe-sections.tsx'
 
 function UniverseMenu({

@@ -10,13 +10,13 @@ import type { UniverseLectern, UniverseSeries } from '#app/features/deep-view/se
 import { runSummaryLine } from '#app/features/history/series-run.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { SeriesRunStrip } from '#app/features/shelves/cards/series-run-strip.tsx'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ReorderableList } from '#app/ui/lists/reorderable-list.tsx'
 import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 type Props = { universe: UniverseLectern }
 

@@ -1,10 +1,10 @@
 import { useMemo } from 'react'
 import { useListLibraryBookIndexQuery } from '#app/features/library/index-endpoints.ts'
 import { BookCells } from '#app/features/shelves/grids/book-grid.tsx'
-import { countOf } from '#app/lib/format.ts'
-import { useAnnouncement } from '#app/ui/announce.ts'
-import { GlassCard } from '#app/ui/glass.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { countOf } from '#app/lib/text/format.ts'
+import { useAnnouncement } from '#app/ui/accessibility/announce.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { GlassCard } from '#app/ui/theme/glass.tsx'
 
 const NO_MATCH = 'No books match your search.'
 const noMatch = (

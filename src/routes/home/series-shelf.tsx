@@ -10,7 +10,7 @@ import { useHomeShelfMetrics } from '#app/features/shelves/use-metrics.ts'
 import { ShelfHeading } from '#app/ui/covers/shelf-heading.tsx'
 import { homeShelfCoverSize } from '#app/ui/covers/shelf-metrics.ts'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 export function SeriesShelf({ label, cards }: { label: string; cards: readonly HomeSeriesCard[] }) {
   const { tabPush } = useTabRouter()

@@ -12,7 +12,7 @@ import { getListeningBookUuid } from '#app/features/playback/selectors.ts'
 import { BookGrid } from '#app/features/shelves/grids/book-grid.tsx'
 import { HOME_SHELF_LABELS, type HomeShelfKey, isHomeShelfKey } from '#app/features/shelves/shelf-order.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
-import { PageMessage } from '#app/ui/page-message.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
 
 const NONE: readonly string[] = []
 

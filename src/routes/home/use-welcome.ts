@@ -8,7 +8,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import type { WelcomeSignalCounts } from '#app/database/shelves/home-shelves.ts'
 import { useGetWelcomeSignalCountsQuery } from '#app/features/library/shelf-endpoints.ts'
 import { useUpdateGlobalPreferenceMutation } from '#app/store/preference-endpoints.ts'
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 
 const SEEN_AFTER_MS = 1000
 

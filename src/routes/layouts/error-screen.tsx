@@ -2,9 +2,9 @@ import { useCanGoBack, useRouter, type ErrorBoundaryProps } from 'expo-router'
 import { useEffect } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { reportException } from '#app/core/reporting/crash-reports.ts'
-import { Button } from '#app/ui/button.tsx'
-import { PageMessage } from '#app/ui/page-message.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 /** Replaces a screen that failed to render. The others keep working. */
 export function ErrorScreen({ error, retry }: ErrorBoundaryProps) {

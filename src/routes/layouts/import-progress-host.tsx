@@ -7,8 +7,8 @@ import {
   type ImportStage,
 } from '#app/features/import/import-progress.ts'
 import { useOverlayInsets } from '#app/features/navigation/overlay-insets.ts'
-import { GlassCard } from '#app/ui/glass.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { GlassCard } from '#app/ui/theme/glass.tsx'
 
 const labels: Record<ImportStage, string> = {
   copy: 'Importing',

@@ -10,9 +10,9 @@ import { RestoreFromICloudHost } from '#app/features/backup/cloud/restore-host.t
 import { NotificationResponseHandler } from '#app/features/notifications/tap-routing.ts'
 import { AppProvider } from '#app/startup/app-provider.tsx'
 import { store } from '#app/startup/store.ts'
-import { ColorThemeProvider } from '#app/ui/color-theme-provider.tsx'
 import { DialogHost } from '#app/ui/sheets/dialog-host.tsx'
 import { PortalHost } from '#app/ui/sheets/portal-host.tsx'
+import { ColorThemeProvider } from '#app/ui/theme/color-theme-provider.tsx'
 import { SegmentsTabProvider } from './segments-tab.tsx'
 
 /** A component of its own, so that a change of route doesn't render the providers again. */

@@ -12,7 +12,7 @@ import { MiniPlayerWidget } from '#app/features/player/mini/mini-player-widget.t
 import { ContinueSnapshotKeeper } from '#app/features/widgets/continue-snapshot-keeper.tsx'
 import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
 import { rootRoutes } from '#app/routes/root-routes.ts'
-import { useColorTheme } from '#app/ui/color-theme.ts'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
 import { ImportProgressHost } from './import-progress-host.tsx'
 import { usePageTitle } from './page-title.ts'
 import { BrowserHeader, screenOptions } from './screen-options.tsx'

@@ -3,8 +3,8 @@ import { DescriptorsContext } from 'expo-router/build/fork/native-stack/descript
 import { use, useEffect, useRef, type ComponentType, type ReactNode } from 'react'
 import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
 import { nameOf, type Route } from '#app/routes/route.ts'
-import { useColorTheme } from '#app/ui/color-theme.ts'
 import { TrueSheet, type TrueSheetHandle } from '#app/ui/sheets/true-sheet.tsx'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
 import { OptionsHeader } from './screen-options.tsx'
 
 /** Shows a page of a stack in a sheet, in the browser. */

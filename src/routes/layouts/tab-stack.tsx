@@ -6,9 +6,9 @@ import { HomeSearchProvider, useHomeSearchDispatch } from '#app/features/navigat
 import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
 import { routesOfTab, tabStacks } from '#app/routes/tab-routes.ts'
 import { useFollowRoyalRoadPrompt } from '#app/services/royal-road/follow-prompt.ts'
-import { useColorTheme } from '#app/ui/color-theme.ts'
 import { headerButtons, searchHeader } from '#app/ui/layout/header-options.tsx'
 import { TabNameProvider } from '#app/ui/tabs/current-tab.tsx'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
 import { BrowserHeader, screenOptions, type ScreenOptions } from './screen-options.tsx'
 
 /** Returns the options that all screens of all tabs share. */

@@ -6,7 +6,7 @@ import { useOverlayInsets } from '#app/features/navigation/overlay-insets.ts'
 import { DRAWN_BY_BROWSER } from '#app/platform/system.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { forgetUndo, runUndo, undoToastDismissed } from '#app/store/undo-toast.ts'
-import { Toast } from '#app/ui/toast.tsx'
+import { Toast } from '#app/ui/messages/toast.tsx'
 
 /** Who finds the way by keys or by ear needs longer to get to the toast's button. */
 const KEYBOARD_EXTRA_MS = 15_000

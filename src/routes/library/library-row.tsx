@@ -6,10 +6,10 @@ import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { entryCoverBooks, entryFormats } from '#app/features/covers/entry-formats.ts'
 import { homeBookLabel } from '#app/features/shelves/book-progress.ts'
 import { HomeMetaRow } from '#app/features/shelves/marks.tsx'
+import { ignoreRelease, onRightClickOrMenuKey } from '#app/ui/controls/long-press.ts'
 import { coverWidthForHeight } from '#app/ui/covers/cover-metrics.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
-import { ignoreRelease, onRightClickOrMenuKey } from '#app/ui/long-press.ts'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 /** At the default text size. Larger text makes rows taller. */
 export const LIBRARY_ROW_HEIGHT = 80

@@ -27,7 +27,7 @@ import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { BOOK_LIST_FLASH_PROPS, LIST_STYLE, useLongList } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 import { LIBRARY_ROW_HEIGHT, LibraryListRow, LibraryRowSkeleton } from './library-row.tsx'
 
 const SKELETON_ROWS = 14

@@ -5,15 +5,15 @@ import { LIST_SHORT_NAME_MAX_LENGTH } from '#app/database/shelves/list-names.ts'
 import { useCreateListMutation } from '#app/features/library/list-endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { DialogActions } from '#app/ui/controls/form-actions.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { ContentColumn } from '#app/ui/layout/layout.tsx'
 import { BottomSheet } from '#app/ui/sheets/bottom-sheet.tsx'
 import { SheetBody, SheetFrame } from '#app/ui/sheets/sheet-frames.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 type OnCreate = (names: { name: string; shortName: string }) => unknown
 

@@ -1,8 +1,8 @@
 import { View } from 'react-native'
 import { parseHex } from '#app/lib/theme/color-scheme.ts'
 import { contrast } from '#app/lib/theme/legible-text.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** A list's icon on its colour, or on the neutral background when it has none. */
 export function ListBadge({ icon, color, large = false }: { icon: string; color?: string; large?: boolean }) {

@@ -1,6 +1,6 @@
-import { extensionOf } from '#app/lib/file-extensions.ts'
-import { formatByteSizeParts, getAudioSizeBytes } from '#app/lib/format.ts'
+import { extensionOf } from '#app/lib/files/file-extensions.ts'
 import type { AudioTrack } from '#app/lib/publication/manifests.ts'
+import { formatByteSizeParts, getAudioSizeBytes } from '#app/lib/text/format.ts'
 
 const codecs = [
   ['mpeg', 'MP3'],

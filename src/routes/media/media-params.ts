@@ -4,7 +4,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { openTargets, pickAudiobookForText } from '#app/features/library/open-targets.ts'
 import type { MediaSessionParams } from '#app/features/navigation/open-media.ts'
 import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
-import { projectDecel } from '#app/ui/motion.ts'
+import { projectDecel } from '#app/ui/theme/motion.ts'
 
 const formats = ['readaloud', 'audiobook', 'ebook'] as const
 

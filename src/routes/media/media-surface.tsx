@@ -13,9 +13,9 @@ import { scheduleOnRN } from 'react-native-worklets'
 import { isExpanding } from '#app/features/player/expand-store.ts'
 import { useTallSession } from '#app/features/player/tall-session.ts'
 import { useMediaHeaderDismissing } from '#app/features/reader/chrome/media-header.tsx'
-import { useColorTheme } from '#app/ui/color-theme.ts'
-import { projectDecel } from '#app/ui/motion.ts'
 import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
+import { projectDecel } from '#app/ui/theme/motion.ts'
 
 const DISMISS_FRACTION = 0.28
 const RISE_SPRING = { damping: 30, stiffness: 260, mass: 1 }

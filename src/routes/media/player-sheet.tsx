@@ -2,9 +2,9 @@ import { router } from 'expo-router'
 import type { ReactNode } from 'react'
 import { ScrollView } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { ShortSheetTitle } from '#app/ui/sheets/short-sheet-title.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 const DoneButton = () => (
   <Button variant="ghost" size="sm" onPress={() => router.back()}>

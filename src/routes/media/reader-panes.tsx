@@ -23,11 +23,11 @@ import { linkedVoduroLocator } from '#app/features/readalong/sentences.ts'
 import { Epub } from '#app/features/reader/epub.tsx'
 import { VoduroOpenFailedView } from '#app/features/reader/open-failed-view.tsx'
 import { listenReadTarget } from '#app/features/transcripts/listen-target.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { mediaSessionExited } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useIsFocused, useIsNotBackgroundWithGrace } from '#app/ui/layout/focus-hooks.ts'
-import { PageMessage } from '#app/ui/page-message.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
 
 /** A reader needs much memory, so it is closed when the app has been in the background for this long. */

@@ -9,7 +9,7 @@ import Animated, {
 import { scheduleOnRN } from 'react-native-worklets'
 import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
 import type { TallSession } from '#app/features/player/tall-session.ts'
-import { unreachable } from '#app/ui/accessibility.ts'
+import { unreachable } from '#app/ui/accessibility/accessibility.ts'
 import { settleTarget } from './media-params.ts'
 
 const handoverSpring = { damping: 26, stiffness: 240, mass: 1, overshootClamping: true }

@@ -1,5 +1,5 @@
 import { ListRow } from '#app/ui/lists/list-row.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 /** Makes a `ListRow` a page's main row. */
 export const LARGE_ROW = {

@@ -1,9 +1,9 @@
 import { type ComponentProps, type ComponentRef, type Ref, useRef } from 'react'
 import { type TextInput, View } from 'react-native'
 import type { LoginOptions, SsoProvider } from '#app/features/sources/source-sign-in.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { Input, PasswordInput } from '#app/ui/controls/text-input.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 export function Field({
   label,

@@ -1,6 +1,6 @@
 import { sumBy } from 'es-toolkit/math'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import { useGetPatreonAuthStatusQuery } from '#app/services/patreon/endpoints.ts'
 import { useListRoyalRoadFollowsQuery } from '#app/services/royal-road/endpoints.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'

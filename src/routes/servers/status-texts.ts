@@ -1,6 +1,6 @@
 import { formatAlignmentStageVerb, toProgressPercent } from '#app/features/library/creation-view.ts'
 import type { ServerStatus } from '#app/features/sources/health/health-rules.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import type { ServerReadaloud } from '#app/routes/book/sections/readaloud-status.ts'
 
 const WARNING = { dot: 'bg-yellow-500', text: 'text-yellow-700 dark:text-yellow-400' }

@@ -3,7 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import type { LoginOptions } from '#app/features/sources/source-sign-in.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { loadProvider } from '#app/services/providers.ts'
 
 /**

@@ -5,7 +5,7 @@ import {
   getICloudAccountStatus,
   probeEncryptionAvailable,
 } from '#app/features/icloud-sync/cloud-records.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { isICloudSyncAvailable } from '#app/platform/cloud.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 

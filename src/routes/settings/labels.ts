@@ -1,4 +1,4 @@
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 
 /** Returns "None", "1 book" or "2 books". */
 export const countLabel = (count: number, noun: string): string => (count ? countOf(count, noun) : 'None')

@@ -15,13 +15,13 @@ import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { CAN_PICK_FOLDERS } from '#app/platform/system.ts'
 import { PageSearchField } from '#app/ui/controls/page-search.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { RowValue } from '#app/ui/settings/sections.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import {
   BrowseHiddenTabsSection,
   lecternCloudRoute,

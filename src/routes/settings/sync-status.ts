@@ -1,7 +1,7 @@
 import { maxBy } from 'es-toolkit/array'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 
 type SyncError = { message: string; at: number }
 type OpdsIndex = { enabled: string; status: string; entriesIndexed: number; lastIndexedAt: string | null }

@@ -9,8 +9,8 @@ import {
   saveServerToken,
 } from '#app/features/sources/server-credentials.ts'
 import type { AcceptedServer, SignInForm, SourceSignIn } from '#app/features/sources/source-sign-in.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { httpError } from '#app/lib/failure-code.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { httpError } from '#app/lib/errors/failure-code.ts'
 import { absSyncRequested } from '#app/store/actions.ts'
 import {
   type AbsAuth,

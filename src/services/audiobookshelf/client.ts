@@ -1,10 +1,10 @@
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
-import { UNREADABLE_ANSWER } from '#app/lib/answer-json.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { GoneError } from '#app/lib/failure-code.ts'
-import { noteServerClock } from '#app/lib/server-clocks.ts'
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
-import { retryTransientNetworkError } from '#app/lib/transient-retry.ts'
+import { withoutTrailingSlashes } from '#app/lib/addresses/trailing-slashes.ts'
+import { retryTransientNetworkError } from '#app/lib/async/transient-retry.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { GoneError } from '#app/lib/errors/failure-code.ts'
+import { UNREADABLE_ANSWER } from '#app/lib/json/answer-json.ts'
+import { noteServerClock } from '#app/lib/time/server-clocks.ts'
 import { type DeviceRequest, deviceFetch } from '#app/platform/network.ts'
 import type {
   AbsAuthor,

@@ -11,7 +11,7 @@ import {
 import { storeAudiobookManifest } from '#app/features/downloads/runners/prepare.ts'
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { downloadWantedEpisodes, finishPodcastDownload } from '#app/features/podcasts/episode-runner.ts'
-import { ExplainedError } from '#app/lib/failure-code.ts'
+import { ExplainedError } from '#app/lib/errors/failure-code.ts'
 import { absAuth, mayDownloadFromAbs } from './auth.ts'
 import { type AbsAuth, absGetItem, requireFiles } from './client.ts'
 import { absDownloadedManifest, absLocalNames, sortedAbsAudioFiles } from './manifest.ts'

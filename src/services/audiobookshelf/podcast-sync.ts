@@ -7,7 +7,7 @@ import { getPodcastEpisodes, replacePodcastEpisodes } from '#app/features/podcas
 import { orderEpisodes } from '#app/features/podcasts/episode-rules.ts'
 import { writePodcastManifest } from '#app/features/podcasts/manifest.ts'
 import { getPodcast, getPodcastStamps, writePodcastShow } from '#app/features/podcasts/queries.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { type AbsAuth, absGetPodcastItem } from './client.ts'
 import { absPodcastEpisodes, absPodcastEpisodesStamp, absPodcastShow } from './podcast-facts.ts'

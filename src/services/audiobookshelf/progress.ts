@@ -5,7 +5,7 @@ import type { ProgressSource } from '#app/features/positions/server-sync/progres
 import { heldShare, placeInFiles, type SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
 import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 import { ownManifest } from '#app/lib/publication/toc.ts'
-import { clockLeadOf } from '#app/lib/server-clocks.ts'
+import { clockLeadOf } from '#app/lib/time/server-clocks.ts'
 import { findAbsAuth } from './auth.ts'
 import { absGetProgress, absUpdateProgress } from './client.ts'
 import type { AbsProgress } from './records.ts'

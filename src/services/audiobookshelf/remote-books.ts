@@ -1,6 +1,6 @@
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { type RemoteBook, serverAddedAt } from '#app/features/sources/catalog-import.ts'
-import { obfuscateId } from '#app/lib/redaction.ts'
+import { obfuscateId } from '#app/lib/errors/redaction.ts'
 import { absPodcastShow } from './podcast-facts.ts'
 import type { AbsItem } from './records.ts'
 import { absItemSeries } from './series.ts'

@@ -1,4 +1,4 @@
-import { plainDigit } from '#app/lib/comparable-text.ts'
+import { plainDigit } from '#app/lib/text/comparable-text.ts'
 import type { AbsMetadata } from './records.ts'
 
 type SeriesEntry = { name: string; position: number | null }

@@ -1,4 +1,4 @@
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
+import { withoutTrailingSlashes } from '#app/lib/addresses/trailing-slashes.ts'
 
 /*
  * Builds addresses on an Audiobookshelf server. Stored ones never contain the token, because they become part of

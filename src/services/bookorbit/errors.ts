@@ -1,6 +1,6 @@
-import { GoneError } from '#app/lib/failure-code.ts'
-import { isRecord } from '#app/lib/is-record.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { GoneError } from '#app/lib/errors/failure-code.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 
 export const SIGN_IN_AGAIN = 'Sign in to BookOrbit again.'
 

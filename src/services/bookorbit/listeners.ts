@@ -2,7 +2,7 @@ import { createAction } from '@reduxjs/toolkit'
 import { findServer, getServers, type Server } from '#app/database/servers/servers.ts'
 import { isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 

@@ -1,4 +1,4 @@
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
+import { withoutTrailingSlashes } from '#app/lib/addresses/trailing-slashes.ts'
 import type { BookOrbitSsoProvider } from './records.ts'
 import { fail, webUrlOrNull } from './validators.ts'
 

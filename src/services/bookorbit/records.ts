@@ -1,5 +1,5 @@
-import { isRecord } from '#app/lib/is-record.ts'
-import { listOf, textOrNull } from '#app/lib/loose-json.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { listOf, textOrNull } from '#app/lib/json/loose-json.ts'
 import {
   array,
   fail,

@@ -5,7 +5,7 @@ import {
   saveCredential,
   serverSessionKey,
 } from '#app/features/sources/server-credentials.ts'
-import { normalizeBookOrbitUrl } from '#app/lib/bookorbit-url.ts'
+import { normalizeBookOrbitUrl } from '#app/lib/addresses/bookorbit-url.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { BookOrbitClient, type BookOrbitSessionStore, mutateSession } from './client.ts'
 import { type BookOrbitSession, parseSession } from './records.ts'

@@ -1,8 +1,8 @@
 import { router, Stack } from 'expo-router'
 import { useEffect, useRef } from 'react'
 import { CancelButton } from '#app/ui/layout/cancel-button.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { WebView } from '#app/ui/web-view.tsx'
+import { WebView } from '#app/ui/messages/web-view.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { readOidcCallback } from './oidc.ts'
 import { BookOrbitSsoCancelled, bookOrbitSsoRequest, type BookOrbitSsoRequest } from './sso.ts'
 

@@ -1,5 +1,5 @@
-import { isRecord } from '#app/lib/is-record.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 
 /* The strict validators return the value or throw a message for the user. The `…OrNull` ones never throw. */
 

@@ -1,6 +1,6 @@
 import { compact, uniq } from 'es-toolkit/array'
-import { finiteOrNull } from '#app/lib/finite-or-null.ts'
-import { listOf, recordOf, textOrNull } from '#app/lib/loose-json.ts'
+import { finiteOrNull } from '#app/lib/json/finite-or-null.ts'
+import { listOf, recordOf, textOrNull } from '#app/lib/json/loose-json.ts'
 import { hardcoverQuery } from './client.ts'
 import type { Identifiers } from './links.ts'
 

@@ -6,7 +6,7 @@ import { db } from '#app/database/handles.ts'
 import { ownKeysOf } from '#app/database/links/book-keys.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { HARDCOVER } from '#app/features/reading-accounts/queries.ts'
-import { finiteOrNull } from '#app/lib/finite-or-null.ts'
+import { finiteOrNull } from '#app/lib/json/finite-or-null.ts'
 import { findUserBook } from './user-books.ts'
 
 /** Links a book with one of the provider's books. Without `confirmedAt`, the user has rejected the match. */

@@ -1,6 +1,6 @@
-import { finiteOrNull } from '#app/lib/finite-or-null.ts'
-import { isRecord } from '#app/lib/is-record.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { finiteOrNull } from '#app/lib/json/finite-or-null.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 import type { ReadingTokens } from './tokens.ts'
 
 export type OAuthDiscovery = {

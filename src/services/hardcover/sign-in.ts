@@ -11,8 +11,8 @@ import {
   type ReadingProfile,
   upsertReadingAccount,
 } from '#app/features/reading-accounts/queries.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { openWebSignIn } from '#app/platform/web/web-sign-in.ts'
 import { hardcoverQuery } from './client.ts'

@@ -1,4 +1,4 @@
-import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
+import { createKeyedSingleFlight } from '#app/lib/async/single-flight.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 
 export type ReadingTokens = { accessToken: string; refreshToken: string | null; expiresAt: number | null }

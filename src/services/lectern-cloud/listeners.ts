@@ -4,7 +4,7 @@ import { whenSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { LECTERN_CLOUD_SERVER_UUID } from '#app/database/servers/sources.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import {
   appForegrounded,

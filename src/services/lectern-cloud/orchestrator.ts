@@ -1,7 +1,7 @@
 import { lecternCloudUrl } from '#app/core/build-flags.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { isRecord } from '#app/lib/is-record.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { randomUUID } from '#app/platform/random.ts'
 

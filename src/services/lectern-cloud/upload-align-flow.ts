@@ -16,7 +16,7 @@ import {
   normalizeServerUploadChunkSize,
   uploadWithSessionRenewal,
 } from '#app/features/readalouds/upload/upload.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { pickDocument, type PickedDocument } from '#app/platform/storage/document-picker.ts'

@@ -14,12 +14,12 @@ import {
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { useListBooksQuery } from '#app/services/storyteller/server-api.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { useForegroundPollInterval } from '#app/ui/layout/focus-hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { ProgressBar } from '#app/ui/progress-bar.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { ProgressBar } from '#app/ui/messages/progress-bar.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { useLecternCloudUiState } from './ui-state.ts'
 import {
   UPLOAD_ALIGN_STAGES,

@@ -1,6 +1,6 @@
 import type { Credentials } from '#app/core/http-authentication.ts'
-import { decodeTwiceEscaped } from '#app/lib/markup.ts'
-import { isOnServer } from '#app/lib/token-header.ts'
+import { isOnServer } from '#app/lib/addresses/token-header.ts'
+import { decodeTwiceEscaped } from '#app/lib/text/markup.ts'
 
 export function resolveUrl(href: string, baseUrl: string): string {
   const decoded = decodeTwiceEscaped(href)

@@ -12,7 +12,7 @@ import {
 } from '#app/features/downloads/runners/download-job.ts'
 import { bearerHeader, fileSize } from '#app/features/downloads/runners/transfer.ts'
 import { readBasicCredentials } from '#app/features/sources/server-credentials.ts'
-import { ExplainedError, GoneError } from '#app/lib/failure-code.ts'
+import { ExplainedError, GoneError } from '#app/lib/errors/failure-code.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { loginFor } from './addresses.ts'
 import { getOpdsAcquisitionUrl } from './download-endpoints.ts'

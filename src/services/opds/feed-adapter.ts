@@ -1,5 +1,5 @@
 import { uniqBy } from 'es-toolkit/array'
-import { decodeTwiceEscaped } from '#app/lib/markup.ts'
+import { decodeTwiceEscaped } from '#app/lib/text/markup.ts'
 import { isSearchTemplate, resolveSearchTemplate, resolveUrl } from './addresses.ts'
 import type { OpdsDcMetadata, OpdsFeedInput, OpdsLink, OpdsRawEntry } from './atom.ts'
 import type { OpdsEntryLoan } from './loan-links.ts'

@@ -1,5 +1,5 @@
 import { minBy } from 'es-toolkit/array'
-import { normalizeMimeType } from '#app/lib/file-extensions.ts'
+import { normalizeMimeType } from '#app/lib/files/file-extensions.ts'
 import { atomChildren, atomText } from './atom.ts'
 import type { OpdsFormat } from './link-formats.ts'
 import { ACQUISITION_RELS, REVOKE_REL } from './relations.ts'

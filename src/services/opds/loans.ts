@@ -1,8 +1,8 @@
 import { attempt } from 'es-toolkit/util'
 import { type Credentials, fetchWithAuth } from '#app/core/http-authentication.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { isRecord } from '#app/lib/is-record.ts'
-import { recordOf } from '#app/lib/loose-json.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 import { bestLoanLink, type LoanLinkPlan, type OpdsEntryLoan, readFeedLoanInfo } from './loan-links.ts'
 import { parseXml } from './xml.ts'
 

@@ -1,6 +1,6 @@
 import { Parser } from 'htmlparser2'
 import { fetchWithAuth } from '#app/core/http-authentication.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { resolveSearchTemplate } from './addresses.ts'
 import { DEFAULT_TIMEOUT_MS, type FeedRequest } from './fetch-feed.ts'
 

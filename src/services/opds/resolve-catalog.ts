@@ -1,9 +1,9 @@
 import { uniqBy } from 'es-toolkit/array'
 import type { Credentials } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { isOnServer } from '#app/lib/token-header.ts'
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
+import { isOnServer } from '#app/lib/addresses/token-header.ts'
+import { withoutTrailingSlashes } from '#app/lib/addresses/trailing-slashes.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { loginFor } from './addresses.ts'
 import {
   isOpdsSignInFailure,

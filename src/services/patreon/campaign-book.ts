@@ -19,9 +19,9 @@ import {
   leaveRemovedChapters,
 } from '#app/features/serials/rewritten-chapters.ts'
 import { wrapInDocument } from '#app/features/serials/xhtml.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { createSerializer } from '#app/lib/async/serialized.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import { chapterWords } from '#app/lib/publication/chapter-text.ts'
-import { createSerializer } from '#app/lib/serialized.ts'
 import { files } from '#app/platform/storage/files.ts'
 import {
   CHAPTER_FORMAT_VERSION,

@@ -7,7 +7,7 @@ import { listFormerBooks, takeFormerBooks } from '#app/database/books/returning-
 import { db } from '#app/database/handles.ts'
 import { setServerLastSyncedAt } from '#app/database/servers/servers.ts'
 import { withSourceLink } from '#app/features/serials/serial-kinds.ts'
-import { createSerializer } from '#app/lib/serialized.ts'
+import { createSerializer } from '#app/lib/async/serialized.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { getCampaigns, type PatreonCampaign, type PatreonMembershipStatus } from './client.ts'
 import {

@@ -1,6 +1,6 @@
 import { uniqBy } from 'es-toolkit/array'
-import { ExplainedError } from '#app/lib/failure-code.ts'
-import { numberOrNull } from '#app/lib/loose-json.ts'
+import { ExplainedError } from '#app/lib/errors/failure-code.ts'
+import { numberOrNull } from '#app/lib/json/loose-json.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { getToken, markSessionExpired, PATREON_CONFIG, sessionHeaders } from './session.ts'
 

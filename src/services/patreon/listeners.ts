@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getOpenText } from '#app/features/playback/selectors.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { mediaSessionExited, sourceSynced } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import { LOG_PREFIX, staleWhileOpen } from './open-books.ts'

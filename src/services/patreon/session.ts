@@ -1,5 +1,5 @@
 import { patreonSite } from '#app/core/build-flags.ts'
-import { type FailureCode, failureCodeOf } from '#app/lib/failure-code.ts'
+import { type FailureCode, failureCodeOf } from '#app/lib/errors/failure-code.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { webCookies } from '#app/platform/web/web-view.ts'

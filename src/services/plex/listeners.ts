@@ -4,7 +4,7 @@ import { audioPositionChanged, bookOpened, isPlayingChanged } from '#app/feature
 import { getCurrentTrackIndex } from '#app/features/playback/selectors.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { startSyncListener } from '#app/features/sources/source-sync.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { migrationsComplete, playbackEnded, plexSyncRequested, sourceSynced } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'

@@ -1,6 +1,6 @@
 import { sumBy } from 'es-toolkit/math'
 import { logger } from '#app/core/logging/logger.ts'
-import { getAudioMimeType } from '#app/lib/file-extensions.ts'
+import { getAudioMimeType } from '#app/lib/files/file-extensions.ts'
 import type { AudiobookManifest, AudioContentsEntry, AudioTrack } from '#app/lib/publication/manifests.ts'
 import type { PlexChapter, PlexMetadata } from './account/records.ts'
 import { plexPartUrl } from './urls.ts'

@@ -15,7 +15,7 @@ import {
   joinNames,
 } from '#app/features/metadata/draft.ts'
 import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
-import { namesOf, recordOf, stringOf } from '#app/lib/loose-json.ts'
+import { namesOf, recordOf, stringOf } from '#app/lib/json/loose-json.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
 import { plexSyncRequested } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'

@@ -1,6 +1,6 @@
 import { chunk, uniqBy } from 'es-toolkit/array'
 import { getServers } from '#app/database/servers/servers.ts'
-import { finiteOrNull } from '#app/lib/finite-or-null.ts'
+import { finiteOrNull } from '#app/lib/json/finite-or-null.ts'
 import { peakOrNull, type TrackLoudness } from '#app/lib/music/normalization.ts'
 import {
   countLabel,

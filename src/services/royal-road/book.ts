@@ -7,7 +7,7 @@ import { getSourceMetadata } from '#app/database/books/metadata.ts'
 import { db } from '#app/database/handles.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { withSourceLink } from '#app/features/serials/serial-kinds.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import {
   buildBook,

@@ -1,5 +1,5 @@
 import { contentFile, listContentFiles, readStateFile } from '#app/features/serials/epub-folder.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { chapterIdFromHref } from './book-plan.ts'

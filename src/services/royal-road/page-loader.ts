@@ -1,9 +1,9 @@
 import { delay } from 'es-toolkit/promise'
 import { getPreferences } from '#app/database/preferences.ts'
-import { CANCELLED } from '#app/lib/failure-code.ts'
-import { createSerializer } from '#app/lib/serialized.ts'
+import { createSerializer } from '#app/lib/async/serialized.ts'
+import { CANCELLED } from '#app/lib/errors/failure-code.ts'
 import { openWebView, type WebViewHandlers } from '#app/platform/web/web-view.ts'
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 import {
   type PageKind,
   pageScript,

@@ -1,6 +1,6 @@
 import { uniqBy } from 'es-toolkit/array'
 import { royalRoadSite } from '#app/core/build-flags.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import type { RoyalRoadChapter } from './chapters.ts'
 
 export type PageKind = 'chapter' | 'story'

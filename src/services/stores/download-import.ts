@@ -14,8 +14,8 @@ import {
   isAudioExtension,
   lastSegmentOf,
   normalizeMimeType,
-} from '#app/lib/file-extensions.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+} from '#app/lib/files/file-extensions.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'

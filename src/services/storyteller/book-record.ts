@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 
 type Named = { uuid: string; name: string }
 type Person = Named & { fileAs?: string | null }

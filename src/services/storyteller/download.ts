@@ -9,7 +9,7 @@ import {
 } from '#app/features/downloads/runners/download-job.ts'
 import { type BearerAuth, bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
-import { ExplainedError } from '#app/lib/failure-code.ts'
+import { ExplainedError } from '#app/lib/errors/failure-code.ts'
 import { getDownloadUrl } from './urls.ts'
 
 /** Downloads a format from any server with this API. `renew` is for servers whose tokens can be renewed. */

@@ -1,5 +1,5 @@
 import { createTimeSlicer } from '#app/core/idle.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import type { StorytellerBook } from './book-record.ts'
 
 /** The stored data of a listed book, which shows next time whether it has changed. */

@@ -12,7 +12,7 @@ import {
 } from '#app/features/library/slice.ts'
 import { syncFailureText } from '#app/features/sources/source-failures.ts'
 import { syncsInProgress } from '#app/features/sources/syncs-in-progress.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import type { StorytellerBook } from './book-record.ts'

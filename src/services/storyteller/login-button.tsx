@@ -3,9 +3,9 @@ import { type Ref, useImperativeHandle, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
-import { announce } from '#app/ui/announce.ts'
-import { Button } from '#app/ui/button.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { announce } from '#app/ui/accessibility/announce.ts'
+import { Button } from '#app/ui/controls/button.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { signInToStoryteller } from './sign-in.ts'
 
 /**

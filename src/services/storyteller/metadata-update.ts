@@ -17,8 +17,8 @@ import {
   joinNames,
   trimmedOrNull,
 } from '#app/features/metadata/draft.ts'
-import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'
-import { namesOf, recordOf, recordsOf, stringOf, textOrNull } from '#app/lib/loose-json.ts'
+import { namesOf, recordOf, recordsOf, stringOf, textOrNull } from '#app/lib/json/loose-json.ts'
+import { descriptionFromServer, descriptionToHtml } from '#app/lib/text/description.ts'
 
 type FileReference = Partial<Record<`${BookFormat}Uuid`, string>>
 /** `file` is null for an identifier of the whole book. */

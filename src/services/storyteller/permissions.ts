@@ -1,8 +1,8 @@
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { isLecternCloudServer } from '#app/database/servers/sources.ts'
-import { isRecord } from '#app/lib/is-record.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 
 export type StorytellerPermissions = { bookCreate: boolean; bookUpdate: boolean; bookProcess: boolean }
 

@@ -1,5 +1,5 @@
-import { httpError } from '#app/lib/failure-code.ts'
-import { noteServerClock } from '#app/lib/server-clocks.ts'
+import { httpError } from '#app/lib/errors/failure-code.ts'
+import { noteServerClock } from '#app/lib/time/server-clocks.ts'
 import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
 import { storytellerApiUrl } from './urls.ts'
 

@@ -1,5 +1,5 @@
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import type { SubsonicCredentials } from './credentials.ts'
 

@@ -1,7 +1,7 @@
 import { md5 } from '@noble/hashes/legacy.js'
 import { bytesToHex, randomBytes, utf8ToBytes } from '@noble/hashes/utils.js'
 import { saveCredential } from '#app/features/sources/server-credentials.ts'
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
+import { withoutTrailingSlashes } from '#app/lib/addresses/trailing-slashes.ts'
 import { setOwnServers } from '#app/platform/network.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 

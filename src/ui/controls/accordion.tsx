@@ -1,9 +1,9 @@
 import { createContext, use, useEffect, useState, type ReactNode } from 'react'
 import { Pressable, View, type LayoutChangeEvent } from 'react-native'
 import Animated, { FadeOutUp, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
-import { Icon } from '#app/ui/icon.tsx'
-import { TextClassContext } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { TextClassContext } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 const UNFOLD = { duration: 200 }
 const LEAVE = FadeOutUp.duration(200)

@@ -1,12 +1,12 @@
 import { useRef, useState } from 'react'
 import { View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { Button } from '#app/ui/button.tsx'
-import { lazyComponent } from '#app/ui/lazy-component.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { lazyComponent } from '#app/ui/hooks/lazy-component.tsx'
 import { BottomSheet } from '#app/ui/sheets/bottom-sheet.tsx'
 import { SheetFrame } from '#app/ui/sheets/sheet-frames.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { AndroidDialogActions } from './form-actions.tsx'
 
 /** The height of the sheet until the panel has loaded. */

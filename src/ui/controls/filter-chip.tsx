@@ -1,6 +1,6 @@
 import { Pressable } from 'react-native'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** A pill that switches one filter on and off. */
 export const FilterChip = ({

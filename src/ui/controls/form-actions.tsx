@@ -1,7 +1,7 @@
 import { View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { Button } from '#app/ui/button.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 /** The main button at the end of a form. */
 export const FormPrimaryButton = ({

@@ -1,6 +1,6 @@
 import { Pressable, View } from 'react-native'
-import { Icon } from '#app/ui/icon.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import type { SwitchLookProps } from './switch.tsx'
 
 export function MaterialSwitch({

@@ -1,11 +1,11 @@
 import type { ComponentRef, ReactNode, Ref } from 'react'
 import { TextInput, View, type TextInputProps } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { Button } from '#app/ui/button.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { AndroidHeaderIconButton } from '#app/ui/layout/header-icon-button.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 type FieldProps = Pick<TextInputProps, 'onFocus' | 'onSubmitEditing'> & {
   ref?: Ref<ComponentRef<typeof TextInput>>

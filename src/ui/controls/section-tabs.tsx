@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react'
 import { Pressable, View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { GlassCardBar, glassPress } from '#app/ui/glass.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { IS_IPHONE_DUO } from '#app/ui/layout/display-features.ts'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { GlassCardBar, glassPress } from '#app/ui/theme/glass.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 type SectionTabProps = {
   label: string

@@ -1,7 +1,7 @@
 import { Pressable, View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { arrowKeys } from './arrow-keys.ts'
 
 type Props<Value> = {

@@ -7,8 +7,8 @@ import Animated, {
   withTiming,
   type SharedValue,
 } from 'react-native-reanimated'
-import { useColorTheme } from '#app/ui/color-theme.ts'
-import { toRgba } from '#app/ui/glass.tsx'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
+import { toRgba } from '#app/ui/theme/glass.tsx'
 
 type TrackProps = {
   variant: 'default' | 'ios'

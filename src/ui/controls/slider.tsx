@@ -7,7 +7,7 @@ import {
   useTapGesture,
 } from 'react-native-gesture-handler'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { cn } from '#app/ui/variants.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 import { percentOfRange, type SliderScale, valueAtShare } from './slider-scale.ts'
 import { MaterialTrack, StandardTrack } from './slider-tracks.tsx'
 import { type SliderCallbacks, useSliderDrag } from './use-slider-drag.ts'

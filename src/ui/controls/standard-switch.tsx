@@ -1,5 +1,5 @@
 import { Pressable, View } from 'react-native'
-import { cn } from '#app/ui/variants.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 import type { SwitchLookProps } from './switch.tsx'
 
 export function StandardSwitch({

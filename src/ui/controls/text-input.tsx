@@ -1,9 +1,9 @@
 import { useState, type ComponentProps } from 'react'
 import { Pressable, TextInput, View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { useColorTheme } from '#app/ui/color-theme.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 
 type InputProps = ComponentProps<typeof TextInput>
 

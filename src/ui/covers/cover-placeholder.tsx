@@ -1,6 +1,6 @@
 import { View } from 'react-native'
 import { Path, Rect } from 'react-native-svg'
-import { LineDrawing, ReadaloudIcon } from '#app/ui/readaloud-icon.tsx'
+import { LineDrawing, ReadaloudIcon } from '#app/ui/icons/readaloud-icon.tsx'
 import { CoverWords } from './cover-words.tsx'
 
 export type CoverType = 'ebook' | 'readaloud' | 'audiobook'

@@ -1,5 +1,5 @@
 import { View, type StyleProp, type ViewStyle } from 'react-native'
-import { cn } from '#app/ui/variants.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 import { CachedImage } from './cached-image.tsx'
 import { CoverPlaceholder } from './cover-placeholder.tsx'
 import { GeneratedCover } from './generated-cover.tsx'

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { View, type ViewProps } from 'react-native'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** The text is part of the picture, so it fits the cover whatever text size the user has set. */
 const fitting = { adjustsFontSizeToFit: true, minimumFontScale: 0.6, allowFontScaling: false }

@@ -1,9 +1,9 @@
 import { Pressable, View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import type { ShelfMetrics } from './shelf-metrics.ts'
 
 type Props = {

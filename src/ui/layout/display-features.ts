@@ -8,7 +8,7 @@ import {
   type DisplayModule,
   type DisplayRegion,
 } from '#app/platform/display/display.ts'
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 
 export const EMPTY_DISPLAY_FEATURES: DisplayFeatures = { hinge: null, regions: [], verticalBarEdge: 'none' }
 /** The dual-screen iPhone. */

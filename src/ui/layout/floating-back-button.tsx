@@ -1,9 +1,9 @@
 import { Pressable } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { GlassCardBar, glassPress } from '#app/ui/glass.tsx'
-import { Icon } from '#app/ui/icon.tsx'
-import { BACK_ICON } from '#app/ui/platform-icons.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { BACK_ICON } from '#app/ui/icons/platform-icons.tsx'
+import { GlassCardBar, glassPress } from '#app/ui/theme/glass.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 const icon = <Icon name={BACK_ICON} size={24} />
 

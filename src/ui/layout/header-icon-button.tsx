@@ -1,5 +1,5 @@
 import { Pressable } from 'react-native'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 
 /** A round button of an Android header or search bar. */
 export const AndroidHeaderIconButton = ({

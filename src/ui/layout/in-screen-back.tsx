@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { BackHandler, Pressable } from 'react-native'
 import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 
 /** The back button of a screen that has several views of its own. */
 export const InScreenBackButton = ({ onPress }: { onPress: () => void }) => (

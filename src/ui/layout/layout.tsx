@@ -1,7 +1,7 @@
 import { View, useWindowDimensions, type ViewProps } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { cn } from '#app/ui/variants.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** Centres content on wide screens, with at most CONTENT_COLUMN_MAX_WIDTH. */
 export const ContentColumn = ({ className, ...props }: ViewProps) => (

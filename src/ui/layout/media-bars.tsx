@@ -1,9 +1,9 @@
 import { Pressable, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { GlassCardBar } from '#app/ui/glass.tsx'
-import { Icon } from '#app/ui/icon.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { GlassCardBar } from '#app/ui/theme/glass.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { AndroidHeaderIconButton } from './header-icon-button.tsx'
 import { noFocusByMouse } from './screen-keys.ts'
 

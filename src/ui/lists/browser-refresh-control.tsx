@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { ActivityIndicator, View, type HostInstance, type RefreshControlProps } from 'react-native'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { createPull } from './pull-gesture.ts'
 
 /**

@@ -3,13 +3,13 @@ import { Pressable, View, type GestureResponderEvent, type ViewProps } from 'rea
 import { parseHex } from '#app/lib/theme/color-scheme.ts'
 import { contrast } from '#app/lib/theme/legible-text.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { ariaProps } from '#app/ui/accessibility.ts'
-import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { RowChevron } from '#app/ui/platform-icons.tsx'
-import { useFontScale } from '#app/ui/text-scaling.ts'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { ariaProps } from '#app/ui/accessibility/accessibility.ts'
+import { useHapticsSetting } from '#app/ui/controls/haptics.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { RowChevron } from '#app/ui/icons/platform-icons.tsx'
+import { useFontScale } from '#app/ui/text/text-scaling.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 type ListRowProps = ViewProps & {
   title: string

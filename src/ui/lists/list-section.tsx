@@ -1,9 +1,9 @@
 import { Children, Fragment, type ReactNode } from 'react'
 import { View, type ViewProps } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { GlassCard, type GlassTone } from '#app/ui/glass.tsx'
-import { Text, type TextProps } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text, type TextProps } from '#app/ui/text/text.tsx'
+import { GlassCard, type GlassTone } from '#app/ui/theme/glass.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 type ListSectionProps = ViewProps & {
   header?: ReactNode

@@ -1,9 +1,9 @@
 import { clamp } from 'es-toolkit/math'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
-import { Icon } from '#app/ui/icon.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { scrollAtEdge, scrollerOf } from './scroller.ts'
 
 type Props<Item> = {

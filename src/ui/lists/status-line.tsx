@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
 import { View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { TextClassContext } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { TextClassContext } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** A line of a `ListSection` that can't be pressed. It is smaller than a row, except on Android. */
 export const StatusLine = ({ children }: { children: ReactNode }) => (

@@ -2,8 +2,8 @@ import { type ReactNode, useRef } from 'react'
 import { View } from 'react-native'
 import Swipeable, { type SwipeableMethods } from 'react-native-gesture-handler/ReanimatedSwipeable'
 import Animated, { type SharedValue, useAnimatedStyle } from 'react-native-reanimated'
-import { Button } from '#app/ui/button.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
 
 /** The button that is revealed when a row is swiped. */

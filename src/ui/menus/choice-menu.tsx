@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
 import { View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { DropdownMenu } from './dropdown-menu.tsx'
 
 /** The chosen value, at the end of a row that opens a menu. */

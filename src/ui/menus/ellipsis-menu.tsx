@@ -1,5 +1,5 @@
 import { Pressable, View } from 'react-native'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { AndroidMenuButton } from './menu-button.tsx'
 import type { MenuConfig } from './menu-config.ts'
 

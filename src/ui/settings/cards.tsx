@@ -1,9 +1,9 @@
 import { ActivityIndicator, View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { useColorTheme } from '#app/ui/color-theme.ts'
-import { GLASS_PANEL_RADIUS, GlassCard, type GlassCardProps } from '#app/ui/glass.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
+import { GLASS_PANEL_RADIUS, GlassCard, type GlassCardProps } from '#app/ui/theme/glass.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 const CARD_RADIUS = IS_ANDROID ? 20 : GLASS_PANEL_RADIUS
 

@@ -1,8 +1,8 @@
 import { Pressable, View, type ViewProps } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Switch } from '#app/ui/controls/switch.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { Stepper, type StepperProps } from './stepper.tsx'
 import { formatNumber } from './stepping.ts'
 

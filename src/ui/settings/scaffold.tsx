@@ -12,8 +12,8 @@ import {
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { ContentColumn, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** Beyond this scroll offset, the large title isn't visible and the header shows it. */
 const LARGE_TITLE_THRESHOLD = 40

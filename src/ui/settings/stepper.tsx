@@ -1,9 +1,9 @@
 import { Pressable, View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { useHapticsSetting } from '#app/ui/controls/haptics.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { canStep, roundToStep, stepped } from './stepping.ts'
 
 export type StepperProps = {

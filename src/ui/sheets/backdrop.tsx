@@ -1,5 +1,5 @@
 import { Pressable } from 'react-native'
-import { cn } from '#app/ui/variants.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** The area around a menu, sheet or dialog. A tap on it closes them. */
 export const Backdrop = ({ onPress, className }: { onPress: () => void; className?: string }) => (

@@ -14,10 +14,10 @@ import {
   type Dialog,
   type DialogButton,
 } from '#app/platform/display/dialogs.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { Input, PasswordInput } from '#app/ui/controls/text-input.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { Backdrop } from './backdrop.tsx'
 import { useFocusReturn } from './focus-return.ts'
 

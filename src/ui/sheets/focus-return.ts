@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
-import { returnFocus } from '#app/ui/focus.ts'
+import { returnFocus } from '#app/ui/accessibility/focus.ts'
 import { dialogInFront, guardDialogInFront } from './dialog-in-front.ts'
 
 /** The element that had the focus before a layer opened. It may be in the layer below, which may be closed by then. */

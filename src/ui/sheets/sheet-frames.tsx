@@ -2,7 +2,7 @@ import type { ReactNode, Ref } from 'react'
 import { View, type LayoutChangeEvent, type ScrollViewInstance, type ViewProps } from 'react-native'
 import { ScrollView } from 'react-native-gesture-handler'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
-import { cn } from '#app/ui/variants.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** The outer container of a sheet's content. */
 export const SheetFrame = ({ children, className }: { children?: ReactNode; className?: string }) => (

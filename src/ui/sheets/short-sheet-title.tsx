@@ -2,7 +2,7 @@ import { Stack } from 'expo-router'
 import { View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { AndroidHeaderIconButton } from '#app/ui/layout/header-icon-button.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 /** Whether a sheet has a header though it covers only a part of the screen. */
 export const SHORT_SHEET_HAS_HEADER = !IS_ANDROID

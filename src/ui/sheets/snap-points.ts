@@ -1,4 +1,4 @@
-import { projectDecel } from '#app/ui/motion.ts'
+import { projectDecel } from '#app/ui/theme/motion.ts'
 
 /**
  * Returns where a dragged sheet stops: the index of the height that its speed leads to, or -1 for closed. Heights are

@@ -1,7 +1,7 @@
 import { useFocusEffect } from 'expo-router'
 import { useCallback } from 'react'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 
 let holds = 0
 const hidden = sharedValue(false)

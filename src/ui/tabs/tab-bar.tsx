@@ -3,9 +3,9 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { TAB_META, type TabName } from '#app/core/preferences/tab-model.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { arrowKeys } from '#app/ui/controls/arrow-keys.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** The tab bar. No tab is selected while one that isn't in the bar is open. */
 export function TabBar({

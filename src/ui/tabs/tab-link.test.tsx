@@ -1,9 +1,9 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { router, Stack } from 'expo-router'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { renderPages } from '../../../test/pages.tsx'
 import { hrefInTab, TabLink } from './tab-link.tsx'
 

@@ -1,7 +1,7 @@
 import { DEFAULT_TAB_ORDER, hiddenTabsFromLegacy } from '#app/core/preferences/tab-model.ts'
 import { hasPreference, readPreference, writePreference } from '#app/database/migrations/preference-rows.ts'
 import type { Handle } from '#app/database/migrations/statements.ts'
-import { listOf, recordOf } from '#app/lib/loose-json.ts'
+import { listOf, recordOf } from '#app/lib/json/loose-json.ts'
 
 /** Uses the current tabs, because the current app reads the preference. */
 export async function up(db: Handle) {

@@ -1,7 +1,7 @@
 import { readPreference, writePreference } from '#app/database/migrations/preference-rows.ts'
 import type { Handle } from '#app/database/migrations/statements.ts'
-import { isRecord } from '#app/lib/is-record.ts'
-import { listOf, recordOf } from '#app/lib/loose-json.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { listOf, recordOf } from '#app/lib/json/loose-json.ts'
 
 /** An existing library keeps its density; new ones start with the new default. */
 export async function up(db: Handle) {

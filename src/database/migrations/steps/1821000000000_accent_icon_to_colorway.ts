@@ -5,7 +5,7 @@ import {
   writePreference,
 } from '#app/database/migrations/preference-rows.ts'
 import type { Handle } from '#app/database/migrations/statements.ts'
-import { recordOf } from '#app/lib/loose-json.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 
 /** The hue of each icon in degrees. */
 const colorways = {

@@ -14,7 +14,7 @@ import {
 import type { BackupEntry } from '#app/features/backup/backup-folder.ts'
 import { importBackupFile } from '#app/features/backup/import-backup.ts'
 import { logICloudFailure } from '#app/features/icloud-sync/cloud-records.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { ICloudSync, isICloudSyncAvailable } from '#app/platform/cloud.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'

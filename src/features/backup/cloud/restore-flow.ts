@@ -17,7 +17,7 @@ import {
   withoutPasses,
 } from '#app/features/icloud-sync/passes.ts'
 import { getSavedBackupPassphrase, syncPassphraseDown } from '#app/features/icloud-sync/passphrase.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { isICloudSyncAvailable, onDriveDownloadProgress } from '#app/platform/cloud.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { DEVICE } from '#app/platform/system.ts'

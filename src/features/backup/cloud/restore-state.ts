@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 import type { RestoreOutcome, RestoreProgress } from './restore-texts.ts'
 
 export type CloudRestoreState =

@@ -1,5 +1,5 @@
 import { RESTART_AFTER_RESTORE } from '#app/features/backup/restart.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import { DEVICE, IN_BROWSER } from '#app/platform/system.ts'
 
 export const RESTORE_FLOW_STAGES = [

@@ -21,7 +21,7 @@ import { HAS_ICLOUD, IN_BROWSER } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { PageMessage } from '#app/ui/page-message.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { useBackups } from './use-backups.ts'
 

@@ -16,14 +16,14 @@ import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { DEVICE, HAS_ICLOUD } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { RowValue } from '#app/ui/settings/sections.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { useBackups } from './use-backups.ts'
 
 type Schedule = GlobalPreferences['metadataBackupSchedule']

@@ -2,7 +2,7 @@ import { useFocusEffect } from 'expo-router'
 import { useCallback, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { listBackups } from '#app/features/backup/backup-folder.ts'
-import { shortDate } from '#app/lib/days.ts'
+import { shortDate } from '#app/lib/time/days.ts'
 
 /** Returns the day of the newest backup, updated whenever the page comes into view. Empty until it is known. */
 export function useLastBackupLabel(): string {

@@ -1,4 +1,4 @@
-import { createListeners } from '#app/lib/listeners.ts'
+import { createListeners } from '#app/lib/async/listeners.ts'
 import type { JobPhase } from './job-context.ts'
 
 export type DeepViewQueueSnapshot = {

@@ -1,7 +1,7 @@
 import { maxBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import { canonicalKey, type EntityKind } from '#app/features/deep-view/indexing/entity-names.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import type { EntryMemberMap, IndexedName } from './queries.ts'
 
 /** How far the user has read: names that first appear later are spoilers. */

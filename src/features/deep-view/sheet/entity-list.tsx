@@ -4,10 +4,10 @@ import { Pressable, View } from 'react-native'
 import { useGetEntitiesQuery } from '#app/features/deep-view/endpoints.ts'
 import type { EntityRecord } from '#app/features/deep-view/queries.ts'
 import { SheetSearchField } from '#app/ui/controls/search-field.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 const TYPING_PAUSE_MS = 200
 const KIND_LABELS = { person: 'Person', place: 'Place', org: 'Org' }

@@ -1,4 +1,4 @@
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 
 /* Describes the structure of any server answer. */
 

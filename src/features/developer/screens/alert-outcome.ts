@@ -1,4 +1,4 @@
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 
 /** Runs a tool, and shows the text that it returns or its error. */

@@ -1,7 +1,7 @@
 import { DEV_FEATURES_ENABLED, LECTERN_LABS_ENABLED } from '#app/core/build-flags.ts'
 import { LinkRow } from '#app/features/settings/rows.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { PageMessage } from '#app/ui/page-message.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 
 const notice = 'These pages are in dev and QA builds only.'

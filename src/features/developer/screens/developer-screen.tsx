@@ -16,7 +16,7 @@ import { buildContinueSnapshot } from '#app/features/widgets/continue-snapshot.t
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { PageMessage } from '#app/ui/page-message.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { alertOutcome } from './alert-outcome.ts'
 import { DevSeedResetSection } from './seed-reset-section.tsx'

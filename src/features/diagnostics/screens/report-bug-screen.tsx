@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { randomUUID } from '#app/platform/random.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { BUG_REPORT_DISCLOSURE, BUG_REPORT_MAX_LENGTH, submitBugReport } from './bug-report.ts'
 
 export function ReportBugScreen() {

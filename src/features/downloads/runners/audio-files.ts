@@ -9,7 +9,7 @@ import { getBookPosition, refinePlace } from '#app/database/positions/positions.
 import { audioEndsEarly, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'
 import { DOWNLOAD_STALL_TIMEOUT_MS } from '#app/features/downloads/queue-rules.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
-import { ExplainedError, failureCodeOf, httpStatusOf } from '#app/lib/failure-code.ts'
+import { ExplainedError, failureCodeOf, httpStatusOf } from '#app/lib/errors/failure-code.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { audioFiles } from '#app/platform/storage/audio-files.ts'

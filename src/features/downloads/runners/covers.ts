@@ -7,7 +7,7 @@ import {
 import { logger } from '#app/core/logging/logger.ts'
 import { readRow } from '#app/database/read-row.ts'
 import { replaceCover } from '#app/database/storage/book-files.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { downloadAsync } from '#app/platform/downloads.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { DownloadJob } from './download-job.ts'

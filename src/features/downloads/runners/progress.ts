@@ -2,8 +2,8 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { writeDownloadProgress } from '#app/features/downloads/queries.ts'
 import { showDownloadState } from '#app/features/library/cached-books.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
-import { throttle } from '#app/lib/throttle.ts'
+import { throttle } from '#app/lib/async/throttle.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
 const SCREEN_INTERVAL_MS = 250

@@ -19,8 +19,8 @@ import { downloadFailureReason, failureForRow } from '#app/features/library/down
 import { releaseWantedEpisodes } from '#app/features/podcasts/episode-files.ts'
 import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { askForBook } from '#app/features/sources/moved-book.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { ExplainedError, failureCodeOf } from '#app/lib/failure-code.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { ExplainedError, failureCodeOf } from '#app/lib/errors/failure-code.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import {

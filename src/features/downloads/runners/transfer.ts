@@ -6,8 +6,8 @@ import {
   DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS,
   DOWNLOAD_STALL_TIMEOUT_MS,
 } from '#app/features/downloads/queue-rules.ts'
-import { ExplainedError, httpError } from '#app/lib/failure-code.ts'
-import { untilAborted } from '#app/lib/until-aborted.ts'
+import { untilAborted } from '#app/lib/async/until-aborted.ts'
+import { ExplainedError, httpError } from '#app/lib/errors/failure-code.ts'
 import { resumableDownload } from '#app/platform/downloads.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { describeTarget, type DownloadJob } from './download-job.ts'

@@ -1,5 +1,5 @@
 import type { BookFormat } from '#app/database/schema.ts'
-import { formatByteSizeParts } from '#app/lib/format.ts'
+import { formatByteSizeParts } from '#app/lib/text/format.ts'
 
 export const KIND_ORDER = ['listening', 'readaloud', 'podcasts', 'reading', 'serials'] as const
 export type DownloadKind = (typeof KIND_ORDER)[number]

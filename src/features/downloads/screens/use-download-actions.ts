@@ -10,7 +10,7 @@ import {
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { startNarrationGeneration } from '#app/features/narration/requests.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'

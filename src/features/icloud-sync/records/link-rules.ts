@@ -1,7 +1,7 @@
 import { isEqual, isPlainObject } from 'es-toolkit/predicate'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 import { decodeEntries, decodeStringArray, numberOf, sortedUnion } from './pass-helpers.ts'
 
 /** The copy that the user prefers for each format. */

@@ -3,7 +3,7 @@ import { mapValues, omit } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { Bit } from '#app/database/schema.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 import type { CloudFields } from '#app/platform/cloud.ts'
 import {
   type BookKeyMaps,

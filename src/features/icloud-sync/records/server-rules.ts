@@ -11,9 +11,9 @@ import {
 } from '#app/database/servers/server-identity.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
-import { HIDDEN_KEY, hasHiddenKey, replaceAddressKeys } from '#app/lib/address-keys.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
-import { obfuscateId } from '#app/lib/redaction.ts'
+import { HIDDEN_KEY, hasHiddenKey, replaceAddressKeys } from '#app/lib/addresses/address-keys.ts'
+import { obfuscateId } from '#app/lib/errors/redaction.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 import type { Snapshot } from './pass-helpers.ts'
 
 const syncableProviders = PROVIDERS.filter((provider) => PROVIDER_FACTS[provider].isSynced)

@@ -33,7 +33,7 @@ import {
 import { markServerNeedsReauth } from '#app/features/library/slice.ts'
 import { deleteServerCredentials, readLoginScope } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
-import { hasHiddenKey } from '#app/lib/address-keys.ts'
+import { hasHiddenKey } from '#app/lib/addresses/address-keys.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {

@@ -14,7 +14,7 @@ import {
   syncableValue,
   withEntries,
 } from '#app/features/icloud-sync/preference-scopes.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import { type PreferenceChange, preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { countsLine, decodeEntries, numberOf, openSnapshots, type Snapshot } from './pass-helpers.ts'

@@ -11,7 +11,7 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceLabel, ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { type BenchParams, CHAPTER_CHOICES, engineForModel, parseBenchParams } from './route-params.ts'
 import {
   AvailabilitySection,

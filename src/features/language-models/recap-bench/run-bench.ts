@@ -6,7 +6,7 @@ import {
   recapEngineLabel,
 } from '#app/features/language-models/engines.ts'
 import { secondsSince } from '#app/features/language-models/requests.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { LocalModelRequest, LocalModelResult } from '#app/platform/local-models.ts'
 import { listChapterSources } from './chapter-sources.ts'
 import { chunkText } from './chunk-text.ts'

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { releaseEngines } from '#app/features/language-models/engines.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { RecapBenchChapter, RecapBenchResult } from './results.ts'
 import { RecapBenchCancelled, type RecapBenchOptions, runRecapBench } from './run-bench.ts'
 

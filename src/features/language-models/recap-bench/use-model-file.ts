@@ -7,7 +7,7 @@ import {
   recapEngineLabel,
   removeEngineModel,
 } from '#app/features/language-models/engines.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 
 type FileStatus = { downloaded: boolean; bytes: number }
 export type ModelFileState = ReturnType<typeof useModelFile>

@@ -4,7 +4,7 @@ import { createTimeSlicer, type TimeSlicer, whenSettled } from '#app/core/idle.t
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { withDecodedTitle } from '#app/database/books/book-query.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
-import { keepLatest } from '#app/lib/keep-latest.ts'
+import { keepLatest } from '#app/lib/collections/keep-latest.ts'
 import {
   blockingKeys,
   CrossFormatIndex,

@@ -1,5 +1,5 @@
 import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareUndoToast } from '#app/store/undo-toast.ts'

@@ -3,11 +3,11 @@ import type { ReactElement, ReactNode } from 'react'
 import { Pressable, View } from 'react-native'
 import { badgeFill, badgeForeground } from '#app/database/servers/server-colors.ts'
 import { PageSearchField } from '#app/ui/controls/page-search.tsx'
+import { RowChevron } from '#app/ui/icons/platform-icons.tsx'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { ContentColumn } from '#app/ui/layout/layout.tsx'
 import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
-import { RowChevron } from '#app/ui/platform-icons.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 export type Chip = { label: string; color?: string }
 

@@ -9,7 +9,7 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { actionMenu } from '#app/ui/menus/action-menu.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 type Slot = { controller: BookEditController; format: CoverFormat }
 const SIZES = { audiobook: { width: 64, height: 64 }, ebook: { width: 56, height: 84 } }

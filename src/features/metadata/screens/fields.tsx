@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react'
 import { Pressable, TextInput, type TextInputProps, View } from 'react-native'
 import { Input } from '#app/ui/controls/text-input.tsx'
-import { Icon } from '#app/ui/icon.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 const KEYBOARDS = {
   text: {},

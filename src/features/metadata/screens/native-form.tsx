@@ -8,7 +8,7 @@ import type { BookEditController } from '#app/features/metadata/use-edit-session
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { CoverRow } from './cover-rows.tsx'
 import { Field, LabelledRow, DescriptionRow } from './fields.tsx'
 import {

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
 import { ActivityIndicator, Pressable, View } from 'react-native'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 export const HeaderButton = ({
   label,

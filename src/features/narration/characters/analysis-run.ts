@@ -13,10 +13,10 @@ import {
   narrationChapters,
   yieldToUi,
 } from '#app/features/narration/source.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { createListeners } from '#app/lib/listeners.ts'
+import { createListeners } from '#app/lib/async/listeners.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { fnv1a } from '#app/lib/errors/redaction.ts'
 import { isUnloadedChapter } from '#app/lib/publication/unloaded-chapter.ts'
-import { fnv1a } from '#app/lib/redaction.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
 import type { LocalModelAvailability } from '#app/platform/local-models.ts'
 import { DEVICE } from '#app/platform/system.ts'

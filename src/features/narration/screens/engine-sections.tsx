@@ -2,7 +2,7 @@ import { omit } from 'es-toolkit/object'
 import { useCallback, useEffect, useState } from 'react'
 import { Linking } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
-import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/error-text.ts'
+import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/errors/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import {
   onTtsModelDownloadProgress,

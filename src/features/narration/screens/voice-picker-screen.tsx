@@ -6,12 +6,12 @@ import { narrationVoiceId, narrationVoicePatch } from '#app/features/narration/s
 import { canPlayVoiceSample, voiceDetail } from '#app/features/narration/speak/voice-labels.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { TtsVoice } from '#app/platform/speech/voices.ts'
-import { Button } from '#app/ui/button.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { SettingsDescription, SettingsDivider, SettingsListCard } from '#app/ui/settings/sections.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { useNarrationPreferences, useVoices, useVoiceSample } from './hooks.ts'
 
 const describeChoice = (voice: TtsVoice | undefined, pending: boolean) =>

@@ -8,7 +8,7 @@ import { cachedAnalysis, subscribeAnalysisStore } from '#app/features/narration/
 import { narrationVoicing } from '#app/features/narration/characters/narration-voicing.ts'
 import { getNarrationSource } from '#app/features/narration/source.ts'
 import { narrationCleanup } from '#app/features/narration/text-cleanup.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { manifestLanguage } from '#app/lib/speech/sentences.ts'
 import { readiumSpeak } from '#app/platform/speech/speak.ts'
 import { warmUpVoice } from '#app/platform/speech/synthesis.ts'

@@ -1,5 +1,5 @@
 import { omit } from 'es-toolkit/object'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { SpeakModule } from '#app/platform/speech/speak.ts'
 import type { SpeakVoice } from '#app/platform/speech/voices.ts'

@@ -42,7 +42,7 @@ import {
   isAudioFormat,
   summarizeTrack,
 } from '#app/features/playback/track-records.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import type { NativeEvents } from '#app/platform/bridge/native-events.ts'
 import { clearMemoryCache } from '#app/platform/display/images.ts'

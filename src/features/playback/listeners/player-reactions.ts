@@ -37,8 +37,8 @@ import {
   getIsPlaying,
   getSleepTimer,
 } from '#app/features/playback/selectors.ts'
-import { errorText } from '#app/lib/error-text.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { nextFragmentPressed, previousFragmentPressed } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'

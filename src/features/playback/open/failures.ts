@@ -20,7 +20,7 @@ import {
 import { isAudioFormat } from '#app/features/playback/track-records.ts'
 import { checkServerNow, connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { isServerDown } from '#app/features/sources/health/health-rules.ts'
-import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/error-text.ts'
+import { DISK_FULL_MESSAGE, isDiskFull } from '#app/lib/errors/error-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { findServer, isDownloaded, type OpenContext, openLog } from './open-context.ts'

@@ -37,7 +37,7 @@ import {
 import { copiesSettled } from '#app/features/positions/places.ts'
 import { storeRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { updateStoryBook } from '#app/features/serials/story-books.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import type { OpenedStream, StreamOpening } from '#app/services/providers.ts'
 import { onAction } from '#app/store/listening.ts'

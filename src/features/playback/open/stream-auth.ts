@@ -3,8 +3,8 @@ import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { accessTokenOf } from '#app/features/sources/server-credentials.ts'
+import { tokenHeader } from '#app/lib/addresses/token-header.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
-import { tokenHeader } from '#app/lib/token-header.ts'
 
 /** "https://host:port/" of a web address, else null. */
 function streamOrigin(uri: string): string | null {

@@ -1,10 +1,10 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { type AirplayModule, loadAirplayModule } from '#app/platform/airplay.ts'
-import { glassPress } from '#app/ui/glass.tsx'
-import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { IconButton } from '#app/ui/icon-button.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { useHapticsSetting } from '#app/ui/controls/haptics.ts'
+import { IconButton } from '#app/ui/controls/icon-button.tsx'
+import { glassPress } from '#app/ui/theme/glass.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** Undefined until loading was tried; null where the platform has no AirPlay. */
 let cached: AirplayModule | null | undefined

@@ -2,10 +2,10 @@ import { LegendList, type LegendListRef } from '@legendapp/list/react-native'
 import { memo, type ReactNode, useEffect, useRef } from 'react'
 import { ActivityIndicator, Pressable, View } from 'react-native'
 import type { ListChapter } from '#app/features/player/book-chapters.ts'
-import { GlassCard } from '#app/ui/glass.tsx'
 import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { GlassCard } from '#app/ui/theme/glass.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 const rowHeight = 56
 /** The current chapter comes to rest as the fourth row. */

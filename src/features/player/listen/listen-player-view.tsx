@@ -15,7 +15,7 @@ import {
 import { ListenTranscriptionHalf } from '#app/features/transcripts/panel/transcription-half.tsx'
 import { FloatingBackButton } from '#app/ui/layout/floating-back-button.tsx'
 import { centredColumnGutter, PLAYER_COLUMN_MAX_WIDTH } from '#app/ui/layout/layout-metrics.ts'
-import { cn } from '#app/ui/variants.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 import { ListenChaptersPanel } from './chapters-panel.tsx'
 import { type ListenTabKey, ListenTabs, ReadControl } from './listen-tabs.tsx'
 import type { ListenViewModel } from './listen-view-model.ts'

@@ -1,6 +1,6 @@
 import { type Ref, useImperativeHandle, useRef, useState } from 'react'
 import { View } from 'react-native'
-import { clockTime } from '#app/lib/days.ts'
+import { clockTime } from '#app/lib/time/days.ts'
 import { TimePicker } from '#app/platform/display/time-picker.tsx'
 import { DialogActions } from '#app/ui/controls/form-actions.tsx'
 import {
@@ -9,7 +9,7 @@ import {
   type TrueSheetHandle,
   useSheetSurfaceProps,
 } from '#app/ui/sheets/true-sheet.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { nextHalfHour, resolveSleepUntil } from './sleep-times.ts'
 
 export function SleepUntilSheet({

@@ -10,8 +10,8 @@ import Animated, {
   withTiming,
 } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
-import { projectDecel } from '#app/ui/motion.ts'
 import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
+import { projectDecel } from '#app/ui/theme/motion.ts'
 
 /** The player shown by itself: it grows into view, and a swipe down dismisses it. */
 export function StandaloneFrame({ onSwipeDown, children }: { onSwipeDown: () => void; children: ReactNode }) {

@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useMediaHeaderItems } from '#app/features/reader/chrome/media-header.tsx'
 import { useSettings } from '#app/features/settings/use-settings.ts'
-import { useColorTheme } from '#app/ui/color-theme.ts'
-import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { useHapticsSetting } from '#app/ui/controls/haptics.ts'
 import { useDisplayFeatures } from '#app/ui/layout/display-features.ts'
 import type { MediaHeaderItem } from '#app/ui/layout/media-bars.tsx'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
 import type { ListenTabKey } from './listen-tabs.tsx'
 
 const besideMinWidth = 760

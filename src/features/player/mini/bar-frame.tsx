@@ -3,15 +3,15 @@ import { ActivityIndicator, Pressable, View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
 import { LoopingTextTicker } from '#app/features/player/text-ticker.tsx'
-import { useColorTheme } from '#app/ui/color-theme.ts'
-import { GlassCardBar } from '#app/ui/glass.tsx'
 import {
   ICON_BUTTON_SLACK,
   MINI_PLAYER_MAX_FONT_MULTIPLIER,
   VODURO_BAR_INSET,
 } from '#app/ui/layout/layout-constants.ts'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
+import { GlassCardBar } from '#app/ui/theme/glass.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 const coverStyle = { width: 44, height: 44, borderRadius: 8, overflow: 'hidden' } as const
 

@@ -1,6 +1,6 @@
 import { View } from 'react-native'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
-import { sharedValue } from '#app/ui/shared-value.ts'
 
 const height = sharedValue<number | null>(null)
 

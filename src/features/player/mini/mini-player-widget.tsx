@@ -43,7 +43,7 @@ import {
   VERTICAL_BAR_BOTTOM_OFFSET,
 } from '#app/ui/layout/layout-constants.ts'
 import { centredColumnGutter, PLAYER_COLUMN_MAX_WIDTH } from '#app/ui/layout/layout-metrics.ts'
-import { projectDecel } from '#app/ui/motion.ts'
+import { projectDecel } from '#app/ui/theme/motion.ts'
 import { chooseShown, miniPlayerVisibility, type ShownInMiniPlayer } from './floating-rules.ts'
 import { useFocusAboveBar } from './focus-above-bar.ts'
 import { MiniPlayerContent } from './mini-player-content.tsx'

@@ -1,8 +1,8 @@
 import { usePanGesture } from 'react-native-gesture-handler'
 import { Easing, useSharedValue, withSpring, withTiming } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
-import { SMOOTH } from '#app/ui/motion.ts'
 import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
+import { SMOOTH } from '#app/ui/theme/motion.ts'
 
 const thresholdPoints = 64
 const slidePoints = 160

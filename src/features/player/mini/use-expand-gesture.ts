@@ -12,9 +12,9 @@ import {
   isExpanding,
   startExpand,
 } from '#app/features/player/expand-store.ts'
-import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { projectDecel, SMOOTH, SNAPPY } from '#app/ui/motion.ts'
+import { useHapticsSetting } from '#app/ui/controls/haptics.ts'
 import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
+import { projectDecel, SMOOTH, SNAPPY } from '#app/ui/theme/motion.ts'
 
 /** Grows the mini player into the full one, by a tap or by a swipe up. Without a format there is nothing to open. */
 export function useExpandGesture(bookUuid: string, format: AudioFormat | null, miniBottom: number) {

@@ -27,8 +27,8 @@ import {
   siblingsOf,
 } from '#app/features/positions/sibling-seeds.ts'
 import { reconcileStatusWithUsage } from '#app/features/positions/usage-status.ts'
+import { throttle } from '#app/lib/async/throttle.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
-import { throttle } from '#app/lib/throttle.ts'
 import { onNetworkChange } from '#app/platform/network-state.ts'
 import {
   appBackgrounded,

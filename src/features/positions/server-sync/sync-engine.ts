@@ -35,11 +35,11 @@ import {
   targetFractionOf,
   type Told,
 } from '#app/features/positions/server-sync/server-rules.ts'
-import { errorText, syncErrorMessage } from '#app/lib/error-text.ts'
-import { type FailureCode, failureCodeOf } from '#app/lib/failure-code.ts'
+import { createSerializer } from '#app/lib/async/serialized.ts'
+import { errorText, syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { type FailureCode, failureCodeOf } from '#app/lib/errors/failure-code.ts'
 import { projectionFormat } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
-import { createSerializer } from '#app/lib/serialized.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'

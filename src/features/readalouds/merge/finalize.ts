@@ -18,7 +18,7 @@ import { valueList } from '#app/database/value-list.ts'
 import { narrationOf } from '#app/features/narration/queries.ts'
 import { UPLOAD_FORMATS, type UploadFormat } from '#app/features/readalouds/create-plan.ts'
 import { isSerialBook } from '#app/features/serials/progress.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { buildMergedPosition } from './payload.ts'
 
 export type MergeReport = {

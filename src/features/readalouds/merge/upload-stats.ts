@@ -1,6 +1,6 @@
 import { mean } from 'es-toolkit/math'
 import { formatFileSize } from '#app/features/readalouds/upload/file-names.ts'
-import { formatHoursMinutes } from '#app/lib/format.ts'
+import { formatHoursMinutes } from '#app/lib/text/format.ts'
 
 const SPEED_WINDOW_MS = 5000
 const LATENCY_SAMPLE_LIMIT = 5

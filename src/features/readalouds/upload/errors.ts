@@ -1,5 +1,5 @@
 import { DetailedError } from 'tus-js-client'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 
 /** Thrown when the local file can't be read, so that a retry would fail too. */
 export class LocalFileVoduRoror extends Error {

@@ -2,7 +2,7 @@ import type { Ref } from 'react'
 import { Image } from 'react-native'
 import { SheetScrollView } from '#app/ui/sheets/sheet-frames.tsx'
 import { TrueSheet, type TrueSheetHandle, useSheetSurfaceProps } from '#app/ui/sheets/true-sheet.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { footnoteHtmlToText } from './footnote-text.ts'
 
 export function FootnoteSheet({

@@ -1,4 +1,4 @@
-import { decodeReferences, replaceTags, withoutCode } from '#app/lib/markup.ts'
+import { decodeReferences, replaceTags, withoutCode } from '#app/lib/text/markup.ts'
 
 const BLOCK_TAG = /<\/?(?:p|div|br|li|ul|ol|h[1-6]|blockquote|tr|section|aside)\b[^>]*>/gi
 

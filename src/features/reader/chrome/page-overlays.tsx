@@ -3,11 +3,11 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { ReaderFrame } from '#app/features/reader/use-reader-frame.ts'
 import type { ReaderPlace } from '#app/features/reader/use-reader-place.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { Button } from '#app/ui/button.tsx'
-import { GlassCardBar } from '#app/ui/glass.tsx'
-import { Icon } from '#app/ui/icon.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Button } from '#app/ui/controls/button.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { GlassCardBar } from '#app/ui/theme/glass.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /** The faint line that says where in the book the page is. */
 export function PageLabel({

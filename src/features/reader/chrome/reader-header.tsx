@@ -5,8 +5,8 @@ import { type TextFormat, VoduroBookContext } from '#app/features/reader/book-co
 import { NavigationItem } from '#app/features/reader/contents/navigation-sheet.tsx'
 import { SettingsItem } from '#app/features/reader/settings/settings-sheet.tsx'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { BACK_ICON } from '#app/ui/icons/platform-icons.tsx'
 import { DuoVoduroSideRail, headerButton } from '#app/ui/layout/media-bars.tsx'
-import { BACK_ICON } from '#app/ui/platform-icons.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { useMediaHeaderItems } from './media-header.tsx'
 

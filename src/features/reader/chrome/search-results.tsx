@@ -3,9 +3,9 @@ import { useEffect, useRef, useState } from 'react'
 import { Pressable } from 'react-native'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
-import { useFontScale } from '#app/ui/text-scaling.ts'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { useFontScale } from '#app/ui/text/text-scaling.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { highlightQuery, leadIn, placeLine } from './search-text.ts'
 
 export function SearchResults({

@@ -3,10 +3,10 @@ import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useSeekBarModel } from '#app/features/player/seek-bar-model.ts'
-import { GlassCardBar } from '#app/ui/glass.tsx'
 import { VODURO_BAR_INSET } from '#app/ui/layout/layout-constants.ts'
-import { ProgressBar } from '#app/ui/progress-bar.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { ProgressBar } from '#app/ui/messages/progress-bar.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { GlassCardBar } from '#app/ui/theme/glass.tsx'
 
 export function VoduroSeekBar({
   book,

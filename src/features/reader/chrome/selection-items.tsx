@@ -6,9 +6,9 @@ import { useDeleteHighlightMutation } from '#app/features/reader/contents/endpoi
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { copyText } from '#app/platform/clipboard.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
-import { useColorTheme } from '#app/ui/color-theme.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
 import { SELECTION_MENU_ITEM_SIZE } from './selection-placement.ts'
 
 const useMenuHintsSetting = (): boolean => useGetGlobalPreferencesQuery().data?.menuHints.enabled !== false

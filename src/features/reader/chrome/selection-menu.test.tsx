@@ -11,7 +11,7 @@ import { addBooks } from '../../../../test/small-library.ts'
 import { SelectionMenu } from './selection-menu.tsx'
 
 const announce = vi.hoisted(() => vi.fn())
-vi.mock('#app/ui/announce.ts', () => ({ announce }))
+vi.mock('#app/ui/accessibility/announce.ts', () => ({ announce }))
 
 test('a screen reader hears of a highlight once it is stored, and not of one that a full disk refuses', async () => {
   await openLibrary()

@@ -10,9 +10,9 @@ import {
 import { HIGHLIGHT_COLORS } from '#app/features/reader/contents/highlight-colors.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { announce } from '#app/ui/announce.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { announce } from '#app/ui/accessibility/announce.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { type SelectionActions, SelectionItem, useSelectionItems } from './selection-items.tsx'
 import { SELECTION_MENU_ID, SELECTION_MENU_ITEM_SIZE, selectionMenuPosition } from './selection-placement.ts'
 

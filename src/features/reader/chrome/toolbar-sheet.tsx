@@ -1,8 +1,8 @@
 import { Fragment, type ReactNode, type Ref, type RefObject } from 'react'
 import { View } from 'react-native'
+import { useHapticsSetting } from '#app/ui/controls/haptics.ts'
+import { IconButton } from '#app/ui/controls/icon-button.tsx'
 import { ViewTabs } from '#app/ui/controls/view-tabs.tsx'
-import { useHapticsSetting } from '#app/ui/haptics.ts'
-import { IconButton } from '#app/ui/icon-button.tsx'
 import {
   type SheetHandle,
   TrueSheet,

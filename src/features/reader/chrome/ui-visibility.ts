@@ -1,4 +1,4 @@
-import { sharedValue } from '#app/ui/shared-value.ts'
+import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 
 /** Null until the user has shown or hidden the menus since the reader was opened. */
 const override = sharedValue<boolean | null>(null)

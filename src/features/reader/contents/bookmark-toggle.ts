@@ -2,7 +2,7 @@ import { isEqual } from 'es-toolkit/predicate'
 import { useCallback, useMemo, useState } from 'react'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { useHapticsSetting } from '#app/ui/controls/haptics.ts'
 import {
   useCreateBookmarkMutation,
   useDeleteBookmarksMutation,

@@ -3,7 +3,7 @@ import { withoutForeignKeys } from '#app/database/connection/without-foreign-key
 import { getPreferences } from '#app/database/preferences.ts'
 import { getBookProvider, getServers } from '#app/database/servers/servers.ts'
 import type { TextFormat } from '#app/features/reader/book-context.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { lettersOf } from '#app/lib/publication/text-writer.ts'

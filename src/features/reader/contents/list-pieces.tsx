@@ -1,9 +1,9 @@
 import type { ComponentProps, ReactNode, Ref } from 'react'
 import { type ScrollViewInstance, View } from 'react-native'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { SheetScrollView } from '#app/ui/sheets/sheet-frames.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 export const ToolbarScrollView = ({
   children,

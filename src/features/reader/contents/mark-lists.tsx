@@ -14,11 +14,11 @@ import { addTypefacesToApp } from '#app/platform/reader/document/typefaces.ts'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import { bookmarkPressed } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
-import { useColorTheme } from '#app/ui/color-theme.ts'
 import { SwipeDeleteRow } from '#app/ui/lists/swipe-delete.tsx'
 import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { focusPageNext } from '#app/ui/sheets/focus-return.ts'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
 import {
   useDeleteBookmarksMutation,
   useGetBookBookmarksQuery,

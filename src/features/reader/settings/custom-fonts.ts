@@ -1,4 +1,4 @@
-import { isFileName } from '#app/lib/file-name.ts'
+import { isFileName } from '#app/lib/files/file-name.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 

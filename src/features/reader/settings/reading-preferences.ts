@@ -19,8 +19,8 @@ import {
   useUpdateBookPreferenceMutation,
   useUpdateGlobalPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
-import { useColorTheme } from '#app/ui/color-theme.ts'
 import { IS_IPHONE_DUO, useDisplayFeatures } from '#app/ui/layout/display-features.ts'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
 import { getCustomFontUrl } from './custom-fonts.ts'
 import { voduroColumnCount } from './page-layout.ts'
 import { pageThemeChoices, pageThemeField, resolveVoduroPageTheme } from './page-themes.ts'

@@ -21,7 +21,7 @@ import {
   useUpdateBookPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
 import { prepareUndoToast } from '#app/store/undo-toast.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { ColorPickerDialog } from '#app/ui/controls/color-picker.tsx'
 import { useDisplayFeatures } from '#app/ui/layout/display-features.ts'
 import { SettingsRow, SettingsSwitchRow } from '#app/ui/settings/rows.tsx'

@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react'
 import { View } from 'react-native'
-import { Button } from '#app/ui/button.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'
 import { SettingsRow } from '#app/ui/settings/rows.tsx'
 import { SettingsDescription } from '#app/ui/settings/sections.tsx'
-import { Text, type TextProps } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text, type TextProps } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 type Children = { children: ReactNode }
 

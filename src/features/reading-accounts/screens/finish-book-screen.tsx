@@ -10,7 +10,7 @@ import { linkedHardcoverAccount } from '#app/features/reading-accounts/queries.t
 import { setDontTrack } from '#app/features/reading-accounts/tracking-actions.ts'
 import { trackingOf } from '#app/features/reading-accounts/tracking-preference.ts'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { finishTextStartsAsReview } from '#app/services/hardcover/rules.ts'
 import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
@@ -18,12 +18,12 @@ import { fetchAccountPrivacy } from '#app/services/hardcover/user-books.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { Input } from '#app/ui/controls/text-input.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { useAfterInteractions } from '#app/ui/layout/focus-hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 const TEXT_WORDS = {
   review: {

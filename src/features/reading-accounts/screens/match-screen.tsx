@@ -11,7 +11,7 @@ import {
   useSearchBookMatchesMutation,
 } from '#app/features/reading-accounts/match-endpoints.ts'
 import type { MatchOutcome, SearchOutcome } from '#app/features/reading-accounts/matching.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import type { HardcoverCandidate } from '#app/services/hardcover/catalog.ts'
 import type { BookProviderLink } from '#app/services/hardcover/links.ts'
@@ -21,7 +21,7 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 const CANNOT_ASK = {
   'no-account': 'Connect a Hardcover account in Settings first.',

@@ -6,7 +6,7 @@ import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { useFocusLoad } from './use-focus-load.ts'
 
 const loadBooks = async () =>

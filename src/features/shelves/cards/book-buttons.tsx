@@ -1,11 +1,11 @@
 import { Pressable, View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { isAccessibilityTextSize } from '#app/features/shelves/metrics.ts'
-import { useColorTheme } from '#app/ui/color-theme.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { useFontScale } from '#app/ui/text-scaling.ts'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { useFontScale } from '#app/ui/text/text-scaling.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 import { useHomeBookOpen } from './use-home-book-open.ts'
 
 export function HomeBookButtons({

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
 import { Pressable, type StyleProp, type TextStyle, View, type ViewStyle } from 'react-native'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 type BookLinkProps = { bookUuid: string; style?: StyleProp<ViewStyle>; children: ReactNode }
 

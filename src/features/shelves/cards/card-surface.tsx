@@ -3,9 +3,9 @@ import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { entryCoverBooks } from '#app/features/covers/entry-formats.ts'
-import { useColorTheme } from '#app/ui/color-theme.ts'
-import { GlassCard } from '#app/ui/glass.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
+import { GlassCard } from '#app/ui/theme/glass.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { CardPressArea } from './card-links.tsx'
 
 type Props = { book: EntryBook; isAudio: boolean; testID?: string; children: ReactNode }

@@ -1,7 +1,7 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { SeriesRunEntry } from '#app/features/history/series-run.ts'
-import { Text } from '#app/ui/text.tsx'
-import { useToday } from '#app/ui/today.ts'
+import { useToday } from '#app/ui/hooks/today.ts'
+import { Text } from '#app/ui/text/text.tsx'
 import { ContinueCard } from './continue-card.tsx'
 import { entryOrdinal, relativeDay } from './series-texts.ts'
 

@@ -1,6 +1,6 @@
 import { bookOrdinalLabel } from '#app/features/history/labels.ts'
 import type { SeriesRunEntry } from '#app/features/history/series-run.ts'
-import { isDated, midnightOf, shortDate } from '#app/lib/days.ts'
+import { isDated, midnightOf, shortDate } from '#app/lib/time/days.ts'
 
 export function relativeDay(time: number | null, now: number): string | null {
   if (!isDated(time)) return null

@@ -6,12 +6,12 @@ import Animated, { useAnimatedStyle, useSharedValue } from 'react-native-reanima
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { letterForName, letterIndexLabel } from '#app/database/books/text.ts'
 import { useMiniPlayerHeight } from '#app/features/player/mini/mini-player-height.tsx'
-import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { useHapticsSetting } from '#app/ui/controls/haptics.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { contentSidePadding } from '#app/ui/layout/layout-metrics.ts'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import {
   ELLIPSIS_MARK,
   fitAlphabet,

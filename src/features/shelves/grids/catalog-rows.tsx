@@ -4,8 +4,8 @@ import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { entryCoverBooks, entryFormats } from '#app/features/covers/entry-formats.ts'
 import { useGetBooksByUuidsQuery } from '#app/features/library/book-endpoints.ts'
 import { coverWidthForHeight } from '#app/ui/covers/cover-metrics.ts'
-import { GlassCard } from '#app/ui/glass.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { GlassCard } from '#app/ui/theme/glass.tsx'
 import { FAN_COVER_HEIGHT, FAN_SLOT_WIDTH, fanLayout } from './fan-layout.ts'
 
 const FAN_COVERS = 3

@@ -2,10 +2,10 @@ import { memo } from 'react'
 import { ActivityIndicator, Pressable, View } from 'react-native'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { SortDirection } from '#app/features/library/slice.ts'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import {
   type Choice,
   DEVICE_CHOICES,

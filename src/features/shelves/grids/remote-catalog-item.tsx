@@ -12,8 +12,8 @@ import {
   POSTER_META_TOP,
 } from '#app/features/shelves/metrics.ts'
 import { WholeImage } from '#app/ui/covers/whole-image.tsx'
-import { useFontScale } from '#app/ui/text-scaling.ts'
-import { Text } from '#app/ui/text.tsx'
+import { useFontScale } from '#app/ui/text/text-scaling.ts'
+import { Text } from '#app/ui/text/text.tsx'
 
 const REMOTE_THUMBNAIL_WIDTH = 120
 

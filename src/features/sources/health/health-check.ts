@@ -21,7 +21,7 @@ import {
   loginAddressTest,
   readBasicCredentials,
 } from '#app/features/sources/server-credentials.ts'
-import { failureCodeOf } from '#app/lib/failure-code.ts'
+import { failureCodeOf } from '#app/lib/errors/failure-code.ts'
 import {
   applyHysteresis,
   bestEnabledConnection,

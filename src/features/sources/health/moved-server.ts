@@ -1,6 +1,6 @@
 import { getServer, type Server } from '#app/database/servers/servers.ts'
-import { failureCodeOf } from '#app/lib/failure-code.ts'
-import { untilAborted } from '#app/lib/until-aborted.ts'
+import { untilAborted } from '#app/lib/async/until-aborted.ts'
+import { failureCodeOf } from '#app/lib/errors/failure-code.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { checkServerNow } from './connection-endpoints.ts'
 

@@ -1,8 +1,8 @@
 import { type Credentials, fetchWithAuth } from '#app/core/http-authentication.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
-import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
+import { bookOrbitUrl } from '#app/lib/addresses/bookorbit-url.ts'
+import { withoutTrailingSlashes } from '#app/lib/addresses/trailing-slashes.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import {
   classifyStatus,
   type ConnectionKind,

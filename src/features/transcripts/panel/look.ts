@@ -1,4 +1,4 @@
-import { useColorTheme } from '#app/ui/color-theme.ts'
+import { useColorTheme } from '#app/ui/theme/color-theme.ts'
 
 const TRANSCRIPT_PALETTE = {
   light: {

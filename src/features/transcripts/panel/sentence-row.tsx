@@ -13,8 +13,8 @@ import { getIsPlaying, getPlaybackRate } from '#app/features/playback/selectors.
 import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
 import type { DisplayWord, TranscriptSentence } from '#app/features/transcripts/sentences.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
-import { useReduceTransparencyEnabled } from '#app/ui/glass.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { useReduceTransparencyEnabled } from '#app/ui/theme/glass.tsx'
 import { lyricLineLook, useTranscriptPalette } from './look.ts'
 
 const LYRIC_FILL_LEAD = 0.05

@@ -25,7 +25,7 @@ import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { playerTrackChanged } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { BOOK_LIST_FLASH_PROPS, LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { LYRIC_FAR_LINES, useTranscriptPalette } from './look.ts'
 import { SentenceRow } from './sentence-row.tsx'
 

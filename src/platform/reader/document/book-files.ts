@@ -1,5 +1,5 @@
-import { decodeText } from '#app/lib/decode-text.ts'
 import { followLink, forgiving } from '#app/lib/publication/hrefs.ts'
+import { decodeText } from '#app/lib/text/decode-text.ts'
 import { fileAddress } from '#app/platform/bridge/device.ts'
 import type { OpenPublication } from '#host/publications/manifest.ts'
 

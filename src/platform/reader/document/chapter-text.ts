@@ -1,5 +1,5 @@
 import { once } from 'es-toolkit/function'
-import { countBefore } from '#app/lib/count-before.ts'
+import { countBefore } from '#app/lib/collections/count-before.ts'
 import {
   blockElements,
   findWords,

@@ -1,4 +1,4 @@
-import { countBefore } from '#app/lib/count-before.ts'
+import { countBefore } from '#app/lib/collections/count-before.ts'
 import type { PageDocument } from './pane.ts'
 
 /** The start and the middle of something on the strip, in pixels from the strip's start. */

@@ -1,9 +1,9 @@
 import type { PodcastEpisodeRecord } from '#app/features/podcasts/episode-queries.ts'
 import { episodeFraction, episodeResumeSeconds } from '#app/features/podcasts/episode-rules.ts'
-import { countOf } from '#app/lib/format.ts'
-import { replaceTags } from '#app/lib/markup.ts'
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
+import { countOf } from '#app/lib/text/format.ts'
+import { replaceTags } from '#app/lib/text/markup.ts'
 
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 

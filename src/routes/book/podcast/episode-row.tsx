@@ -1,9 +1,9 @@
 import { memo, useMemo } from 'react'
 import { Pressable, View } from 'react-native'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { DOWNLOAD_MARKS, type EpisodeRowModel } from './episode-format.ts'
 import { episodeMenuConfig } from './menus.ts'
 

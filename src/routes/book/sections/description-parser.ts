@@ -1,4 +1,4 @@
-import { decodeTwiceEscaped, splitAfterTags, withoutCode } from '#app/lib/markup.ts'
+import { decodeTwiceEscaped, splitAfterTags, withoutCode } from '#app/lib/text/markup.ts'
 
 type DescriptionElement = {
   type: 'element'

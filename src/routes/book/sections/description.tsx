@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from 'react'
 import { Linking, View } from 'react-native'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { type DescriptionNode, parseDescription, safeLinkAddress } from './description-parser.ts'
 
 const PARAGRAPH_TAGS = /^(p|div|h[1-6]|blockquote)$/

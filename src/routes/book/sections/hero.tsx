@@ -6,8 +6,8 @@ import { entryFormats, entryCoverBooks } from '#app/features/covers/entry-format
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { HomeMetaRow } from '#app/features/shelves/marks.tsx'
 import { TabLink } from '#app/ui/tabs/tab-link.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { heroSeriesLine, subtitleRepeatsSeries } from './hero-texts.ts'
 import { FullScreenPoster } from './poster.tsx'
 

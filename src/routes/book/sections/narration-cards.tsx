@@ -3,9 +3,9 @@ import type { EntryNarrationJob } from '#app/features/book-menu/narration-action
 import { selectTtsGeneration, type TtsState } from '#app/features/narration/slice.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
-import { Button } from '#app/ui/button.tsx'
-import { GlassCard } from '#app/ui/glass.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { GlassCard } from '#app/ui/theme/glass.tsx'
 
 function narrationProgressLine(job: EntryNarrationJob, generation: TtsState): string {
   if (generation.waitsForRoom === job.bookUuid) return 'Waiting for free space on this device'

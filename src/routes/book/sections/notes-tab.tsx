@@ -2,8 +2,8 @@ import type { ReactNode } from 'react'
 import { Pressable, View } from 'react-native'
 import type { NoteRow } from '#app/features/reader/contents/entry-notes.ts'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { EmptyNote } from './pieces.tsx'
 
 export type NotesProps = {

@@ -1,9 +1,9 @@
 import { clamp } from 'es-toolkit/math'
 import { View } from 'react-native'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { SectionHeader } from '#app/ui/lists/list-section.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 
 /* Small parts that several sections of the book's page share. */
 

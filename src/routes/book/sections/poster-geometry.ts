@@ -1,6 +1,6 @@
 import type { CoverShape } from '#app/features/shelves/book-thumbnail.tsx'
 import { COVER_ASPECT_RATIO } from '#app/ui/covers/cover-metrics.ts'
-import { projectDecel } from '#app/ui/motion.ts'
+import { projectDecel } from '#app/ui/theme/motion.ts'
 
 const FULL_SCREEN_POSTER_MARGIN = 16
 /** How far two fanned covers extend beyond the poster on each side, as a fraction of its width. */

@@ -14,7 +14,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { BookThumbnailImage, type CoverShape } from '#app/features/shelves/book-thumbnail.tsx'
 import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
-import { SNAPPY } from '#app/ui/motion.ts'
+import { SNAPPY } from '#app/ui/theme/motion.ts'
 import { fullScreenPosterWidth, posterBackdropOpacity, posterReleaseCloses } from './poster-geometry.ts'
 
 const DRAG_THRESHOLD = 10

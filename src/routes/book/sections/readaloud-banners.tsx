@@ -9,8 +9,8 @@ import { isDownloadActive } from '#app/features/library/download-status.ts'
 import { useRequestReadaloudSwapMutation } from '#app/features/readalouds/endpoints.ts'
 import { confirmReplacedRecording, useReadaloudSwapOffer } from '#app/features/readalouds/swap-offer.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import { ProgressLine } from './pieces.tsx'
 import {
   type ServerReadaloud,

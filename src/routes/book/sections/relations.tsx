@@ -1,9 +1,9 @@
 import { Pressable, View } from 'react-native'
-import { Button } from '#app/ui/button.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { TabLink } from '#app/ui/tabs/tab-link.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { IconHeading } from './pieces.tsx'
 
 type Named = { uuid: string; name: string }

@@ -4,10 +4,10 @@ import { serialChapterCounts } from '#app/features/serials/serial-kinds.ts'
 import { useHomeMarkColors } from '#app/features/shelves/marks.tsx'
 import { homeMarkScale, homeMetaRowHeight } from '#app/features/shelves/metrics.ts'
 import { ProgressRing } from '#app/features/shelves/progress-ring.tsx'
-import { countOf } from '#app/lib/format.ts'
-import { Icon } from '#app/ui/icon.tsx'
-import { useFontScale } from '#app/ui/text-scaling.ts'
-import { Text } from '#app/ui/text.tsx'
+import { countOf } from '#app/lib/text/format.ts'
+import { Icon } from '#app/ui/icons/icon.tsx'
+import { useFontScale } from '#app/ui/text/text-scaling.ts'
+import { Text } from '#app/ui/text/text.tsx'
 
 function kindMark({ podcast, serverProvider, isRoyalRoad }: EntryBook) {
   if (podcast) return { name: 'mic.fill', accessibilityLabel: 'Podcast' }

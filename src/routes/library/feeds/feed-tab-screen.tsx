@@ -15,7 +15,7 @@ import { FilterChip } from '#app/ui/controls/filter-chip.tsx'
 import { Switch } from '#app/ui/controls/switch.tsx'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import {
   FEED_SORT_OPTIONS,
   feedEmptyTexts,

@@ -5,8 +5,8 @@ import type { LibraryStats } from '#app/features/statistics/library-stats.ts'
 import type { SessionAttribution } from '#app/features/statistics/session-attribution.ts'
 import type { SessionStats } from '#app/features/statistics/session-stats.ts'
 import type { WidgetStats } from '#app/features/widgets/widget-stats.ts'
-import { shortDate } from '#app/lib/days.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
+import { shortDate } from '#app/lib/time/days.ts'
 
 export type StatItem = { label: string; value: string }
 

@@ -1,6 +1,6 @@
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useGetServerPodcastShowCountQuery } from '#app/features/podcasts/endpoints.ts'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'

@@ -5,7 +5,7 @@ import {
   useListServerLibrariesQuery,
   useSetServerLibraryEnabledMutation,
 } from '#app/features/sources/server-endpoints.ts'
-import { asSentence } from '#app/lib/error-text.ts'
+import { asSentence } from '#app/lib/errors/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { storedRequestAccess } from '#app/services/bookorbit/requests/request.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'

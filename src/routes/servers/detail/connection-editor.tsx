@@ -11,17 +11,17 @@ import {
   useUpdateServerConnectionMutation,
 } from '#app/features/sources/health/connection-endpoints.ts'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { alertFailure, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { Field } from '#app/routes/servers/form-fields.tsx'
 import { useAppDispatch } from '#app/store/hooks.ts'
-import { Button, type ButtonVariant } from '#app/ui/button.tsx'
+import { Button, type ButtonVariant } from '#app/ui/controls/button.tsx'
 import { DialogActions } from '#app/ui/controls/form-actions.tsx'
 import { SwipeDeleteRow } from '#app/ui/lists/swipe-delete.tsx'
 import { BottomSheet } from '#app/ui/sheets/bottom-sheet.tsx'
 import { SheetFrame } from '#app/ui/sheets/sheet-frames.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 export const SmallButton = ({
   label,

@@ -12,10 +12,10 @@ import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx
 import { alertFailure } from '#app/platform/display/dialogs.ts'
 import { lastCheckedText, STATUS_LOOKS } from '#app/routes/servers/status-texts.ts'
 import { useRouteServer } from '#app/routes/servers/use-route-server.ts'
+import { useNow } from '#app/ui/hooks/today.ts'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { useNow } from '#app/ui/today.ts'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { cn } from '#app/ui/theme/variants.ts'
 import {
   InsecureLabel,
   RemovableConnection,

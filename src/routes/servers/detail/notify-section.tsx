@@ -12,7 +12,7 @@ import {
 } from '#app/features/notifications/follows.ts'
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'

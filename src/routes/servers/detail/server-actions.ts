@@ -12,7 +12,7 @@ import {
   useListServersQuery,
   useUpdateServerMutation,
 } from '#app/features/sources/server-endpoints.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText } from '#app/lib/errors/error-text.ts'
 import { alertFailure, showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareLink } from '#app/platform/share.ts'
 import { DEVICE } from '#app/platform/system.ts'

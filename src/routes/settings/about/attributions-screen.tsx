@@ -2,7 +2,7 @@ import { Linking } from 'react-native'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { ATTRIBUTIONS } from './attributions.ts'
 
 export const AttributionsScreen = () => (

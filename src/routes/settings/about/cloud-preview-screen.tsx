@@ -1,11 +1,11 @@
 import { View } from 'react-native'
-import { Icon } from '#app/ui/icon.tsx'
+import { Icon } from '#app/ui/icons/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { CAPITALS } from '#app/ui/platform-classes.ts'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
+import { Text } from '#app/ui/text/text.tsx'
+import { CAPITALS } from '#app/ui/theme/platform-classes.ts'
+import { cn } from '#app/ui/theme/variants.ts'
 
 const LECTERN_CLOUD_COMING_SOON_FEATURES = [
   {

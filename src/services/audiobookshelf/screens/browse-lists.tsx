@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { BrowseCoverGrid, BrowseNameList, usePagedRows } from '#app/features/shelves/grids/browse-stack.tsx'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { countOf } from '#app/lib/format.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import {
   type OfAbsLibrary,
   useGetAbsAuthorsQuery,
@@ -13,7 +13,7 @@ import type { AbsAuth } from '#app/services/audiobookshelf/client.ts'
 import type { AbsItem } from '#app/services/audiobookshelf/records.ts'
 import { absItemCoverUrl, absItemTitle, lacksAudio } from '#app/services/audiobookshelf/remote-books.ts'
 import { absFilterParam } from '#app/services/audiobookshelf/urls.ts'
-import { PageMessage } from '#app/ui/page-message.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
 import { BY_TITLE, type ItemsLevel, type Level, type ValueGroup } from './levels.ts'
 
 type ListProps = OfAbsLibrary & { onNavigate: (level: Level) => void }

@@ -10,7 +10,7 @@ import {
 } from '#app/database/storage/cover-cache.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { prefetch } from '#app/platform/display/images.ts'
 
 const BATCH_SIZE = 40

@@ -14,7 +14,7 @@ import {
   placeInFiles,
   type SyncPlace,
 } from '#app/features/positions/server-sync/server-rules.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { bookPath } from '#app/lib/publication/epub-spine.ts'
 import { pageAtShare } from '#app/lib/publication/pages.ts'
 import { files } from '#app/platform/storage/files.ts'

@@ -1,6 +1,6 @@
 import { clamp } from 'es-toolkit/math'
 import { isEqual } from 'es-toolkit/predicate'
-import { numberOrNull } from '#app/lib/loose-json.ts'
+import { numberOrNull } from '#app/lib/json/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
 import {
   array,

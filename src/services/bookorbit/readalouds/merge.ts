@@ -1,5 +1,5 @@
 import { uniq } from 'es-toolkit/array'
-import { numberOrNull } from '#app/lib/loose-json.ts'
+import { numberOrNull } from '#app/lib/json/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
 import { array, fail, record, records, trimmedOrNull } from '#app/services/bookorbit/validators.ts'
 

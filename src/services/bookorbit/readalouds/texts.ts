@@ -1,6 +1,6 @@
 import type { CreationMenuKey, CreationView } from '#app/features/library/creation-view.ts'
-import { isRecord } from '#app/lib/is-record.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 import type { BookOrbitReadaloudCapability, BookOrbitReadaloudJob } from './alignment.ts'
 
 type Texts = Partial<Record<string, string>>

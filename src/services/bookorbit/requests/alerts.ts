@@ -1,4 +1,4 @@
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import { type BookOrbitRequest, isOpenStatus, type RequestMedium } from './request.ts'
 
 /* Decides which changes of requests cause a notification. A fence is the highest request id seen so far. */

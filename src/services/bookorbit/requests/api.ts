@@ -1,5 +1,5 @@
 import { chunk, orderBy } from 'es-toolkit/array'
-import { listOf, numberOrNull } from '#app/lib/loose-json.ts'
+import { listOf, numberOrNull } from '#app/lib/json/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
 import { hasStatus } from '#app/services/bookorbit/errors.ts'
 import { array, isCount, record, records, trimmedOrNull } from '#app/services/bookorbit/validators.ts'

@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
-import { listOf, numberOrNull } from '#app/lib/loose-json.ts'
+import { listOf, numberOrNull } from '#app/lib/json/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
 import { idOrNull, record, records, trimmedOrNull } from '#app/services/bookorbit/validators.ts'
 import { ADMIN_PATH } from './api.ts'

@@ -7,9 +7,9 @@ import {
   postBookOrbitMyRequestsNotification,
   postBookOrbitRequestsNotification,
 } from '#app/features/notifications/posting.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { numberOrNull } from '#app/lib/loose-json.ts'
-import { createSerializer } from '#app/lib/serialized.ts'
+import { createSerializer } from '#app/lib/async/serialized.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { numberOrNull } from '#app/lib/json/loose-json.ts'
 import { localBookForRemote } from '#app/services/bookorbit/library/queries.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { readOrbitCache, writeOrbitCache } from '#app/services/bookorbit/state-cache.ts'

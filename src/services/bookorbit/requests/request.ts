@@ -1,6 +1,6 @@
 import { clamp } from 'es-toolkit/math'
-import { isRecord } from '#app/lib/is-record.ts'
-import { listOf, numberOrNull, stringsOf, textOrNull } from '#app/lib/loose-json.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { listOf, numberOrNull, stringsOf, textOrNull } from '#app/lib/json/loose-json.ts'
 import { hasPermission } from '#app/services/bookorbit/library/mapping.ts'
 import { storedAccess } from '#app/services/bookorbit/records.ts'
 import {

@@ -1,4 +1,4 @@
-import { listOf } from '#app/lib/loose-json.ts'
+import { listOf } from '#app/lib/json/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
 import { findOrbitCopy } from '#app/services/bookorbit/library/queries.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'

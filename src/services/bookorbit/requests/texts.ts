@@ -1,6 +1,6 @@
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { isRecord } from '#app/lib/is-record.ts'
-import { numberOrNull, textOrNull } from '#app/lib/loose-json.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { numberOrNull, textOrNull } from '#app/lib/json/loose-json.ts'
 import { BookOrbitError } from '#app/services/bookorbit/errors.ts'
 import type { BookOrbitRequest, RequestMedium, RequestStatus } from './request.ts'
 

@@ -1,5 +1,5 @@
 import type { Credentials } from '#app/core/http-authentication.ts'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import { loginFor } from '#app/services/opds/addresses.ts'
 import { isOpdsSignInFailure, OpdsFetchError } from '#app/services/opds/errors.ts'
 import type { OpdsEntry } from '#app/services/opds/feed-adapter.ts'

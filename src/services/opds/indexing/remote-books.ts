@@ -1,8 +1,8 @@
 import { maxBy } from 'es-toolkit/array'
 import { extractIdentifiers } from '#app/database/books/identifiers.ts'
 import { type RemoteBook, type RemoteFormat, serverAddedAt } from '#app/features/sources/catalog-import.ts'
-import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
-import { obfuscateId } from '#app/lib/redaction.ts'
+import { decodeUriOrKeep } from '#app/lib/addresses/decode-uri.ts'
+import { obfuscateId } from '#app/lib/errors/redaction.ts'
 import type { OpdsAcquisitionLink, OpdsEntry } from '#app/services/opds/feed-adapter.ts'
 import {
   isKepubLink,

@@ -12,8 +12,8 @@ import {
 } from '#app/features/sources/catalog-prune.ts'
 import { holdBackNamesakes } from '#app/features/sources/changed-catalog-ids.ts'
 import { showSyncFailure } from '#app/features/sources/source-failures.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { obfuscateId } from '#app/lib/redaction.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { obfuscateId } from '#app/lib/errors/redaction.ts'
 import { loginFor } from '#app/services/opds/addresses.ts'
 import { getServerBasicAuth } from '#app/services/opds/catalog-login.ts'
 import {

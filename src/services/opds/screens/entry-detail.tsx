@@ -7,8 +7,8 @@ import { coverAuthHeaders, useGetServerCoverAuthQuery } from '#app/features/cove
 import { useGetBookByOpdsEntryIdQuery, useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { BrowsePage } from '#app/features/shelves/grids/browse-stack.tsx'
 import { RemoteCover } from '#app/features/shelves/grids/remote-catalog-item.tsx'
-import { descriptionFromServer } from '#app/lib/description.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { descriptionFromServer } from '#app/lib/text/description.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { useDownloadOpdsBookMutation } from '#app/services/opds/download-endpoints.ts'
 import {
@@ -28,7 +28,7 @@ import {
 } from '#app/services/opds/link-formats.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { LibraryLoanSection } from './loan-section.tsx'
 
 type Props = { entry: OpdsEntry; serverUuid: string }

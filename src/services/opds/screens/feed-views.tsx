@@ -5,13 +5,13 @@ import { MiniPlayerSpacer } from '#app/features/player/mini/mini-player-height.t
 import { BrowseCoverGrid, BrowsePage } from '#app/features/shelves/grids/browse-stack.tsx'
 import type { OpdsEntry, OpdsNavigationEntry } from '#app/services/opds/feed-adapter.ts'
 import { isSupportedAcquisition, opdsFormatFromMime } from '#app/services/opds/link-formats.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { IconButton } from '#app/ui/controls/icon-button.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
-import { IconButton } from '#app/ui/icon-button.tsx'
 import { ContentColumn } from '#app/ui/layout/layout.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 export function CatalogSearchField({
   onSearch,

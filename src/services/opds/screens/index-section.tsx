@@ -1,8 +1,8 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { ActivityIndicator, View } from 'react-native'
 import { useListServerLibrariesQuery } from '#app/features/sources/server-endpoints.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { countOf } from '#app/lib/format.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import {
   OPDS_SIGN_IN_REQUIRED,
@@ -12,10 +12,10 @@ import {
   useSetOpdsIndexEnabledMutation,
 } from '#app/services/opds/indexing/endpoints.ts'
 import { catalogLibraryOf, type OpdsLibraryIndex } from '#app/services/opds/indexing/queries.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 const REFUSALS: Record<string, [title: string, message: string] | undefined> = {
   [OPDS_UNINDEXABLE]: [

@@ -1,4 +1,4 @@
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import {
   deliveryPlan,
   type LoanLink,

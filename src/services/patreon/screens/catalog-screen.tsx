@@ -28,7 +28,7 @@ import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { SignInAgainRow } from './sign-in-again-row.tsx'
 
 const EmptyText = ({ children }: { children: string }) => (

@@ -10,14 +10,14 @@ import { useLoginPatreonMutation } from '#app/services/patreon/endpoints.ts'
 import { PATREON_CONFIG } from '#app/services/patreon/session.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { EndpointError } from '#app/store/local-api.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { PasswordInput } from '#app/ui/controls/text-input.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { WebView } from '#app/ui/messages/web-view.tsx'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { WebView } from '#app/ui/web-view.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 const SIGNED_IN_PAGE = /\/(home|me|posts)/
 const COOKIE_RETRY_MS = 500

@@ -1,7 +1,7 @@
 import type { Server } from '#app/database/servers/servers.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
-import { httpError } from '#app/lib/failure-code.ts'
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
+import { withoutTrailingSlashes } from '#app/lib/addresses/trailing-slashes.ts'
+import { httpError } from '#app/lib/errors/failure-code.ts'
 import {
   buildPlexUrl,
   PLEX_API_ENDPOINTS,

@@ -1,5 +1,5 @@
 import type { PlexConnection } from '#app/database/schema.ts'
-import { stringOf, recordsOf } from '#app/lib/loose-json.ts'
+import { stringOf, recordsOf } from '#app/lib/json/loose-json.ts'
 
 /* The parts of Plex's answers that the app reads. */
 

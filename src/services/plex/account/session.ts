@@ -10,8 +10,8 @@ import {
   saveCredential,
 } from '#app/features/sources/server-credentials.ts'
 import { retryRefusedDownloads } from '#app/features/sources/source-sign-in.ts'
-import { hasPassed } from '#app/lib/has-passed.ts'
-import { createSerializer } from '#app/lib/serialized.ts'
+import { createSerializer } from '#app/lib/async/serialized.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import {
   adoptPlexTokens,

@@ -11,8 +11,8 @@ import {
   usePagedRows,
 } from '#app/features/shelves/grids/browse-stack.tsx'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { countOf } from '#app/lib/format.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import {
   type PlexAlbumCell,

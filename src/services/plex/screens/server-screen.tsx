@@ -2,7 +2,7 @@ import { router, Stack } from 'expo-router'
 import { useEffect } from 'react'
 import { ActivityIndicator } from 'react-native'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
-import { countOf } from '#app/lib/format.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import type { PlexDevice } from '#app/services/plex/account/records.ts'
 import {
   clearServerLibraries,

@@ -2,12 +2,12 @@ import { router } from 'expo-router'
 import { ActivityIndicator, View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { runPlexSync } from '#app/services/plex/sync-endpoints.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { Button } from '#app/ui/button.tsx'
-import { GlassCard } from '#app/ui/glass.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { GlassCard } from '#app/ui/theme/glass.tsx'
 
 export const leave = () => (router.canGoBack() ? router.back() : router.replace('/home'))
 

@@ -7,10 +7,10 @@ import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { PlexHomeUser } from '#app/services/plex/account/records.ts'
 import { fetchHomeUsers, switchPlexUser } from '#app/services/plex/account/slice.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { CachedImage } from '#app/ui/covers/cached-image.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { leave, RetryCard, Waiting } from './shared.tsx'
 
 const PIN_LENGTH = 4

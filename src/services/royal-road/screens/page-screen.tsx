@@ -1,8 +1,8 @@
 import { router, Stack } from 'expo-router'
 import { useEffect } from 'react'
 import { royalRoadCheck } from '#app/services/royal-road/page-loader.ts'
-import { Text } from '#app/ui/text.tsx'
-import { WebView } from '#app/ui/web-view.tsx'
+import { WebView } from '#app/ui/messages/web-view.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 const cancelButton = () => [{ type: 'button' as const, label: 'Cancel', onPress: () => router.back() }]
 

@@ -1,5 +1,5 @@
 import { curiosFileHost, curiosSite } from '#app/core/build-flags.ts'
-import { normalizeMimeType } from '#app/lib/file-extensions.ts'
+import { normalizeMimeType } from '#app/lib/files/file-extensions.ts'
 import { isWebPageType } from '#app/services/stores/download-import.ts'
 
 const ACCOUNT_SIGN_IN_HOSTS = ['appleid.apple.com', 'accounts.google.com']

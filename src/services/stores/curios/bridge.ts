@@ -1,5 +1,5 @@
 import { attempt } from 'es-toolkit/util'
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
 import { isAllowedDataPath, isCuriosPage } from './addresses.ts'
 
 /** Status 0 means that the request failed inside the page. */

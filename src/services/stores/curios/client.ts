@@ -1,6 +1,6 @@
 import { decode } from 'turbo-stream'
-import { isRecord } from '#app/lib/is-record.ts'
-import { recordOf } from '#app/lib/loose-json.ts'
+import { isRecord } from '#app/lib/json/is-record.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 import { isCuriosDownload, itemDataPath, libraryDataPath } from './addresses.ts'
 import type { FetchText } from './bridge.ts'
 

@@ -3,10 +3,10 @@ import { View } from 'react-native'
 import { curiosSite } from '#app/core/build-flags.ts'
 import { webCookies } from '#app/platform/web/web-view.ts'
 import { curiosOffered } from '#app/services/stores/curios-gate.ts'
-import { Button } from '#app/ui/button.tsx'
-import { PageMessage } from '#app/ui/page-message.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { WebView, type WebViewRef } from '#app/ui/web-view.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
+import { PageMessage } from '#app/ui/messages/page-message.tsx'
+import { WebView, type WebViewRef } from '#app/ui/messages/web-view.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import {
   curiosLibraryUrl,
   curiosSignInUrl,

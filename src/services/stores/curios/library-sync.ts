@@ -1,7 +1,7 @@
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { isSuccess } from '#app/features/downloads/runners/transfer.ts'
-import { extensionOf } from '#app/lib/file-extensions.ts'
+import { extensionOf } from '#app/lib/files/file-extensions.ts'
 import { downloadAsync } from '#app/platform/downloads.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'

@@ -6,9 +6,9 @@ import { useRouteParams } from '#app/features/navigation/route-params.ts'
 import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
 import { getStore } from '#app/services/stores/store-links.ts'
 import { STOREFRONT_IMPORT_LIMITS } from '#app/services/stores/store-table.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { Note, StorefrontUnavailable, useStorefrontBrowser } from './shared.tsx'
 
 const WHERE_DOWNLOADS_ARE = IS_ANDROID

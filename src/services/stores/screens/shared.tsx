@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react'
 import { Linking, View } from 'react-native'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { type StoreAction, storefrontActionUrl } from '#app/services/stores/store-links.ts'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 
 export const storeBrowserPath = (id: string, action: StoreAction, query = ''): string =>
   `storefront/${id}/browse?action=${action}${query.trim() && `&q=${encodeURIComponent(query.trim())}`}`

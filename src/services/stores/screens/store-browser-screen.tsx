@@ -16,11 +16,11 @@ import {
   TYPED_SITE_ID,
 } from '#app/services/stores/store-links.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
-import { Button } from '#app/ui/button.tsx'
-import { GlassCard } from '#app/ui/glass.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { WebView, type WebViewRef } from '#app/ui/web-view.tsx'
+import { WebView, type WebViewRef } from '#app/ui/messages/web-view.tsx'
+import { Text } from '#app/ui/text/text.tsx'
+import { GlassCard } from '#app/ui/theme/glass.tsx'
 import { StorefrontUnavailable } from './shared.tsx'
 
 type Progress = { stage: 'downloading'; host: string; percent?: number } | { stage: 'importing' }

@@ -20,7 +20,7 @@ import { Input } from '#app/ui/controls/text-input.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { Note, storeBrowserPath } from './shared.tsx'
 
 function AnotherSiteSection() {

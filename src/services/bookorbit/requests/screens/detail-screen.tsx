@@ -3,7 +3,7 @@ import { useCallback, useState } from 'react'
 import { View } from 'react-native'
 import { formatBytes } from '#app/features/library/format-texts.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import { decideRequest, NOTE_MAX_LENGTH } from '#app/services/bookorbit/requests/api.ts'
 import {

@@ -3,8 +3,8 @@ import { useCallback, useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { formatBytes } from '#app/features/library/format-texts.ts'
 import { RadioRow, SwitchRow } from '#app/features/settings/rows.tsx'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { countOf } from '#app/lib/format.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
+import { countOf } from '#app/lib/text/format.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import {
   type DownloadClient,

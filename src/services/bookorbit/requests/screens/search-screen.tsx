@@ -12,12 +12,12 @@ import {
   type RequestWork,
   workState,
 } from '#app/services/bookorbit/requests/works.ts'
-import { Button } from '#app/ui/button.tsx'
+import { Button } from '#app/ui/controls/button.tsx'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { LIST_STYLE } from '#app/ui/lists/list-tuning.ts'
-import { Text } from '#app/ui/text.tsx'
+import { Text } from '#app/ui/text/text.tsx'
 import { RequestCover, TextRow } from './rows.tsx'
 import { useServerAction } from './server-calls.ts'
 import { useRequestSearch } from './use-request-search.ts'

@@ -1,6 +1,6 @@
 import { router, useFocusEffect, useNavigation } from 'expo-router'
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'

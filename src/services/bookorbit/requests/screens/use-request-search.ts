@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { BookOrbitRequest } from '#app/services/bookorbit/requests/request.ts'
 import { checkAvailability, streamRequestSearch } from '#app/services/bookorbit/requests/search.ts'
 import {
