@@ -1,8 +1,17 @@
+import { calculatePKCECodeChallenge, generateRandomCodeVerifier, generateRandomNonce } from 'oauth4webapi'
 import { withoutTrailingSlashes } from '#app/lib/addresses/trailing-slashes.ts'
 import type { BookOrbitSsoProvider } from './records.ts'
 import { fail, webUrlOrNull } from './validators.ts'
 
+/** What the app itself chooses for one sign-in. The server issues the state. */
+export type OidcAttempt = { codeVerifier: string; codeChallenge: string; nonce: string }
 export type OidcCallback = { kind: 'code'; code: string; state: string } | { kind: 'error'; message: string }
+
+export async function createOidcAttempt(): Promise<OidcAttempt> {
+  const codeVerifier = generateRandomCodeVerifier()
+  const codeChallenge = await calculatePKCECodeChallenge(codeVerifier)
+  return { codeVerifier, codeChallenge, nonce: generateRandomNonce().slice(0, 22) }
+}
 
 /**
  * Returns the address to which the identity provider redirects, a page of the BookOrbit server. The sign-in window

@@ -4,9 +4,14 @@ import { CancelButton } from '#app/ui/layout/cancel-button.tsx'
 import { WebView } from '#app/ui/messages/web-view.tsx'
 import { Text } from '#app/ui/text/text.tsx'
 import { readOidcCallback } from './oidc.ts'
-import { BookOrbitSsoCancelled, bookOrbitSsoRequest, type BookOrbitSsoRequest } from './sso.ts'
+import {
+  BookOrbitSsoCancelled,
+  type BookOrbitSsoRequest,
+  getBookOrbitSsoRequest,
+  useBookOrbitSsoRequest,
+} from './sso.ts'
 
-const cancelPending = () => bookOrbitSsoRequest.read()?.finish(new BookOrbitSsoCancelled())
+const cancelPending = () => getBookOrbitSsoRequest()?.finish(new BookOrbitSsoCancelled())
 
 function ProviderPage({ authorizeUrl, redirectUri, finish }: BookOrbitSsoRequest) {
   function shouldLoad(address: string) {
@@ -26,7 +31,7 @@ function ProviderPage({ authorizeUrl, redirectUri, finish }: BookOrbitSsoRequest
 
 /** Shows the identity provider's page for the current single sign-on, and closes when that has ended. */
 export function BookOrbitSignInScreen() {
-  const request = bookOrbitSsoRequest.useValue()
+  const request = useBookOrbitSsoRequest()
   const hadRequest = useRef(false)
   useEffect(() => {
     if (!request && hadRequest.current && router.canGoBack()) router.back()
