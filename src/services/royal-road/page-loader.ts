@@ -35,7 +35,10 @@ type RoyalRoadCheck = {
   cancel: () => void
 }
 
-export const royalRoadCheck = sharedValue<RoyalRoadCheck | null>(null)
+const pendingCheck = sharedValue<RoyalRoadCheck | null>(null)
+export const getRoyalRoadCheck = pendingCheck.read
+const setRoyalRoadCheck = pendingCheck.set
+export const useRoyalRoadCheck = pendingCheck.useValue
 let lastEndedAt = 0
 const queue = createSerializer()
 
@@ -70,7 +73,7 @@ async function readPage(
       if (checkRaised) return
       checkRaised = true
       clearTimeout(timer)
-      royalRoadCheck.set({ view, cancel })
+      setRoyalRoadCheck({ view, cancel })
       import('expo-router').then(({ router }) => router.push(ROYAL_ROAD_PAGE_ROUTE), reject)
     },
     onError: ({ description }) => reject(new RoyalRoadPageError(description, 'error')),
@@ -82,7 +85,7 @@ async function readPage(
   } finally {
     clearTimeout(timer)
     hidden.close()
-    royalRoadCheck.set(null)
+    setRoyalRoadCheck(null)
     lastEndedAt = Date.now()
   }
 }

@@ -1,6 +1,6 @@
 import { router, Stack } from 'expo-router'
 import { useEffect } from 'react'
-import { royalRoadCheck } from '#app/services/royal-road/page-loader.ts'
+import { getRoyalRoadCheck, useRoyalRoadCheck } from '#app/services/royal-road/page-loader.ts'
 import { WebView } from '#app/ui/messages/web-view.tsx'
 import { Text } from '#app/ui/text/text.tsx'
 
@@ -8,11 +8,11 @@ const cancelButton = () => [{ type: 'button' as const, label: 'Cancel', onPress:
 
 /** Shows the site's check for the page load that waits on it, and closes when that load has ended. */
 export function RoyalRoadPageScreen() {
-  const check = royalRoadCheck.useValue()
+  const check = useRoyalRoadCheck()
   useEffect(() => {
     if (!check && router.canGoBack()) router.back()
   }, [check])
-  useEffect(() => () => royalRoadCheck.read()?.cancel(), [])
+  useEffect(() => () => getRoyalRoadCheck()?.cancel(), [])
   return (
     <>
       <Stack.Screen options={{ unstable_headerLeftItems: cancelButton }} />
