@@ -34,6 +34,8 @@ export type MatchCandidate = {
   readaloud: boolean
   groupUuid: string | null
   autoLinked: boolean
+  /** That of the matcher, or 1 if the user has linked the copies. */
+  linkConfidence: number | null
 }
 
 /** Returns those of the books that the library shows. */
@@ -106,6 +108,7 @@ const candidateQuery = () =>
         and (generated = 'false' or server_status is not null))`.as('hasReadaloud'),
       'bookLink.groupUuid',
       'bookLink.origin as linkOrigin',
+      'bookLink.confidence as linkConfidence',
     ])
 
 function toCandidate(

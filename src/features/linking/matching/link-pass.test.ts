@@ -330,6 +330,20 @@ test.each([
   expect(await groups()).toContain(`${heard} ${later} ${text}`)
 })
 
+test('a further copy joins a book whose copies the user has linked under unlike titles', async () => {
+  const ebook = { fileSizeBytes: 700_000 }
+  await createBooks(db, [
+    { ...copy('lights', 'Northern Lamps', 'ebook'), ebook: { uuid: 'lights', ...ebook } },
+    copy('compass', 'The Gilded Compass', 'audiobook'),
+  ])
+  await linkBooks(['lights', 'compass'], { origin: 'manual' })
+  await createBooks(db, [
+    { ...copy('lights too', 'Northern Lamps', 'ebook'), ebook: { uuid: 'lights too', ...ebook } },
+  ])
+  await runAutoLinkPass()
+  expect(await groups()).toContain('compass lights lights too')
+})
+
 test.each([
   ['its server corrects the title', false, false],
   ['the user corrects the title', true, false],

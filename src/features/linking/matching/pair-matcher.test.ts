@@ -25,6 +25,7 @@ const book = (facts: Facts): MatchCandidate => ({
   readaloud: false,
   groupUuid: null,
   autoLinked: false,
+  linkConfidence: null,
   ...facts,
 })
 const audio = (megabytes = 300, durationSeconds = 36_000, filename: string | null = null): Facts => ({
