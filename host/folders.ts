@@ -42,7 +42,8 @@ export function resolveLinks(path: string): string {
 export function isOurs(path: string): boolean {
   const isIn = (top: string) => (path + sep).startsWith(top + sep)
   const { documents, cache } = folders
-  return isIn(documents) || isIn(cache) || isIn(resolveLinks(join(documents, 'Books')))
+  const books = join(documents, 'Books')
+  return isIn(documents) || isIn(cache) || (existsSync(books) && isIn(realPath(books)))
 }
 
 /** Raised when an older version could no longer use the folder. */

@@ -134,6 +134,13 @@ test.runIf(hasOtherDisk)('Books are added on another disk, to which a link leads
   expect(readFileSync(join(disk, 'novel/extracted/one'), 'utf8')).toBe('second')
 })
 
+test('Other files are stored while the disk with the books is away', async () => {
+  symlinkSync('disk that is away', onDisk('Books'))
+  onTestFinished(() => rmSync(onDisk('Books')))
+  await files.writeText(at('backup'), 'whole')
+  expect(readFileSync(onDisk('backup'), 'utf8')).toBe('whole')
+})
+
 test('A disk that is formatted for Windows takes any name, too', async () => {
   const { writeFileSync: write } = fs
   vi.spyOn(fs, 'writeFileSync').mockImplementation((path, ...given) => {
