@@ -214,11 +214,17 @@ test('a new edition keeps the tags of the one that it replaces', async () => {
   ])
 })
 
-test('a series keeps a volume whose file goes, as another copy has it', async () => {
-  await addBooks({ file: { series: { Tides: 2 } }, served: {}, known: { series: { 'The Tides': 3 } } })
-  await linkBooks('file', 'served', 'known')
-  await deleteBook('file')
-  const seriesOf = async (uuid: string) => (await getBookRow(uuid))?.series
-  expect(await seriesOf('served')).toMatchObject([{ name: 'Tides', position: 2 }])
-  expect(await seriesOf('known')).toMatchObject([{ name: 'The Tides', position: 3 }])
+test('a series keeps a volume whose file goes, unless another copy names its own', async () => {
+  await addBooks({ file: { series: { Tides: 2 } }, served: {} })
+  await addBooks({ boxed: { series: { 'Tides 1-3': 1 } }, plain: {}, known: { series: { 'The Tides': 3 } } })
+  await linkBooks('file', 'served')
+  await linkBooks('boxed', 'plain', 'known')
+  await deleteBooks(['file', 'boxed'])
+  const seriesOf = async (uuid: string) =>
+    (await getBookRow(uuid))?.series.map(({ name, position }) => `${name} ${position}`)
+  expect(await Promise.all(['served', 'plain', 'known'].map(seriesOf))).toEqual([
+    ['Tides 2'],
+    [],
+    ['The Tides 3'],
+  ])
 })

@@ -71,11 +71,13 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
     select lower(hex(randomblob(16))), successor, tag_uuid from ${successors} join book_to_tag on book_to_tag.book_uuid = removed
     where removed not in ${isOfServer} and successor not in ${isOfServer}`.execute(handle)
 
-  // Or the series would lack this volume: many servers know no series
+  // Or the series would lack this volume: many servers know no series. If a copy that stays names one, that is the book's
   await sql`insert or ignore into book_to_series (uuid, book_uuid, series_uuid, featured, position)
     select lower(hex(randomblob(16))), successor, series_uuid, featured, position
     from ${successors} join book_to_series on book_to_series.book_uuid = removed
-    where successor not in (select book_uuid from book_to_series)`.execute(handle)
+    where removed not in (select removed from ${successors} join book_to_series on book_uuid = successor)`.execute(
+    handle,
+  )
 
   // Or an audiobook whose files name no author would be by nobody again
   const unknown = sql`(select uuid from creator where name = ${UNKNOWN_AUTHOR})`
