@@ -4,7 +4,12 @@ import { readBook } from '#app/features/playback/cached-reads.ts'
 import { beginPlaying } from '#app/features/playback/open/begin-playing.ts'
 import { hasNewAddresses } from '#app/features/playback/open/outdated-session.ts'
 import { bookOpened } from '#app/features/playback/playback-slice.ts'
-import { getCurrentTrack, getIsAudioLoading } from '#app/features/playback/selectors.ts'
+import {
+  getAudioBookUuid,
+  getCurrentlyPlayingFormat,
+  getCurrentTrack,
+  getIsAudioLoading,
+} from '#app/features/playback/selectors.ts'
 import { askServersBeforePlaying } from '#app/features/positions/server-sync/listeners.ts'
 import { playPressed } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
@@ -13,8 +18,9 @@ import type { AppDispatch, RootState } from '#app/store/types.ts'
 const LOAD_WAIT_MS = 20_000
 
 /** Opens a book whose audio couldn't be loaded, such as while its server was away, or has moved since. */
-function openAgain({ playback }: RootState, dispatch: AppDispatch): void {
-  const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat: format } = playback
+function openAgain(state: RootState, dispatch: AppDispatch): void {
+  const bookUuid = getAudioBookUuid(state)
+  const format = getCurrentTrack(state)?.format ?? getCurrentlyPlayingFormat(state)
   if (bookUuid && format && format !== 'ebook')
     dispatch(bookOpened({ bookUuid, format, surface: 'listen', autoPlay: true }))
   else logger.warn('Play ignored: no current track loaded')
