@@ -2,6 +2,7 @@ import { sortBy } from 'es-toolkit/array'
 import { memoize } from 'es-toolkit/function'
 import { expressionBuilder, type SqlBool, sql } from 'kysely'
 import { jsonArrayFrom } from 'kysely/helpers/sqlite'
+import { isNetworkReachable } from '#app/core/network-policy.ts'
 import { asText } from '#app/database/as-text.ts'
 import { type BookRow, bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
 import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
@@ -33,7 +34,7 @@ const buildSources = () =>
         'server.name as serverName',
         'server.provider',
         'server.color as serverColor',
-        sql<Bit | null>`copy.server_uuid in ${serversAway}`.as('isAway'),
+        sql<Bit | null>`copy.server_uuid in ${serversAway()}`.as('isAway'),
         'ebook.downloadStatus as ebookDownloadStatus',
         'audiobook.downloadStatus as audiobookDownloadStatus',
         'readaloud.downloadStatus as readaloudDownloadStatus',
@@ -75,10 +76,10 @@ const buildSources = () =>
       // In the order in which they came to this device, so that a copy that arrives later takes no format over
       .orderBy(sql`copy.rowid`),
   )
-/** Built once for each linking mode, as the entry's members depend on it. */
-const sourcesOf = memoize((_linking: boolean) => asText(buildSources()))
+/** Built once for each linking mode, on which the entry's members depend, and once for the time without a network. */
+const sourcesOf = memoize((_dependsOn: string) => asText(buildSources()))
 /** The copies of the query's `book` that can be read or fetched, itself included. */
-export const entrySources = () => sourcesOf(linkingEnabled())
+export const entrySources = () => sourcesOf(`${linkingEnabled()} ${isNetworkReachable()}`)
 
 /** One copy of a book, with its source and the state of its formats. */
 export type EntrySource = ReturnType<typeof entrySources>['expressionType'] extends

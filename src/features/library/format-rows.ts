@@ -1,5 +1,4 @@
 import { sortBy } from 'es-toolkit/array'
-import { isNetworkReachable } from '#app/core/network-policy.ts'
 import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
 import { preferredHolderUuid } from '#app/database/servers/preferred-formats.ts'
@@ -90,7 +89,7 @@ const copiesWith = (sources: readonly EntrySource[], format: BookFormat) =>
 export function preferredCopyUuid(sources: readonly EntrySource[], format: BookFormat): string | null {
   const copies = copiesWith(sources, format)
   const isHere = (copy: EntrySource) => statusOf(copy, format) === 'DOWNLOADED'
-  const isThere = (copy: EntrySource) => isHere(copy) || (isNetworkReachable() && !copy.isAway)
+  const isThere = (copy: EntrySource) => isHere(copy) || !copy.isAway
   return preferredHolderUuid(copies.some(isHere) ? copies.filter(isThere) : copies, format)
 }
 

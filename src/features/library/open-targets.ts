@@ -1,4 +1,3 @@
-import { isNetworkReachable } from '#app/core/network-policy.ts'
 import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { providerStreams } from '#app/database/servers/provider-facts.ts'
@@ -159,7 +158,7 @@ export function resolveBookTap(book: EntryBook, readaloudTapOpensIn: OpenMode): 
 function playsNow(copy: EntrySource, format: ListenFormat): boolean {
   const status = copy[`${format}DownloadStatus`]
   if (status === 'DOWNLOADED') return true
-  return !!status && isNetworkReachable() && providerStreams(copy.provider, format)
+  return !!status && !copy.isAway && providerStreams(copy.provider, format)
 }
 /** Returns the format in which one copy can be heard now. */
 export const listenFormatOf = (copy: EntrySource): ListenFormat | undefined =>

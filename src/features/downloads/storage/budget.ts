@@ -1,7 +1,7 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { difference } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
-import { canDownloadNow, isNetworkReachable } from '#app/core/network-policy.ts'
+import { canDownloadNow } from '#app/core/network-policy.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getPreferences } from '#app/database/preferences.ts'
@@ -101,9 +101,9 @@ export async function planBudget(
     getPreferences(),
   ])
   const stored = new Set(rows.map(targetKey))
-  const isOnline = isNetworkReachable() && canDownloadNow(network).allowed
+  const mayDownload = canDownloadNow(network).allowed
   const canCome = ({ isAway, ...target }: (typeof listed)[number]['targets'][number]) =>
-    isOnline && !isAway && !unwanted.has(targetKey(target))
+    mayDownload && !isAway && !unwanted.has(targetKey(target))
   return planStorageBudget({
     limitBytes,
     // What isn't wanted doesn't come back, so it must not take the place of other books, nor what can't come now

@@ -1,5 +1,4 @@
 import { getNetworkPath } from '#app/core/native/device-facts.ts'
-import { isNetworkReachable } from '#app/core/network-policy.ts'
 import { providerTag, yesNo } from '#app/core/reporting/report-helpers.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
@@ -92,7 +91,6 @@ export async function condemnMissingDownload(
   const canComeAgain = async () =>
     !isDeviceOnlyBook(book) &&
     !(format === 'readaloud' && book.readaloud?.generated === 'true') &&
-    isNetworkReachable() &&
     !book.sources.some(({ bookUuid, isAway }) => bookUuid === book.uuid && isAway) &&
     // Its server may have gone away since it was last asked
     !(book.serverUuid && isServerDown((await checkServerNow(book.serverUuid, dispatch)).data?.status))
