@@ -430,6 +430,14 @@ test('a stored card order is completed, and hidden cards stay hidden', () => {
   ).toEqual(['codec'])
 })
 
+test('the description of a file shows where its server has an empty one', async () => {
+  const book = await addEntry({ on: 'Shelf', ebook: 'DOWNLOADED', description: '' })
+  const metadata = { title: 'Tale', description: 'Salt, and a road.' }
+  const manifest = { metadata, readingOrder: [], resources: [], toc: [] }
+  const shown = { ...book, ebook: { ...book.ebook!, manifest } }
+  expect(dataOf(shown).resolvedDescription).toBe('Salt, and a road.')
+})
+
 test('a description keeps its words and links, and loses its code', () => {
   expect(
     parseDescription(
