@@ -431,11 +431,10 @@ test('a stored card order is completed, and hidden cards stay hidden', () => {
 })
 
 test('the description of a file shows where its server has an empty one', async () => {
-  const book = await addEntry({ on: 'Shelf', ebook: 'DOWNLOADED', description: '' })
-  const metadata = { title: 'Tale', description: 'Salt, and a road.' }
-  const manifest = { metadata, readingOrder: [], resources: [], toc: [] }
-  const shown = { ...book, ebook: { ...book.ebook!, manifest } }
-  expect(dataOf(shown).resolvedDescription).toBe('Salt, and a road.')
+  const { uuid } = await addEntry({ on: 'Shelf', ebook: 'DOWNLOADED', description: '' })
+  const manifest = JSON.stringify({ metadata: { description: 'Salt, and a road.' }, readingOrder: [] })
+  await db.updateTable('ebook').set({ manifest }).where('bookUuid', '=', uuid).execute()
+  expect(dataOf((await getEntryBook(uuid))!).resolvedDescription).toBe('Salt, and a road.')
 })
 
 test('a description keeps its words and links, and loses its code', () => {
