@@ -32,6 +32,7 @@ CREATE INDEX podcast_latest_new_idx on podcast (latest_new_at);
 CREATE INDEX position_history_book_at on position_history (book_uuid, at);
 CREATE UNIQUE INDEX provider_outbox_coalesce_idx on provider_outbox (provider, account, book_key, kind);
 CREATE INDEX readaloud_create_job_entry_idx on readaloud_create_job (entry_book_uuid);
+CREATE INDEX readaloud_generated_idx on readaloud (generated, book_uuid);
 CREATE UNIQUE INDEX reading_account_provider_user_idx on reading_account (provider, provider_user_id);
 CREATE INDEX reading_session_book_uuid on reading_session (book_uuid);
 CREATE INDEX reading_session_started_at on reading_session (started_at);

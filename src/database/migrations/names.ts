@@ -137,5 +137,6 @@ export const migrationNames = [
   '1864800000000_outdated_covers',
   '1864900000000_heard_page',
   '1865000000000_books_by_name',
+  '1865100000000_recorded_books',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]

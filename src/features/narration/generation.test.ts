@@ -455,13 +455,23 @@ test('a recording stays when the files of its ebook are lost', async () => {
   await isKept()
 })
 
-test('a new text that arrived right before the app closed is taken at the next start', async () => {
+test('a new text that arrived right before the app closed is taken at the next start, which reads no other recording', async () => {
   const { readingOrder } = await addEbook('late', ['<p>One.</p>', '<p>Two.</p>'])
-  await queue('late')
-  await hasText('late')
+  await addEbook('current', ['<p>One.</p>'])
+  for (const uuid of ['late', 'current']) {
+    await queue(uuid)
+    await hasText(uuid)
+  }
   await writeEbook('late', ['<p>One.</p>', '<p>Three.</p>'])
+  const read: string[] = []
+  onTestFinished(() => interceptDeviceCalls())
+  interceptDeviceCalls((_, given) => {
+    const query = JSON.stringify(given)
+    if (query.includes('select * from \\"readaloud\\"')) read.push(query)
+  })
   store.dispatch(migrationsComplete())
   await soon(() => readBookFile('late', 'readaloud', readingOrder[1]!.href)).toContain('Three.')
+  expect(read.filter((query) => !query.includes('late'))).toEqual([])
   await soon(() => trackTitles('late')).toEqual(['Page 0', 'Page 1'])
   expect((await getReadaloudByBookUuid('late'))!.audioManifest!.metadata!.unfinished).toBeUndefined()
 })

@@ -55,7 +55,11 @@ async function resumeQueue(dispatch: AppDispatch): Promise<void> {
   const { getActiveNarrationJobs } = await import('./jobs.ts')
   // Most starts need none of the code that generates audio
   if ((await getActiveNarrationJobs()).length) await (await generation()).resumeNarration(dispatch)
-  for (const bookUuid of await getRecordedBooks()) await (await newText()).takeNewText(bookUuid, dispatch)
+  // An ebook may have been replaced right before the app closed
+  for (const bookUuid of await getRecordedBooks()) {
+    const { hasTakenText, takeNewText } = await newText()
+    if (!(await hasTakenText(bookUuid))) await takeNewText(bookUuid, dispatch)
+  }
 }
 
 const { deleteBook } = bookDownloadEndpoints.endpoints

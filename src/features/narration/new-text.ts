@@ -1,5 +1,4 @@
 import { uniq } from 'es-toolkit/array'
-import { noop } from 'es-toolkit/function'
 import { isEqual } from 'es-toolkit/predicate'
 import { parentOf } from '#app/core/files/file-operations.ts'
 import {
@@ -39,11 +38,11 @@ const wordsOf = async (bookUuid: string, format: 'ebook' | 'readaloud', href: st
 
 /** This file is in the folder of an ebook whose text the recording has. An ebook that replaces it comes without. */
 const takenMark = (bookUuid: string) => `${getLocalBookExtractedUrl(bookUuid, 'ebook')}.recorded`
-const hasEbookFolder = (bookUuid: string) => files.exists(getLocalBookExtractedUrl(bookUuid, 'ebook'))
+export const hasTakenText = (bookUuid: string): Promise<boolean> => files.exists(takenMark(bookUuid))
 
 /**
- * A recording has its own copy of the text, which is what Read shows. If the ebook has been replaced, the copy gets the new
- * text, and the chapters whose words have changed are recorded again. Also completes what the end of the app has cut off.
+ * A recording has its own copy of the text, which is what Read shows. Call this when the ebook may have been replaced: the
+ * copy gets the new text, and the chapters whose words have changed are recorded again.
  */
 export const takeNewText = (bookUuid: string, dispatch: AppDispatch): Promise<void> =>
   oneAtATime(bookUuid, () => renewText(bookUuid, dispatch))
@@ -52,16 +51,11 @@ const oneAtATime = createSerializer()
 async function renewText(bookUuid: string, dispatch: AppDispatch): Promise<void> {
   const readaloud = await getReadaloudByBookUuid(bookUuid)
   if (readaloud?.generated !== 'true' || readaloud.downloadStatus !== 'DOWNLOADED') return
-  if ((await files.exists(takenMark(bookUuid))) || !(await hasEbookFolder(bookUuid))) return
   if (await areBooksAway()) return
   const { manifest, ebookDownloadStatus } = (await getNarrationSource(bookUuid)) ?? {}
   if (!manifest || ebookDownloadStatus !== 'DOWNLOADED') return
   // This is called again when the recording ends
   if ((await getNarrationJob(bookUuid))?.status === 'GENERATING') return
-  // Moved at the end, which fails if yet another ebook has come meanwhile
-  const mark = takenMark(bookUuid)
-  await files.writeText(`${mark}.new`, '')
-  const markAsTaken = () => files.moveAsync({ from: `${mark}.new`, to: mark }).catch(noop)
 
   const chapters = narrationChapters(manifest)
   const kept: typeof chapters = []
@@ -78,7 +72,7 @@ async function renewText(bookUuid: string, dispatch: AppDispatch): Promise<void>
   const filesOf = (text: { readingOrder: { href: string }[] } | null) =>
     text?.readingOrder.map(({ href }) => href)
   if (kept.length === chapters.length && isEqual(filesOf(readaloud.epubManifest), filesOf(manifest)))
-    return markAsTaken()
+    return files.writeText(takenMark(bookUuid), '')
 
   const { audioManifest } = readaloud
   // Earlier versions didn't store the voice of a finished recording. Then the user is asked for another one
@@ -116,5 +110,5 @@ async function renewText(bookUuid: string, dispatch: AppDispatch): Promise<void>
     const { engine, voiceId } = voice
     dispatch(ttsGenerationRequested({ bookUuid, engine, voiceId }))
   }
-  await markAsTaken()
+  await files.writeText(takenMark(bookUuid), '')
 }
