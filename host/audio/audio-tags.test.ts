@@ -26,6 +26,8 @@ test.each([
   ['Чайка – „пьеса“…', 'windows-1251', '01.mp3'],
   ['日本の話', 'shift_jis', '01.mp3'],
   ['L’élève', 'windows-1252', 'Eleve/01.mp3'],
+  ['Cien años de soledad', 'windows-1252', 'Cien a_os de soledad.mp3'],
+  ['Così fan tutte', 'windows-1252', 'Cos_ fan tutte.mp3'],
 ])('%s, tagged in %s, is read in %s', (title, encoding, names) => {
   const stored = misread(title, encoding)
   const read = textReader({ common: { title: stored } } as IAudioMetadata, names)

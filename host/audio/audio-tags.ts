@@ -40,16 +40,19 @@ const OLD_ENCODINGS =
   'windows-1252 windows-1250 windows-1251 windows-1253 windows-1254 windows-1255 windows-1256 windows-1257 windows-1258 windows-874 gbk big5 shift_jis euc-kr utf-8'.split(
     ' ',
   )
+const vietnameseTones = /(?<=[aeiouyăâêôơư])[\u0300-\u0323]/gi
 /** Returns the encoding in which most foreign words of a text are also in the names of the file and its folder. */
 function encodingLike(names: string, text: string): string | undefined {
   const letters = comparableLetters(names)
+  /** Names may lack an accent, but not a whole letter: "a_os" isn't "aٌos", but what is left of "años". */
+  const isInNames = (word: string) => {
+    const compared = comparableText(word)
+    const length = word.replace(vietnameseTones, '').length
+    return compared.length > 1 && compared.length >= length && letters.includes(compared)
+  }
   const lettersInNames = (encoding: string) => {
     const words = decodeAs(encoding, text)?.match(/[\p{L}\p{M}]+/gu) ?? []
-    const known = words
-      .filter((word) => /[^a-z]/i.test(word))
-      .map(comparableText)
-      .filter((word) => word.length > 1 && letters.includes(word))
-    return sumBy(known, (word) => word.length)
+    return sumBy(words, (word) => (/[^a-z]/i.test(word) && isInNames(word) ? word.length : 0))
   }
   const best = maxBy(OLD_ENCODINGS, lettersInNames)!
   return lettersInNames(best) ? best : undefined
