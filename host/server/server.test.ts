@@ -141,6 +141,8 @@ test('a start that can’t go on says what to do', async () => {
       ['--prot', '1'],
       "Unknown option '--prot'. The options are --port N, --data DIR, --cloud DIR, --new-cloud DIR and --no-open.",
     ],
+    [[join(data, 'Ema.epub')], `There is no file ${data}/Ema.epub.`],
+    [[data], `${data} is a folder. To import it, drop it on the app's window.`],
   ] as const
   expect(await Promise.all(cases.map(([given]) => start(...given)))).toEqual(
     cases.map(([, sentence]) => ({ status: 1, stderr: sentence, stdout: '' })),
