@@ -164,7 +164,12 @@ const books = {
 ${'<p>Many lines lie between them.</p>'.repeat(80)}<p id="low">Down here<span style="position: absolute; left: 92%">[7]</span></p>`,
         },
         { name: 'two', title: 'Two', body: '<p>Near</p><p id="far">Far</p>' },
-        { name: 'three', title: 'Three', body: '<p>Farthest</p>' },
+        {
+          name: 'three',
+          title: 'Three',
+          body: `<div style="position: relative"><p><span style="position: absolute; top: 9em">Left</span></p>
+<p>Farthest</p><p><span style="position: absolute; top: 9em; left: 50%">Right</span></p></div>`,
+        },
       ],
     }),
 }
@@ -1029,6 +1034,8 @@ test('links lead through the book, and out of it only after a question', async (
   // The new page has the focus, and a swipe leaves nothing of the old one
   await page.keyboard.press('PageDown')
   expect(await next('onLocatorChange')).toMatchObject({ href: 'EPUB/three.xhtml', byLink: false })
+  // Text that has its place on the page of a converted book stays there
+  expect((await boxOf('Left')).y).toBe((await boxOf('Right')).y)
   await swipe(-1)
   await next('onLocatorChange')
   await soon(visibleText).toBe('NearFar')

@@ -39,10 +39,18 @@ export function joinLongColumns(doc: Document): void {
   if (length > LONGEST_IN_COLUMNS) for (const part of parts) part.classList.add('lectern-one-column')
 }
 
-/** Keeps the printed page numbers that a book places beside its text on the page with that text. */
+/**
+ * Keeps the printed page numbers that a book places beside its text on the page with that text. What has its place in a box
+ * of the book, as in books that were PDFs, stays there.
+ */
 export function keepNumbersBeside(doc: Document): void {
-  for (const part of elementsWith(doc, ['position'], '[style*="position"]'))
-    if (part.localName === 'span') part.closest(boxes)?.classList.add('lectern-around-placed')
+  const isPlaced = (part: Element) => doc.defaultView!.getComputedStyle(part).position !== 'static'
+  const isInPlacedBox = ({ parentElement: around }: Element): boolean =>
+    !!around && around !== doc.body && (isPlaced(around) || isInPlacedBox(around))
+  const numbers = [...elementsWith(doc, ['position'], '[style*="position"]')].filter(
+    (part) => part.localName === 'span' && !isInPlacedBox(part),
+  )
+  for (const number of numbers) number.closest(boxes)?.classList.add('lectern-around-placed')
 }
 
 const firstFamily = ({ style }: CSSStyleRule | CSSFontFaceRule) =>
