@@ -298,7 +298,7 @@ export async function runLiveAlignment(
 
   // A power cut can have emptied some of its chapters
   await api.pause(recoverFiles({ bookUuid: ebookBookUuid, format: 'ebook' }))
-  if (before.audioBookUuid !== audioBookUuid || before.ebookBookUuid !== ebookBookUuid) {
+  if (before.audioBookUuid !== audioBookUuid) {
     // They may have the sentences of another ebook, or of a former edition
     await speech.forget()
     await nativePlayer.forgetClips()

@@ -27,7 +27,6 @@ import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import {
   bookDoubleTapped,
-  bookLanguageChanged,
   bookLocatorChanged,
   ebookDownloadFinished,
   miniPlayerSliderChapterPositionChanged,
@@ -373,7 +372,6 @@ describe('a loaded audiobook', () => {
     await load('mislabeled', { ebook: true })
     for (const spoken of ['en', 'de']) {
       await updateBook('mislabeled', { language: spoken })
-      store.dispatch(bookLanguageChanged({ bookUuid: 'mislabeled' }))
       await language().toBe(spoken)
     }
   })

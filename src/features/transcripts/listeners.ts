@@ -1,4 +1,4 @@
-import { type Action, isAnyOf } from '@reduxjs/toolkit'
+import { type Action, createSelector, isAnyOf } from '@reduxjs/toolkit'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -7,7 +7,7 @@ import { isPlayingChanged, playerQueued } from '#app/features/playback/playback-
 import { getHeldBook } from '#app/features/playback/selectors.ts'
 import { linkedReadalongStopped } from '#app/features/readalong/slice.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
-import { bookLanguageChanged, ebookDownloadFinished, migrationsComplete } from '#app/store/actions.ts'
+import { ebookDownloadFinished, migrationsComplete } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { listenReadTarget } from './listen-target.ts'
@@ -52,28 +52,25 @@ export function startTranscriptListeners(): void {
     deferUntilSettled(reconcile, { minDelayMs: RECONCILE_DELAY_MS })
   })
   const { deleteBook, cancelDownload } = bookDownloadEndpoints.endpoints
-  // It was downloaded, removed, linked or unlinked, here or by another device
-  function getsOtherEbook(state: RootState, before: RootState) {
-    const uuid = state.playback.currentTrack?.bookUuid
-    const [book, known] = [getHeldBook(state, uuid), getHeldBook(before, uuid)]
-    if (book === known) return false
-    const ebook = book && listenReadTarget(book)
-    return ebook !== (known ? listenReadTarget(known) : state.linkedReadalong.ebookBookUuid)
+  /** An audiobook's language and its ebook, whoever has linked, downloaded or removed that: what is aligned. */
+  const selectAlignedPair = createSelector(
+    getHeldBook,
+    (book) => book && [book.language, listenReadTarget(book)].join(),
+  )
+  function isOutdated(action: Action, state: RootState, before: RootState): boolean {
+    const { playback, linkedReadalong } = state
+    // Another edition
+    if (ebookDownloadFinished.match(action) && action.payload.bookUuid === linkedReadalong.ebookBookUuid)
+      return true
+    const known = selectAlignedPair(before, playback.currentTrack?.bookUuid)
+    return known !== null && known !== selectAlignedPair(state, playback.currentTrack?.bookUuid)
   }
-  /** Another edition of the ebook, or another language of the recording: its sentences must be found anew. */
-  const isOutdated = (action: Action, { playback, linkedReadalong }: RootState) =>
-    (ebookDownloadFinished.match(action) && action.payload.bookUuid === linkedReadalong.ebookBookUuid) ||
-    (bookLanguageChanged.match(action) && action.payload.bookUuid === playback.currentTrack?.bookUuid)
-  /** After a reload, a paused player may have a book whose files are gone: nothing follows it until it plays. */
   let hasBegun = false
   // After a reload, the player goes on without queueing its tracks again
   const playsOn = (action: Action) => !hasBegun && isPlayingChanged.match(action) && action.payload.isPlaying
   startAppListening({
     predicate: (action, state, before) =>
-      playerQueued.match(action) ||
-      playsOn(action) ||
-      (hasBegun && getsOtherEbook(state, before)) ||
-      isOutdated(action, state),
+      playerQueued.match(action) || playsOn(action) || isOutdated(action, state, before),
     async effect(action, api) {
       // Before any wait: of two that begin together, the later one goes on
       api.cancelActiveListeners()
@@ -82,7 +79,7 @@ export function startTranscriptListeners(): void {
       const tracks = playerQueued.match(action)
         ? action.payload.tracks
         : await api.pause(nativePlayer.getTracks())
-      if (isOutdated(action, api.getState())) api.dispatch(linkedReadalongStopped())
+      if (!playerQueued.match(action)) api.dispatch(linkedReadalongStopped())
       await (
         await api.pause(import('#app/features/readalong/live-alignment.ts'))
       ).runLiveAlignment(api, tracks, speech)
