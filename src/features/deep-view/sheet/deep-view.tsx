@@ -41,7 +41,7 @@ function useBookIndex(bookUuid: string) {
     isLoading,
     working,
     ready: !working && row?.status === 'READY' && row.source !== 'audio',
-    /** A serial has got chapters since. */
+    /** The text has changed since: a serial has got chapters, or another edition has come. */
     isOutdated: !!row && !hasCurrentIndex(row),
     stopped: indexing || row?.status === 'ERROR',
     progress: indexing ? row.progress : 0,
@@ -81,7 +81,7 @@ export function DeepView({
       <>
         {index.isOutdated && (
           <Button variant="secondary" className="mx-4 mb-2" onPress={index.start}>
-            <Text>Index the new chapters</Text>
+            <Text>Index again</Text>
           </Button>
         )}
         <EntityList
