@@ -39,7 +39,7 @@ test.each([
 
 /** SQLite, the keychain and BookOrbit's sign-in give no code. Reports of crashes contain only texts. */
 const MAY_READ_MESSAGES =
-  /\.test\.|^src\/(database\/connection\/sqlite-errors|lib\/error-text|services\/(bookorbit\/sso|patreon\/session))\.ts$/
+  /\.test\.|^src\/(database\/connection\/sqlite-errors|lib\/errors\/error-text|services\/(bookorbit\/sso|patreon\/session))\.ts$/
 
 test("no code decides by an error's words", () => {
   const error = String.raw`(?:String\(|syncErrorMessage\(|errorText\()?\b\w*(?:[eE]rror|failure)\)?(?:\.message)?`
