@@ -54,6 +54,17 @@ test.each([
     'Tale, Part One, Tale, Part Two - Dusk, Tale, Part Three',
   ],
   [
+    'ordinals',
+    order(['First Part', 'Fourth Part', 'Second Part', 'Third Part']),
+    'First Part, Second Part, Third Part, Fourth Part',
+  ],
+  ['letters', order(['Book A', 'Book B', 'Book C']), 'Book A, Book B, Book C'],
+  [
+    'discs behind the tracks',
+    order(['Track 01 (CD 1)', 'Track 01 (CD 2)', 'Track 02 (CD 1)'], [1, 1, 2], [1, 2, 1]),
+    'Track 01 (CD 1), Track 02 (CD 1), Track 01 (CD 2)',
+  ],
+  [
     'discs, and a track without a number',
     order(['CD 1 - Chapter 1', 'CD 1 - Chapter 2', 'CD 2 - Chapter 1', 'Interview']),
     'CD 1 - Chapter 1, CD 1 - Chapter 2, CD 2 - Chapter 1, Interview',

@@ -1,6 +1,7 @@
 import { sortBy } from 'es-toolkit/array'
 import { chapterKey, inEnglish } from '#app/lib/publication/chapter-titles.ts'
 import { comparableText } from '#app/lib/text/comparable-text.ts'
+import { DISCS } from '#app/lib/text/title-numbers.ts'
 import { withoutExtension } from './file-kinds.ts'
 import { inOrderOfNames, PART, withDigits } from './track-names.ts'
 
@@ -25,8 +26,10 @@ const chapterOf = ({ name }: Track) =>
     /^#(\d+)$/.exec(chapterKey(withoutExtension(name).replace(firstPart, 'chapter ')) ?? '')?.[1] ?? Infinity,
   )
 
-/** Returns the numbers in a name. That of a disc, or of "Fahrenheit 451", is the same in several names. */
-const numbersIn = ({ name }: Track) => withoutExtension(withDigits(name)).match(/\d+/g)?.join(' ') ?? ''
+const discAtEnd = new RegExp(String.raw`^(.*)(?<!\p{L})(?:cd|dis[ck]|${DISCS})[\s._-]{0,3}(\d+)[)\]]?$`, 'iu')
+/** Returns the numbers in a name, that of the disc first. It, or "Fahrenheit 451", is the same in several names. */
+const numbersIn = ({ name }: Track) =>
+  withoutExtension(withDigits(name)).replace(discAtEnd, '$2 $1').match(/\d+/g)?.join(' ') ?? ''
 const areDistinct = (numbers: readonly unknown[]) =>
   numbers.every(Boolean) && new Set(numbers).size === numbers.length
 

@@ -237,6 +237,7 @@ test('folders that differ only in their number are discs in every language, but 
 test('parts and chapters are in order, whatever their language writes the numbers in', () => {
   const folders = [
     ['Emma/Part One', 'Emma/Part Two', 'Emma/Part Three'],
+    ['Emma/First Part', 'Emma/Second Part', 'Emma/Third Part'],
     ['Идиот/Часть первая', 'Идиот/Часть вторая', 'Идиот/Часть третья'],
     ['Kar/1. Bölüm', 'Kar/2. Bölüm', 'Kar/10. Bölüm'],
     ['Potop/Część 1', 'Potop/Część 2', 'Potop/Część 10'],

@@ -34,28 +34,28 @@ const firstWord = [...ENGLISH.keys(), 'hundred'].join('|')
 /** Finds numbers in English words. */
 export const ENGLISH_NUMBER = `(?:${firstWord})(?:[ -](?:${NUMBER_WORDS.slice(1, 10).join('|')}|hundred))*`
 
-/** "First" and "one" in Russian, German, French, Spanish, Italian, Polish, Turkish, Arabic and others, and so on. */
-const FOREIGN = [
-  'перв|erst|premier|primer|prim|pierwsz|birinci|forst|elso|الاول|اول|один|eins|un|uno|jeden',
+/** "First" in English and other languages, and their "one", and so on. */
+const ORDINALS = [
+  'first|перв|erst|premier|primer|prim|pierwsz|birinci|forst|elso|الاول|اول|один|eins|un|uno|jeden',
   'втор|zweit|deuxiem|segund|second|drug[ia]|ikinci|andr|masodik|الثاني|دوم|два|zwei|deux|dos|due|dwa',
-  'трет|dritt|troisiem|tercer|terz|trzec|ucuncu|tredj|harmadik|الثالث|سوم|три|drei|trois|tres|tre|trzy',
-  'четверт|viert|quatriem|cuart|quart|czwart|dorduncu|الرابع|четыре|vier|quatre|cuatro|quattro|cztery',
-  'пят|funft|cinquiem|quint|piat|besinci|الخامس|пять|funf|cinq|cinco|cinque|piec',
-  'шест|sechst|sixiem|sext|sest|szost|altinci|السادس|шесть|sechs|six|seis|sei|szesc',
-  'седьм|siebt|septiem|septim|settim|siodm|yedinci|السابع|семь|sieben|sept|siete|sette|siedem',
-  'восьм|acht|huitiem|octav|ottav|osm|sekizinci|الثامن|восемь|acht|huit|ocho|otto|osiem',
-  'девят|neunt|neuviem|noven|non|dziewiat|dokuzuncu|التاسع|девять|neun|neuf|nueve|nove|dziewiec',
-  'десят|zehnt|dixiem|decim|dziesiat|onuncu|العاشر|десять|zehn|dix|diez|dieci|dziesiec',
-  'одиннадцат|elft|onziem|одиннадцать|elf|onze',
-  'двенадцат|zwolft|douziem|двенадцать|zwolf|douze',
-  'тринадцат|dreizehnt|treiziem',
-  'четырнадцат|vierzehnt|quatorziem',
-  'пятнадцат|funfzehnt|quinziem',
-  'шестнадцат|sechzehnt|seiziem',
-  'семнадцат|siebzehnt',
-  'восемнадцат|achtzehnt',
-  'девятнадцат|neunzehnt',
-  'двадцат|zwanzigst|vingtiem',
+  'third|трет|dritt|troisiem|tercer|terz|trzec|ucuncu|tredj|harmadik|الثالث|سوم|три|drei|trois|tres|tre|trzy',
+  'fourth|четверт|viert|quatriem|cuart|quart|czwart|dorduncu|الرابع|четыре|vier|quatre|cuatro|quattro|cztery',
+  'fifth|пят|funft|cinquiem|quint|piat|besinci|الخامس|пять|funf|cinq|cinco|cinque|piec',
+  'sixth|шест|sechst|sixiem|sext|sest|szost|altinci|السادس|шесть|sechs|six|seis|sei|szesc',
+  'seventh|седьм|siebt|septiem|septim|settim|siodm|yedinci|السابع|семь|sieben|sept|siete|sette|siedem',
+  'eighth|восьм|acht|huitiem|octav|ottav|osm|sekizinci|الثامن|восемь|acht|huit|ocho|otto|osiem',
+  'ninth|девят|neunt|neuviem|noven|non|dziewiat|dokuzuncu|التاسع|девять|neun|neuf|nueve|nove|dziewiec',
+  'tenth|десят|zehnt|dixiem|decim|dziesiat|onuncu|العاشر|десять|zehn|dix|diez|dieci|dziesiec',
+  'eleventh|одиннадцат|elft|onziem|одиннадцать|elf|onze',
+  'twelfth|двенадцат|zwolft|douziem|двенадцать|zwolf|douze',
+  'thirteenth|тринадцат|dreizehnt|treiziem',
+  'fourteenth|четырнадцат|vierzehnt|quatorziem',
+  'fifteenth|пятнадцат|funfzehnt|quinziem',
+  'sixteenth|шестнадцат|sechzehnt|seiziem',
+  'seventeenth|семнадцат|siebzehnt',
+  'eighteenth|восемнадцат|achtzehnt',
+  'nineteenth|девятнадцат|neunzehnt',
+  'twentieth|двадцат|zwanzigst|vingtiem',
 ].map((stems) => new RegExp(`^(?:${stems})(?:ый|ий|ой|ая|ья|ое|ье|ь|e[srn]?|o|a|[yi])?$`))
 
 const ROMAN_NUMERAL = /^(?=.)c{0,3}(?:xc|xl|l?x{0,3})(?:ix|iv|v?i{0,3})$/
@@ -69,7 +69,7 @@ export function romanValue(word: string): number {
 function valueOf(word: string): number | null {
   if (/^\d+$/.test(word)) return Number(word)
   return (
-    ENGLISH.get(word) ?? (FOREIGN.findIndex((pattern) => pattern.test(word)) + 1 || romanValue(word) || null)
+    ENGLISH.get(word) ?? (ORDINALS.findIndex((pattern) => pattern.test(word)) + 1 || romanValue(word) || null)
   )
 }
 
@@ -89,12 +89,14 @@ export function numberOf(written: string): number | null {
   return total
 }
 
+/** In "Book A", "Book B" and "Book C", the last one isn't the 100th. */
+const WORD = String.raw`(?![cl](?!\p{L}))\p{L}+`
 /** "الثاني عشر" is 12, not 2. */
 const FIRST_WORD = /^\p{L}+(?!\p{L}| عشر| و)/u
 /** Returns a function that writes the numbers beside these words in digits: "Part 2" for "Part Two", "Tom 2" for "Tom II". */
 export function digitsBeside(words: string): (text: string) => string {
   const numbers = new RegExp(
-    String.raw`(?<=(?<!\p{L})(?:${words})[\s._-]{1,3})\p{L}+(?:[ -]\p{L}+)?|(?<!\p{L})\p{L}+(?=[\s._-]{1,2}(?:${words}) ?(?:$|[^\p{L} ]))`,
+    String.raw`(?<=(?<!\p{L})(?:${words})[\s._-]{1,3})${WORD}(?:[ -]\p{L}+)?|(?<!\p{L})${WORD}(?=[\s._-]{1,2}(?:${words}) ?(?:$|[^\p{L} ]))`,
     'giu',
   )
   return (text) =>
