@@ -2,7 +2,8 @@ import { round } from 'es-toolkit/math'
 import { Fragment } from 'react'
 import { isFennowMode } from '#app/features/playback/listening-modes.ts'
 import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
-import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { transcriptFailureCode, transcriptStopCopy } from '#app/features/transcripts/failures.ts'
 import { modelProgressText, useSpeechModelProgress } from '#app/features/transcripts/speech-model.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
@@ -131,7 +132,7 @@ function SpeechModelSection() {
 export function PlaybackSettings() {
   const { preferences, update } = useSettings()
   const { isDefault, resetToDefaults } = usePlaybackAudio()
-  const showAdvanced = useShowAdvancedSettings()
+  const { shows } = useAdvancedSettings()
   return (
     <SettingsScreen>
       <SettingsSection
@@ -145,9 +146,9 @@ export function PlaybackSettings() {
           Voice Boost evens out narration loudness and makes voices clearer, without clipping.
         </SettingsDescription>
       </SettingsSection>
-      {showAdvanced && <AutomaticRewindSection />}
-      {linkedReadalongNative && showAdvanced && <SpeechModelSection />}
-      {showAdvanced && (
+      {shows('listening.automaticRewind') && <AutomaticRewindSection />}
+      {linkedReadalongNative && shows('listening.speechModel') && <SpeechModelSection />}
+      {shows('listening.fennowMode') && (
         <SettingsSection label="Player">
           <SettingsCard>
             <SettingsSwitchRow

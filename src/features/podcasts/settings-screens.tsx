@@ -2,7 +2,8 @@ import { skipToken } from '@reduxjs/toolkit/query'
 import { router, Stack, useLocalSearchParams } from 'expo-router'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { PlaybackControls } from '#app/features/player/playback-controls.tsx'
-import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { Button } from '#app/ui/controls/button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -56,7 +57,7 @@ export function PodcastsSettings() {
   const { podcasts } = preferences
   const update = (changes: Partial<typeof podcasts>) =>
     updatePreference({ name: 'podcasts', value: { ...podcasts, ...changes } })
-  const showAdvanced = useShowAdvancedSettings()
+  const { shows } = useAdvancedSettings()
   return (
     <SettingsScreen androidLargeTitle="Podcasts">
       <SettingsSection label="Podcasts">
@@ -84,7 +85,7 @@ export function PodcastsSettings() {
           onSelect={(autoDownload) => update({ autoDownload })}
         />
       </ListSection>
-      {showAdvanced && (
+      {shows('podcasts.speedAndSkips') && (
         <SettingsSection
           label="Speed & Skips"
           actionLabel="Reset"

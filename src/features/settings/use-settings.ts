@@ -22,9 +22,6 @@ export function useSettings() {
   return { preferences, latest, loaded: data !== undefined, isLoading, update }
 }
 
-export const useShowAdvancedSettings = () =>
-  useGetGlobalPreferencesQuery().data?.showAdvancedSettings === true
-
 /** Returns a function that stores a preference, and whether that last failed. `what` names it in the log. */
 export function useStorePreference(what: string) {
   const [update, { isError }] = useUpdateGlobalPreferenceMutation()

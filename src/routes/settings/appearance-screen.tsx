@@ -3,7 +3,8 @@ import { appIconLabel } from '#app/core/preferences/app-icons.ts'
 import { isDynamicColorAvailable } from '#app/features/appearance/theme.ts'
 import { DialogChoiceRow } from '#app/features/reader/settings/choice-row.tsx'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
-import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { resolveAccentHex } from '#app/lib/theme/color-scheme.ts'
 import { HAS_APP_ICONS } from '#app/platform/system.ts'
 import { ColorPickerDialog } from '#app/ui/controls/color-picker.tsx'
@@ -33,7 +34,7 @@ export const AppearanceSettings = () => (
 
 function AppearanceSettingsSection() {
   const { preferences, update } = useSettings()
-  const showAdvanced = useShowAdvancedSettings()
+  const { shows } = useAdvancedSettings()
   const offersWallpaperColors = isDynamicColorAvailable()
   const usesOwnColors = !(offersWallpaperColors && preferences.dynamicColor)
   const colorRow = (title: string, name: 'accentColor' | 'readaloudColor', color: string) => (
@@ -96,7 +97,7 @@ function AppearanceSettingsSection() {
             />
           ))}
       </ListSection>
-      {showAdvanced && (
+      {shows('appearance.customThemes') && (
         <ListSection header="Customize">
           <ListRow title="Manage custom themes" onPress={() => router.push('/custom-theme')} />
           {colorRow('Readaloud color', 'readaloudColor', preferences.readaloudColor)}

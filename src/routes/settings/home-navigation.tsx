@@ -1,6 +1,7 @@
 import { resolveVisibleTabs } from '#app/core/preferences/tab-model.ts'
 import { LinkRow, RadioRow, SwitchRow } from '#app/features/settings/rows.tsx'
-import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import {
   HOME_LAYOUT_LABELS,
   HOME_LAYOUTS,
@@ -36,7 +37,7 @@ export const HomeNavigationSettings = () => (
 
 export function HomeAndNavigationSections() {
   const { preferences, update } = useSettings()
-  const showAdvanced = useShowAdvancedSettings()
+  const { shows } = useAdvancedSettings()
   const { home, tabs, startupDestination, haptics } = preferences
   const layout = homeLayoutOf(home.layout)
   const startTabs = START_TABS.filter(({ value }) => resolveVisibleTabs(tabs).includes(value))
@@ -56,12 +57,12 @@ export function HomeAndNavigationSections() {
           href="settings/home-shelf-order"
         />
       </ListSection>
-      {showAdvanced && (
-        <>
-          <ListSection
-            header="Shelves"
-            footer="Your shelves, their order and Recently Added stay the same in every Home layout."
-          >
+      {(shows('home.layout') || shows('home.bookDetailCards')) && (
+        <ListSection
+          header="Shelves"
+          footer="Your shelves, their order and Recently Added stay the same in every Home layout."
+        >
+          {shows('home.layout') && (
             <ChoiceMenu
               options={LAYOUT_CHOICES}
               selected={layout}
@@ -69,12 +70,16 @@ export function HomeAndNavigationSections() {
             >
               <ListRow title="Home layout" icon="rectangle.3.group" subtitle={HOME_LAYOUT_LABELS[layout]} />
             </ChoiceMenu>
+          )}
+          {shows('home.bookDetailCards') && (
             <LinkRow title="Book detail cards" icon="rectangle.grid.2x2" href="settings/book-cards" />
-          </ListSection>
-          <ListSection header="Tab bar" footer="Reorder tabs, turn them off, and put Settings in the bar.">
-            <LinkRow title="Tab Bar" icon="square.grid.2x2" href="settings/tab-bar" />
-          </ListSection>
-        </>
+          )}
+        </ListSection>
+      )}
+      {shows('home.tabBar') && (
+        <ListSection header="Tab bar" footer="Reorder tabs, turn them off, and put Settings in the bar.">
+          <LinkRow title="Tab Bar" icon="square.grid.2x2" href="settings/tab-bar" />
+        </ListSection>
       )}
       <ListSection header="Startup">
         {startTabs.map(({ value, title }) => (
@@ -86,7 +91,7 @@ export function HomeAndNavigationSections() {
           />
         ))}
       </ListSection>
-      {!IN_BROWSER && showAdvanced && (
+      {!IN_BROWSER && shows('home.reduceHaptics') && (
         <ListSection header="Haptics" footer="Gentler taps for switches, steppers, and the player controls.">
           <SwitchRow
             title="Reduce haptics"

@@ -11,7 +11,8 @@ import { useSettingsAvailability } from '#app/features/settings/availability.ts'
 import type { SettingsRegistryEntry } from '#app/features/settings/registry.ts'
 import { LinkRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { searchSettings, settingsBreadcrumb } from '#app/features/settings/search.ts'
-import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { CAN_PICK_FOLDERS } from '#app/platform/system.ts'
 import { PageSearchField } from '#app/ui/controls/page-search.tsx'
@@ -148,7 +149,7 @@ function ImportFromDeviceRow({
 function SettingsSearchResults({ query, results }: { query: string; results: SettingsRegistryEntry[] }) {
   const { router, tabPush } = useTabRouter()
   const { update } = useSettings()
-  const showAdvanced = useShowAdvancedSettings()
+  const { showAdvanced } = useAdvancedSettings()
   function open({ id, advanced, route = lecternCloudRoute }: SettingsRegistryEntry) {
     noteSettingsResultOpened(id)
     if (advanced && !showAdvanced) void update({ name: 'showAdvancedSettings', value: true })

@@ -9,7 +9,8 @@ import {
 } from '#app/core/preferences/concurrent-downloads.ts'
 import { useCloudFolder } from '#app/features/icloud-sync/cloud-folder.ts'
 import { ComingSoonRow, SwitchRow } from '#app/features/settings/rows.tsx'
-import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { refreshAllSources } from '#app/features/sources/sync-dispatch.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
@@ -36,7 +37,7 @@ const STREAMING_POLICIES = [
 export function SyncNetworkSettings() {
   const dispatch = useAppDispatch()
   const { preferences, update } = useSettings()
-  const showAdvanced = useShowAdvancedSettings()
+  const { shows } = useAdvancedSettings()
   const { data: servers = [] } = useListServersQuery()
   const { network } = preferences
   const downloadCount = clampConcurrentDownloads(network.maxConcurrentDownloads)
@@ -72,7 +73,7 @@ export function SyncNetworkSettings() {
       <ListSection header="Sync" footer="Sync refreshes books and metadata from every connected server.">
         <ListRow title="Sync now" icon={SYNC_ICON} onPress={syncNow} />
       </ListSection>
-      {showAdvanced && (
+      {shows('sync.autoSyncOnHome') && (
         <ListSection
           header="Automatic sync"
           footer="Wi-Fi only applies to the sync refresh; downloads have their own rule below."
@@ -98,7 +99,7 @@ export function SyncNetworkSettings() {
         footer={`Streaming over cellular applies to books you have not downloaded. Wi-Fi always streams.${tellsConnection() ? '' : ' This browser doesn’t tell how it is connected, so every connection counts as Wi-Fi.'}`}
       >
         {networkSwitch('wifiOnlyDownloads', 'Wi-Fi only downloads', 'arrow.down.circle')}
-        {showAdvanced && (
+        {shows('sync.simultaneousDownloads') && (
           <ChoiceMenu
             options={DOWNLOAD_COUNTS}
             selected={downloadCount}
@@ -143,14 +144,14 @@ const SYNC_TEXTS = IN_BROWSER
 function CrossDeviceSection() {
   const { preferences, update } = useSettings()
   const { hasFolder, problem } = useCloudFolder()
-  const showAdvanced = useShowAdvancedSettings()
+  const { shows } = useAdvancedSettings()
   if (!HAS_ICLOUD)
     return (
       <ListSection header="Sync across devices">
         <ComingSoonRow title="Sync across my devices" icon={SYNC_ICON} />
       </ListSection>
     )
-  if (!ICLOUD_SYNC_ENABLED || !(ICLOUD_SYNC_ACTIVE || showAdvanced)) return null
+  if (!ICLOUD_SYNC_ENABLED || !(ICLOUD_SYNC_ACTIVE || shows('sync.checkICloudStatus'))) return null
   return (
     <ListSection header="iCloud sync" footer={SYNC_TEXTS.footer}>
       {ICLOUD_SYNC_ACTIVE ? (
@@ -168,7 +169,7 @@ function CrossDeviceSection() {
       ) : (
         <CloudStatusRow />
       )}
-      {ICLOUD_SYNC_ACTIVE && preferences.icloudSync && showAdvanced && (
+      {ICLOUD_SYNC_ACTIVE && preferences.icloudSync && shows('sync.syncDownloadSettings') && (
         <SwitchRow
           title="Sync download settings"
           subtitle="Also keep each list's auto-download and auto-delete in step. Off means every device decides its own storage."

@@ -12,7 +12,8 @@ import {
 import { formatBackupProgress } from '#app/features/backup/progress.ts'
 import { useCloudFolder } from '#app/features/icloud-sync/cloud-folder.ts'
 import { ComingSoonRow, LinkRow, SwitchRow } from '#app/features/settings/rows.tsx'
-import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { DEVICE, HAS_ICLOUD } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
@@ -134,7 +135,7 @@ export function ServerBackupSettings() {
   const dispatch = useAppDispatch()
   const { device, icloud, hasPassphrase, pendingRowCount, problem, busy, progress, nowMs } = useBackups()
   const { preferences, update } = useSettings()
-  const showAdvanced = useShowAdvancedSettings()
+  const { shows } = useAdvancedSettings()
   const cloud = useRestoreFromICloud()
   const status = progress
     ? formatBackupProgress(progress)
@@ -161,7 +162,7 @@ export function ServerBackupSettings() {
       </ListSection>
       <ListSection>
         <LinkRow title="All Backups" value={String(device?.length ?? 0)} href="settings/backups" />
-        {showAdvanced && (
+        {shows('backup.retention') && (
           <ChoiceMenu
             options={RETENTIONS}
             selected={preferences.backupRetention}
@@ -170,9 +171,9 @@ export function ServerBackupSettings() {
             <ListRow title="Keep" {...valueWithChevron(retentionLabel(preferences.backupRetention))} />
           </ChoiceMenu>
         )}
-        {showAdvanced && <LinkRow title="What to Back Up" href="settings/backup-contents" />}
+        {shows('backup.whatToBackUp') && <LinkRow title="What to Back Up" href="settings/backup-contents" />}
         {hasPassphrase && <SavedPassphraseRow />}
-        {!hasPassphrase && showAdvanced && (
+        {!hasPassphrase && shows('backup.passphrase') && (
           <ListRow
             title="Passphrase"
             {...valueWithChevron('Off')}
@@ -191,7 +192,9 @@ export function ServerBackupSettings() {
         ) : (
           <ComingSoonRow title="Restore from Cloud" icon="icloud.and.arrow.down" />
         )}
-        {showAdvanced && <LinkRow title="Import from Prologue" href="settings/prologue-import" />}
+        {shows('backup.prologueImport') && (
+          <LinkRow title="Import from Prologue" href="settings/prologue-import" />
+        )}
       </ListSection>
     </SettingsScreen>
   )

@@ -1,6 +1,7 @@
 import { useGetLibraryBookCountQuery } from '#app/features/library/index-endpoints.ts'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
-import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
@@ -16,7 +17,7 @@ export function AutoDeleteSettings() {
   const { preferences, update } = useSettings()
   const { autoDelete } = preferences
   const { data: sideloaded = 0 } = useGetLibraryBookCountQuery({ localOnly: true })
-  const showAdvanced = useShowAdvancedSettings()
+  const { shows } = useAdvancedSettings()
   const write = (change: Partial<typeof autoDelete>) =>
     update({ name: 'autoDelete', value: { ...autoDelete, ...change } })
   const delay = DELAYS.find(({ value }) => value === autoDelete.delay) ?? DELAYS[0]
@@ -40,7 +41,7 @@ export function AutoDeleteSettings() {
           }
         />
       </ListSection>
-      {showAdvanced && (
+      {shows('downloads.deleteTiming') && (
         <ListSection header="Timing" footer="Applies to finished books and to any list set to auto-delete.">
           <ChoiceMenu options={DELAYS} selected={delay.value} onSelect={(value) => write({ delay: value })}>
             <ListRow

@@ -18,7 +18,7 @@ import {
 import { describeCleanupSummary } from '#app/features/downloads/storage/cleanup-plan.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
 import { diskFailureMessage } from '#app/features/import/refusals.ts'
-import { useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import {
   useGetGlobalPreferencesQuery,
@@ -127,7 +127,7 @@ function LibraryDataSection() {
 
 export function DownloadsStorageScreen() {
   const { kinds, totalBytes } = useDownloadRows()
-  const showAdvanced = useShowAdvancedSettings()
+  const { shows } = useAdvancedSettings()
   const storage = useDeviceStorage(totalBytes)
   const { data: { coverCacheLimitMb } = defaultPreferences } = useGetGlobalPreferencesQuery()
   return (
@@ -137,11 +137,11 @@ export function DownloadsStorageScreen() {
           <StorageBar storage={storage} downloadBytes={totalBytes} kinds={kinds} showLegend />
         </View>
       </ListSection>
-      {showAdvanced && coverCacheSupported() && (
+      {shows('downloads.coverCache') && coverCacheSupported() && (
         <CoverCacheSection limit={normalizeCoverCacheLimitMb(coverCacheLimitMb)} />
       )}
       <StorageBreakdownCard downloadBytes={totalBytes} />
-      {showAdvanced && <LibraryDataSection />}
+      {shows('downloads.cleanUpLibraryData') && <LibraryDataSection />}
     </SettingsScreen>
   )
 }

@@ -6,7 +6,8 @@ import {
 } from '#app/features/linking/endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
-import { useSettings, useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { useSettings } from '#app/features/settings/use-settings.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
@@ -18,7 +19,7 @@ export function LinkedBooksSettings() {
   const { data: suggestions, isFetching } = useListAllLinkSuggestionsQuery()
   const { data: ignored } = useListIgnoredPairsQuery()
   const [runAutoLink, { isLoading }] = useRunAutoLinkMutation()
-  const showAdvanced = useShowAdvancedSettings()
+  const { shows } = useAdvancedSettings()
   const { tabPush } = useTabRouter()
   const busy = isLoading || isFetching
 
@@ -63,10 +64,10 @@ export function LinkedBooksSettings() {
       <ListSection header="Manage">
         {listRow('Suggestions', 'Books that may be the same', 'sparkles', 'linked-suggestions', suggestions)}
         {listRow('Linked Books', 'Shown once, with every source', 'books.vertical', 'linked-groups', groups)}
-        {showAdvanced &&
+        {shows('linked.ignoredPairs') &&
           listRow('Ignored Pairs', 'Kept apart on purpose', 'nosign', 'linked-ignored', ignored)}
       </ListSection>
-      {showAdvanced && (
+      {shows('linked.findSuggestionsNow') && (
         <ListSection
           header="Matching"
           footer="Runs the same pass a sync does: certain matches link, the rest become suggestions."

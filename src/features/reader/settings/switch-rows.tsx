@@ -1,4 +1,4 @@
-import { useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
 import { SettingsDescription, SettingsDivider } from '#app/ui/settings/sections.tsx'
@@ -51,7 +51,7 @@ export function PageCurlSwitchRow({ density }: Props) {
 
 export function VolumeKeysSwitchRow({ density, description }: Props & { description?: string }) {
   const { voduro, setVoduro } = useGlobalReadingSettings()
-  const showAdvanced = useShowAdvancedSettings()
+  const { showAdvanced } = useAdvancedSettings()
   // Browsers don't report the volume buttons
   if (IN_BROWSER || !volumeKeySettingShown(showAdvanced, voduro.volumeKeyPaging)) return null
   return (

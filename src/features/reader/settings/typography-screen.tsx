@@ -1,4 +1,4 @@
-import { useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'
 import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
@@ -31,7 +31,7 @@ const FOLLOW_APP = 'Follow app'
 export function TypographySettings() {
   const { isDefault, resetToDefaults } = useTypographyControls()
   const { voduro, setVoduro } = useGlobalReadingSettings()
-  const showAdvanced = useShowAdvancedSettings()
+  const { shows } = useAdvancedSettings()
   return (
     <SettingsScreen>
       <SettingsSection
@@ -42,7 +42,7 @@ export function TypographySettings() {
       >
         <TypographyControls rows="everyday" />
       </SettingsSection>
-      {showAdvanced && (
+      {shows('reading.lineHeight') && (
         <SettingsSection label="Text layout">
           <TypographyControls rows="advanced" showManageFonts />
         </SettingsSection>
@@ -53,7 +53,7 @@ export function TypographySettings() {
           <SettingsDescription>
             Keeps the player under the page while the menus are hidden.
           </SettingsDescription>
-          {showAdvanced && (
+          {shows('reading.zenMode') && (
             <>
               <SettingsDivider />
               <PreferenceSwitchRow name="zenMode" label="Zen mode" />
@@ -71,7 +71,7 @@ export function TypographySettings() {
           <OuterCoverSwitchRow />
         </SettingsCard>
       </SettingsSection>
-      {showAdvanced && <ReadingAdvancedSections />}
+      {shows('reading.pageColor') && <ReadingAdvancedSections />}
     </SettingsScreen>
   )
 }

@@ -2,7 +2,7 @@ import { router } from 'expo-router'
 import { Linking } from 'react-native'
 import { communityChatUrl, supportEmail } from '#app/core/build-flags.ts'
 import { LinkRow } from '#app/features/settings/rows.tsx'
-import { useShowAdvancedSettings } from '#app/features/settings/use-settings.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { version } from '#app/platform/build-facts.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { osSupportsLecternCloud } from '#app/services/lectern-cloud/listeners.ts'
@@ -12,7 +12,7 @@ import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { requestFeature } from './feature-request.ts'
 
 export function HelpAccountSettings() {
-  const showAdvanced = useShowAdvancedSettings()
+  const { showAdvanced } = useAdvancedSettings()
   return (
     <SettingsScreen>
       <ListSection>
