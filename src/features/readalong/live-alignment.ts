@@ -10,7 +10,13 @@ import {
 } from '#app/core/native/native-player.ts'
 import { recoverFiles } from '#app/features/downloads/verify-files.ts'
 import { formatSize } from '#app/features/narration/screens/model-packages.ts'
-import { streamAccessFor, trackAudioSource } from '#app/features/transcripts/audio-source.ts'
+import {
+  autoReadaloudIneligibility,
+  isStreamed,
+  streamAccessFor,
+  streamErrorKind,
+  trackAudioSource,
+} from '#app/features/transcripts/audio-source.ts'
 import {
   AHEAD_CHUNKS,
   type Chunk,
@@ -22,6 +28,7 @@ import {
   isModelFailure,
   NO_RECOGNITION,
   scrubTranscriptError,
+  STREAM_NOT_FETCHABLE,
   transcriptFailureCode,
   transcriptStopCopy,
 } from '#app/features/transcripts/failures.ts'
@@ -90,14 +97,8 @@ function noticeModelDownload(api: ListenerApi, speech: SpeechRecognition): void 
   api.signal.addEventListener('abort', unsubscribe)
 }
 
-async function ineligibility(
-  tracks: readonly PlayerTrack[],
-  speech: SpeechRecognition,
-): Promise<string | null> {
-  if (tracks[0]?.format !== 'audiobook') return 'not an audiobook'
-  if (tracks.some((track) => trackAudioSource(track) === 'unsupported')) return 'LR_STREAM_UNFETCHABLE'
-  return (await isRecognitionSupported(speech)) ? null : NO_RECOGNITION
-}
+const ineligibility = async (tracks: readonly PlayerTrack[], speech: SpeechRecognition) =>
+  autoReadaloudIneligibility({ tracks }) ?? ((await isRecognitionSupported(speech)) ? null : NO_RECOGNITION)
 
 const nextStreamedChunk: typeof nextChunk = (tracks, { track, seconds }, asked) =>
   streamedWindowChunks(seconds, tracks[track]?.duration ?? 0)
@@ -152,18 +153,19 @@ function createFailureHandler(api: ListenerApi, { audioBookUuid }: Books) {
         await api.delay(IDLE_WAIT_MS)
         return 'retry'
       }
-      if (code === 'LR_STREAM_NETWORK') {
+      const kind = streamErrorKind(error)
+      if (kind === 'network') {
         if (diagnosticLogging()) logger.debug(`[linkedReadalong] chunk ${key} waits for Wi-Fi`)
         await api.delay(IDLE_WAIT_MS)
         return 'retry'
       }
-      if (code === 'LR_STREAM_UNFETCHABLE') {
-        logger.warn(`[linkedReadalong] not syncing ${audioBookUuid}: the stream can't be fetched`)
+      if (kind === 'unfetchable') {
+        logger.warn(`[linkedReadalong] not syncing ${audioBookUuid}: ${STREAM_NOT_FETCHABLE}`)
         await noticeUnfetchable(api, audioBookUuid)
         return 'stop'
       }
-      if (code === 'LR_STREAM_TRUNCATED' || code === 'LR_STREAM_GONE') {
-        logger.warn(`[linkedReadalong] stopped: ${code}`)
+      if (kind) {
+        logger.warn(`[linkedReadalong] stopped: stream ${kind}`)
         return 'stop'
       }
       logger.warn(`[linkedReadalong] chunk ${key} failed: ${scrubTranscriptError(error)}`)
@@ -181,7 +183,7 @@ async function alignChunks(
   books: Books,
   tracks: readonly PlayerTrack[],
 ): Promise<'stop' | 'replaced'> {
-  const streamed = tracks.some((track) => trackAudioSource(track) === 'stream')
+  const streamed = isStreamed(tracks)
   const allowsCellular = await streamFetchAllowsCellular()
   if (!streamed) scheduleFill(speech, books, tracks)
   const asked = new Set<string>()
@@ -291,7 +293,7 @@ export async function runLiveAlignment(
   if (reason && diagnosticLogging()) logger.debug(`[linkedReadalong] not syncing ${audioBookUuid}: ${reason}`)
   if (reason || !ebookBookUuid) {
     stop()
-    return reason === 'LR_STREAM_UNFETCHABLE' && ebookBookUuid
+    return reason === STREAM_NOT_FETCHABLE && ebookBookUuid
       ? noticeUnfetchable(api, audioBookUuid)
       : undefined
   }

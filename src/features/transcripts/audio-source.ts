@@ -2,7 +2,7 @@ import { audioEndsEarly } from '#app/features/downloads/audio-integrity.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import type { AudioLength, StreamAccess } from '#app/platform/speech/recognition.ts'
 import { CHUNK_SECONDS, isLocalTrack } from './chunks.ts'
-import { transcriptFailureCode } from './failures.ts'
+import { STREAM_NOT_FETCHABLE, transcriptFailureCode } from './failures.ts'
 
 const TRUNCATION_SLACK_SECONDS = 8
 
@@ -15,10 +15,28 @@ export function trackAudioSource(
   return /^https?:\/\//i.test(track.uri) && !isPlaylist ? 'stream' : 'unsupported'
 }
 
+type Tracks = readonly PlayerTrack[]
+export const isStreamed = (tracks: Tracks): boolean =>
+  tracks.some((track) => trackAudioSource(track) === 'stream')
+/** Returns why an ebook can't follow these tracks, or null. */
+export function autoReadaloudIneligibility({ tracks }: { tracks: Tracks }): string | null {
+  if (tracks[0]?.format !== 'audiobook') return 'not an audiobook'
+  return tracks.some((track) => trackAudioSource(track) === 'unsupported') ? STREAM_NOT_FETCHABLE : null
+}
+
 export const streamAccessFor = (track: PlayerTrack, allowsCellular: boolean): StreamAccess => ({
   cookieServerUuid: track.streamAuth?.serverUuid ?? null,
   allowsCellular,
 })
+
+/** What the app does about each error of a stream. Others may pass. */
+const STREAM_ERRORS: Partial<Record<string, 'network' | 'unfetchable' | 'truncated' | 'missing'>> = {
+  LR_STREAM_NETWORK: 'network',
+  LR_STREAM_UNFETCHABLE: 'unfetchable',
+  LR_STREAM_TRUNCATED: 'truncated',
+  LR_STREAM_GONE: 'missing',
+}
+export const streamErrorKind = (error: unknown) => STREAM_ERRORS[transcriptFailureCode(error)] ?? null
 
 /** Decides what it means that a server has no audio for a chunk: the measured length of the stream may explain it. */
 export function missingChunkVerdict(
@@ -27,9 +45,8 @@ export function missingChunkVerdict(
   trackDuration: number,
 ): 'retry' | 'truncated' | 'missing' {
   if ('error' in length) {
-    const code = transcriptFailureCode(length.error)
-    if (code === 'LR_STREAM_GONE') return 'missing'
-    return code === 'LR_STREAM_TRUNCATED' ? 'truncated' : 'retry'
+    const kind = streamErrorKind(length.error)
+    return kind === 'missing' || kind === 'truncated' ? kind : 'retry'
   }
   const early = audioEndsEarly(length)
   if (!early || trackDuration <= 0) return 'retry'

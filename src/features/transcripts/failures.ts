@@ -8,6 +8,9 @@ export const NOT_AVAILABLE = 'not available here'
 export const NO_RECOGNITION = 'no on-device speech recognition'
 export const NOT_PLAYING = 'not playing'
 export const STREAM_PAUSED = 'stream paused'
+export const STREAM_NOT_FETCHABLE = 'stream cannot be fetched'
+export const CELLULAR = 'cellular'
+export const STREAM_TRUNCATED_REASON = 'LR_STREAM_TRUNCATED: the stream ends before this stretch.'
 
 /** Trying again at once can't help after these. */
 const FINAL_STOPS = {
@@ -15,11 +18,11 @@ const FINAL_STOPS = {
   [NO_RECOGNITION]: "This device can't transcribe audiobooks.",
   [STREAM_PAUSED]: 'Play the audiobook to transcribe it as it streams.',
   [NOT_PLAYING]: 'Play the audiobook to transcribe it.',
-  LR_STREAM_UNFETCHABLE: "This audiobook can't be transcribed as it streams. Download it to transcribe it.",
-  LR_STREAM_NETWORK:
+  [STREAM_NOT_FETCHABLE]: "This audiobook can't be transcribed as it streams. Download it to transcribe it.",
+  [CELLULAR]:
     'A streamed audiobook is transcribed on Wi-Fi. Connect to Wi-Fi, allow streaming on cellular in Settings, Sync & Notifications, Sync & Network, or download the audiobook.',
 }
-const FAILURES: Record<Exclude<RecognitionCode, keyof typeof FINAL_STOPS>, string> = {
+const FAILURES: Record<RecognitionCode, string> = {
   LR_AUDIO_MISSING: 'Download the audiobook again to transcribe it.',
   LR_AUDIO_EMPTY: 'Download the audiobook again to transcribe it.',
   LR_AUDIO_TRUNCATED:
@@ -31,6 +34,8 @@ const FAILURES: Record<Exclude<RecognitionCode, keyof typeof FINAL_STOPS>, strin
   LR_STREAM_GONE:
     "The server no longer has this audiobook's audio file. Check that it is still on the server, then try again.",
   LR_STREAM_HTTP: "Couldn't get the audio to transcribe.",
+  LR_STREAM_NETWORK: "Couldn't get the audio to transcribe.",
+  LR_STREAM_UNFETCHABLE: "Couldn't get the audio to transcribe.",
   LR_MODEL_STOPPED: 'Transcription needs the speech model, a download of 160 MB.',
   LR_MODEL_SPACE: 'There is not enough free space for the speech model, which takes 160 MB.',
   LR_MODEL_MEMORY:
@@ -40,15 +45,16 @@ const FAILURES: Record<Exclude<RecognitionCode, keyof typeof FINAL_STOPS>, strin
 }
 const MESSAGES: Partial<Record<string, string>> = { ...FINAL_STOPS, ...FAILURES }
 
+/** The reason is one of the above, or begins with the code of an error. */
 export const transcriptStopCopy = (reason: string | null): { message: string; canRetry: boolean } => ({
-  message: MESSAGES[reason ?? ''] ?? 'Transcription failed.',
+  message: MESSAGES[reason?.split(':')[0] ?? ''] ?? 'Transcription failed.',
   canRetry: !(reason && reason in FINAL_STOPS),
 })
 
 /** Returns the code of an error of the speech recognition, or "failed". */
 export const transcriptFailureCode = (error: unknown): RecognitionCode | 'failed' => {
   const { code } = recordOf(error)
-  return typeof code === 'string' && code in MESSAGES ? (code as RecognitionCode) : 'failed'
+  return typeof code === 'string' && code in FAILURES ? (code as RecognitionCode) : 'failed'
 }
 export const isModelFailure = (code: string): boolean => code.startsWith('LR_MODEL_')
 

@@ -7,16 +7,19 @@ import { getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { appState } from '#app/platform/app-state.ts'
 import type { SpeechRecognition, StreamAccess } from '#app/platform/speech/recognition.ts'
-import { missingChunkVerdict, streamAccessFor, trackAudioSource } from './audio-source.ts'
+import { missingChunkVerdict, streamAccessFor, streamErrorKind, trackAudioSource } from './audio-source.ts'
 import { CHUNK_SECONDS, isLocalTrack, trackKeyOf } from './chunks.ts'
 import {
+  CELLULAR,
   fileTypeOfTrack,
   isModelFailure,
   NO_RECOGNITION,
   NOT_AVAILABLE,
   NOT_PLAYING,
   scrubTranscriptError,
+  STREAM_NOT_FETCHABLE,
   STREAM_PAUSED,
+  STREAM_TRUNCATED_REASON,
   transcriptFailureCode,
   transcriptFailureError,
 } from './failures.ts'
@@ -158,11 +161,13 @@ async function goOnAfterFailure(run: Run, attempt: Attempt, error: unknown): Pro
     return false
   }
   const code = transcriptFailureCode(error)
-  if (code === 'LR_STREAM_NETWORK' || code === 'LR_STREAM_UNFETCHABLE') return end(code)
-  const verdict = code === 'LR_STREAM_GONE' ? await explainMissingChunk(run, attempt) : null
-  if (code === 'LR_STREAM_TRUNCATED' || verdict === 'truncated') {
+  const kind = streamErrorKind(error)
+  if (kind === 'network') return end(CELLULAR)
+  if (kind === 'unfetchable') return end(STREAM_NOT_FETCHABLE)
+  const verdict = kind === 'missing' ? await explainMissingChunk(run, attempt) : kind
+  if (verdict === 'truncated') {
     logger.warn(`[transcript] stopped at chunk ${chunk}: the stream ends before it`)
-    return end('LR_STREAM_TRUNCATED', 'failed')
+    return end(STREAM_TRUNCATED_REASON, 'failed')
   }
   const context = { streamed: isStream, fileType: fileTypeOfTrack(trackKeyOf(track.uri)) }
   const text = scrubTranscriptError(error)
@@ -211,7 +216,7 @@ async function runLiveTranscript(run: Run): Promise<void> {
     const { currentTrack: track, position, isPlaying } = snapshot
     if (track?.bookUuid !== run.audioBookUuid) return stop(run, NOT_PLAYING)
     const source = trackAudioSource(track)
-    if (source === 'unsupported') return stop(run, 'LR_STREAM_UNFETCHABLE')
+    if (source === 'unsupported') return stop(run, STREAM_NOT_FETCHABLE)
     const access = streamAccessFor(track, allowsCellular)
     const stream = source === 'stream' ? access : undefined
     const trackKey = trackKeyOf(track.uri)
