@@ -5,6 +5,7 @@ import type { Database, ServerProvider } from '#app/database/schema.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import type { MetadataEditAdapter, Refusal } from '#app/features/metadata/draft.ts'
+import type { AccessChecks } from '#app/features/metadata/targets.ts'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import type { SourceSignIn } from '#app/features/sources/source-sign-in.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -77,8 +78,8 @@ export type HighlightSync = {
 /** Implemented by sources that can change a book's details on their server. */
 export type MetadataSource = {
   adapter: (server: Server, book: EntryBook) => Promise<MetadataEditAdapter | Refusal>
-  /** Returns whether the account may edit, or undefined while that isn't known. Needed when the server row doesn't say it. */
-  checkAccess?: (server: Server, bookUuid: string, dispatch: AppDispatch) => Promise<boolean | undefined>
+  /** Checks whether the account may edit. Needed when the server row doesn't say that. */
+  checkAccess?: (server: Server, bookUuid: string, dispatch: AppDispatch) => Promise<AccessChecks>
   /** Asks the server what the account may do, where the library stores that. */
   refreshAccess?: (server: Server, dispatch: AppDispatch) => Promise<unknown>
 }

@@ -45,8 +45,8 @@ export async function metadataEditAdapterFor(
       const saved = await saveTexts()
       await adapter.saveCover(covers, dispatcher).catch((error: unknown) => {
         if (saved === 'nothing') throw error
-        const failure = failureOf(adapter, 'The cover did not save', error, true)
-        throw new PartialSaveError(failure.text, [failure])
+        const failure = failureOf(adapter, adapter.providerName, error, true)
+        throw new PartialSaveError(`The cover did not save on ${failure.text}`, [failure], { cause: error })
       })
       return 'saved'
     },

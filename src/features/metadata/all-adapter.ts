@@ -168,7 +168,11 @@ export function allAdapter(
           // A partial failure means that only the cover was refused
           isTaken = error instanceof PartialSaveError
           if (!isTaken) taken.delete(target.bookUuid)
-          failures.push(failureOf(adapter, name, error, isTaken))
+          failures.push(
+            error instanceof PartialSaveError
+              ? failureOf(adapter, `${name} (cover)`, error.cause, true)
+              : failureOf(adapter, name, error, false),
+          )
         }
         if (isTaken) await keyValues.remove(unsentKey(target.bookUuid))
       }

@@ -22,6 +22,16 @@ export type MetadataFill = Record<
   editionId: number | null
 }
 
+/** Whether the user's account with this service can fill a form. Null without an account. */
+export function hardcoverFillAvailability(
+  accounts: readonly { provider: string; state: string }[],
+  provider: string,
+): 'ready' | 'needs-sign-in' | null {
+  const own = accounts.filter((account) => account.provider === provider)
+  if (!own.length) return null
+  return own.some(({ state }) => state === 'linked') ? 'ready' : 'needs-sign-in'
+}
+
 const PROPOSED_FIELDS = [
   ['title', 'Title'],
   ['subtitle', 'Subtitle'],

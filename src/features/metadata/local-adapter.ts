@@ -56,7 +56,9 @@ function kindOf({ readaloudDownloadStatus, ebookDownloadStatus, audiobookDownloa
   return kinds.filter(Boolean).join(' and ') || 'Book'
 }
 
-export const membersOf = ({ uuid, serverUuid, sources }: EntryBook) =>
+/** A copy of the book, as the form names it. */
+type EditMember = { bookUuid: string; serverUuid: string | null; label: string }
+export const membersOf = ({ uuid, serverUuid, sources }: EntryBook): EditMember[] =>
   sources.some((source) => source.bookUuid !== uuid)
     ? sources.map((source) => ({
         bookUuid: source.bookUuid,
@@ -65,9 +67,12 @@ export const membersOf = ({ uuid, serverUuid, sources }: EntryBook) =>
       }))
     : [{ bookUuid: uuid, serverUuid, label: '' }]
 
+const getBookStorageDir = async (bookUuid: string): Promise<string | null> =>
+  (await readRow('book', { uuid: bookUuid }, 'storageDir'))?.storageDir ?? null
+
 /** Returns the path of the copy, relative to the data directory. */
 async function keepCoverOnDevice(bookUuid: string, cover: PickedCover, format: CoverFormat): Promise<string> {
-  const folder = (await readRow('book', { uuid: bookUuid }, 'storageDir'))?.storageDir
+  const folder = await getBookStorageDir(bookUuid)
   if (!folder) throw new Error('This book has no folder on the device yet.')
   const path = `${folder}/${chosenCoverName(format, cover.mimeType)}`
   await files.makeDirectoryAsync(dataDirectory + folder, { intermediates: true })

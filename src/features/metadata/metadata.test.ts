@@ -641,7 +641,7 @@ describe('with servers', async () => {
     const names = (...servers: Server[]) =>
       editTargets(
         'b',
-        servers.map((one, index) => ({ bookUuid: String(index), server: one })),
+        servers.map((one, index) => ({ bookUuid: String(index), server: one, checks: {} })),
       ).map(({ serverName, reason }) => reason ?? serverName)
     expect(names(home, home)).toEqual(['All', 'Home, copy 1', 'Home, copy 2', 'This Computer'])
     expect(names({ ...home, provider: 'plex_manual' }, { ...home, provider: 'opds_manual' })).toEqual([

@@ -10,8 +10,8 @@ export type SaveFailure = { source: string; status: number | null; cover: boolea
 /** Some places took the edit and others didn't. Nothing is rolled back. */
 export class PartialSaveError extends Error {
   readonly failures: readonly SaveFailure[]
-  constructor(message: string, failures: readonly SaveFailure[] = []) {
-    super(message)
+  constructor(message: string, failures: readonly SaveFailure[] = [], options?: ErrorOptions) {
+    super(message, options)
     this.failures = failures
   }
 }

@@ -6,7 +6,7 @@ import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
-import { type EditTarget, editTargets } from './targets.ts'
+import { type AccessChecks, type EditTarget, editTargets } from './targets.ts'
 
 const warn = (error: unknown) =>
   logger.warn(`[metadata-edit] access check failed: ${syncErrorMessage(error)}`)
@@ -15,7 +15,7 @@ const warn = (error: unknown) =>
 export function useEditTargets(book: EntryBook | null | undefined): EditTarget[] {
   const dispatch = useAppDispatch()
   const { data: servers } = useListServersQuery()
-  const [checks, setChecks] = useState<Record<string, boolean | undefined>>({})
+  const [checks, setChecks] = useState<Record<string, AccessChecks>>({})
   const copies = useMemo(() => {
     if (!book || !servers) return null
     const all = book.sources.length ? book.sources : [{ bookUuid: book.uuid, serverUuid: book.serverUuid }]
@@ -42,7 +42,7 @@ export function useEditTargets(book: EntryBook | null | undefined): EditTarget[]
       for (const { bookUuid, server } of copies ?? [])
         loadProvider(server.provider)
           .then((provider) => provider?.metadata?.checkAccess?.(server, bookUuid, dispatch))
-          .then((answer) => current && setChecks((known) => ({ ...known, [bookUuid]: answer })))
+          .then((answer) => current && answer && setChecks((known) => ({ ...known, [bookUuid]: answer })))
           .catch(warn)
     }
     check()
@@ -58,7 +58,7 @@ export function useEditTargets(book: EntryBook | null | undefined): EditTarget[]
     if (!book || !copies) return []
     return editTargets(
       book.uuid,
-      copies.map((copy) => ({ ...copy, checked: checks[copy.bookUuid] })),
+      copies.map((copy) => ({ ...copy, checks: checks[copy.bookUuid] ?? {} })),
     )
   }, [book, copies, checks])
 }

@@ -11,6 +11,7 @@ import {
   draftWithFill,
   type FillKey,
   fillProposal,
+  hardcoverFillAvailability,
   type MetadataFill,
 } from './fills.ts'
 import { draftFromLocalBook } from './local-update.ts'
@@ -27,6 +28,7 @@ type Form = {
 /** Fills the draft from other sources. Each one proposes its values first, and the user chooses among them. */
 export function useFillActions(edit: Edit, { uuid, update, isShown, openProposal }: Form) {
   const { data: accounts = [] } = useListReadingAccountsQuery()
+  const hardcover = hardcoverFillAvailability(accounts, 'hardcover')
   const copy = loadedCopyOf(edit)
 
   function propose(source: string, sourceTitle: string, current: MetadataDraft, next: MetadataDraft) {
@@ -67,7 +69,7 @@ export function useFillActions(edit: Edit, { uuid, update, isShown, openProposal
   }
 
   return {
-    hardcoverLinked: accounts.length > 0,
+    hardcoverLinked: hardcover !== null,
     fillFromAudnexus,
     fillFromSource: (bookUuid: string, name: string) =>
       runFill(name, async ({ draft, adapter }) => {
@@ -79,7 +81,7 @@ export function useFillActions(edit: Edit, { uuid, update, isShown, openProposal
       }),
     fillFromHardcover: () =>
       runFill('Hardcover', async ({ loaded }) => {
-        if (!accounts.some(({ state }) => state === 'linked'))
+        if (hardcover === 'needs-sign-in')
           throw new Error('Sign in to Hardcover again. Go to Settings › Servers & Sources › Hardcover.')
         if (!uuid) return
         const { findHardcoverFill } = await import('#app/services/hardcover/metadata-fill.ts')

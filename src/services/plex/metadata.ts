@@ -14,6 +14,7 @@ import {
   splitNames,
   joinNames,
 } from '#app/features/metadata/draft.ts'
+import { type AccessChecks, metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { runningSyncEnded } from '#app/features/sources/syncs-in-progress.ts'
 import { namesOf, recordOf, stringOf } from '#app/lib/json/loose-json.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
@@ -128,10 +129,9 @@ function plexAdapter(
   }
 }
 
-/** Undefined while the account's servers aren't known. */
-async function isOwner(server: Server): Promise<boolean | undefined> {
+async function ownershipOf(server: Server): Promise<AccessChecks> {
   const resource = await getPlexResource(server.plexMachineIdentifier)
-  return resource && resource.owned === 'true'
+  return { plexOwned: resource && resource.owned === 'true' }
 }
 const askedServers = new Set<string>()
 
@@ -141,13 +141,14 @@ export const plexMetadata: MetadataSource = {
       askedServers.add(server.uuid)
       deferUntilSettled(() => dispatch(plexResourcesRefreshRequested({ serverUuid: server.uuid })))
     }
-    return isOwner(server)
+    return ownershipOf(server)
   },
   async adapter(server, book) {
     if (!book.serverBookUuid) return { error: 'This book has no Plex id.' }
     const client = await findPlexClient(server)
     if (!client) return { error: 'Sign in to Plex again to edit.' }
-    if (!(await isOwner(server))) return { error: "Only the Plex server's owner can edit its library." }
+    if (!metadataEditAccess(server, await ownershipOf(server)).canEdit)
+      return { error: "Only the Plex server's owner can edit its library." }
     return plexAdapter(server.uuid, client, { bookUuid: book.uuid, ratingKey: book.serverBookUuid })
   },
 }

@@ -16,7 +16,7 @@ import {
   type MetadataEditAdapter,
 } from '#app/features/metadata/draft.ts'
 import { readSavedBook } from '#app/features/metadata/save-errors.ts'
-import { mayEditMetadata } from '#app/features/metadata/targets.ts'
+import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
 import { httpError } from '#app/lib/errors/failure-code.ts'
@@ -171,7 +171,7 @@ export const storytellerMetadata: MetadataSource = {
     if (!book.serverBookUuid) return { error: 'This book has no server id.' }
     const token = await readServerToken(server.uuid)
     if (!token) return { error: 'Sign in to this server again to edit.' }
-    if (!mayEditMetadata(server)) return { error: "Your account can't edit books on this server." }
+    if (!metadataEditAccess(server).canEdit) return { error: "Your account can't edit books on this server." }
     const session = { baseUrl: server.baseUrl, token }
     return storytellerAdapter(book, server.uuid, session, book.serverBookUuid)
   },

@@ -189,7 +189,7 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
 
 export const bookOrbitMetadata: MetadataSource = {
   refreshAccess: ({ uuid }) => discoverBookOrbitLibraries(uuid),
-  checkAccess: (_server, bookUuid) => bookOrbitEditAllowed(bookUuid),
+  checkAccess: async (_server, bookUuid) => ({ bookOrbitAllowed: await bookOrbitEditAllowed(bookUuid) }),
   adapter: async (server, book) =>
     (await bookOrbitEditAllowed(book.uuid)) ? bookOrbitAdapter(book, server.uuid) : { error: NOT_ALLOWED },
 }
