@@ -30,7 +30,9 @@ const SPAN_DEFER_MS = 2000
 const MAX_PENDING_SPANS = 20
 const APP_SAMPLED_ATTRIBUTE = 'app_sampled'
 
-export type PerfChannel = 'qa' | 'production'
+export type PerfChannel = 'development' | 'qa' | 'production'
+export const perfChannel = (isDevelopment: boolean, isQa: boolean): PerfChannel =>
+  isDevelopment ? 'development' : isQa ? 'qa' : 'production'
 
 const productionPlan = {
   sampleRate: DEFAULT_TRACE_SAMPLE_RATE,

@@ -25,6 +25,13 @@ import {
   tablesToWipe,
 } from './reset-plan.ts'
 
+type DevResetResult = {
+  kind: DevResetKind
+  serversRemoved: number
+  tablesWiped: number
+  keychainItemsCleared: number
+}
+
 async function listServerBookUuids(): Promise<string[]> {
   const books = await db.selectFrom('book').select('uuid').where('serverUuid', 'is not', null).execute()
   return books.map(({ uuid }) => uuid)
@@ -62,7 +69,7 @@ export async function runDevReset(
   dispatch: AppDispatch,
   kind: DevResetKind,
   { reload = true } = {},
-): Promise<{ serversRemoved: number }> {
+): Promise<DevResetResult> {
   const plan = planDevReset(kind)
   logger.info(`[dev-reset] ${kind} starting`)
   // First, so that no removal is synced to the user's other devices
@@ -95,5 +102,5 @@ export async function runDevReset(
 
   logger.info(`[dev-reset] ${kind} done: servers=${serversRemoved} tables=${tablesWiped} keys=${keys.length}`)
   if (plan.reload && reload) reloadApp()
-  return { serversRemoved }
+  return { kind, serversRemoved, tablesWiped, keychainItemsCleared: keys.length }
 }

@@ -163,7 +163,7 @@ test('each reset removes more than the one before, and a wiped library is as usa
     settings: [(await getPreferences()).showPatreonMockup, await keyValues.get('note')],
   })
 
-  expect(await runDevReset(dispatch, 'servers')).toEqual({ serversRemoved: 1 })
+  expect(await runDevReset(dispatch, 'servers')).toMatchObject({ serversRemoved: 1, tablesWiped: 0 })
   expect(await left()).toEqual({
     books: ['local'],
     folders: [false, true, true, true],

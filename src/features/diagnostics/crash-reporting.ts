@@ -1,7 +1,12 @@
 import { crashReportsDsn, IS_QA_BUILD } from '#app/core/build-flags.ts'
 import { logger, type LogRecord, sendLogRecordsTo } from '#app/core/logging/logger.ts'
 import { getCrashReportsEnabled, setCrashReportsEnabled } from '#app/core/native/device-facts.ts'
-import { installSentryPerfReporter, perfPlan, stopSentryPerf } from '#app/core/performance/reporter.ts'
+import {
+  installSentryPerfReporter,
+  perfChannel,
+  perfPlan,
+  stopSentryPerf,
+} from '#app/core/performance/reporter.ts'
 import { onStallCaptureChange, stallCaptureEnabled } from '#app/core/performance/stall-capture.ts'
 import {
   addReportBreadcrumb,
@@ -19,7 +24,7 @@ import { onAppState } from '#app/platform/app-state.ts'
 import { scriptProfiler } from './script-profiler.ts'
 import type { SentryClient } from './sentry-client.ts'
 
-export const buildChannel = () => (IS_QA_BUILD ? 'qa' : 'production')
+export const buildChannel = () => perfChannel(false, IS_QA_BUILD)
 
 /** Undefined while reporting is off. Calls made while the client loads wait for it, in order. */
 let loadingClient: Promise<SentryClient> | undefined
