@@ -1,3 +1,4 @@
+import { type DownloadSourceState, serverIsOn } from '#app/database/storage/download-sources.ts'
 import type { PodcastEpisodeRecord } from './episode-queries.ts'
 
 const PODCAST_AUTO_DOWNLOAD_DEFAULT = 0
@@ -13,6 +14,10 @@ export function autoDownloadLabel(count: number): string {
   if (count <= 0) return 'Off'
   return count === 1 ? 'Newest Episode' : `Newest ${count} Episodes`
 }
+
+/** Only servers have new episodes. */
+export const showSourceIsOn = (show: DownloadSourceState): boolean =>
+  show.serverUuid !== null && serverIsOn(show)
 
 type Planned = Pick<
   PodcastEpisodeRecord,

@@ -2,11 +2,11 @@ import { delay } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookPreferences } from '#app/database/book-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
-import { getDownloadSources, serverIsOn } from '#app/database/storage/download-sources.ts'
+import { getDownloadSources } from '#app/database/storage/download-sources.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { autoDownloadCount, planAutoDownloads } from './auto-download-rules.ts'
+import { autoDownloadCount, planAutoDownloads, showSourceIsOn } from './auto-download-rules.ts'
 import { requestEpisodeDownloads, type StoreAccess } from './endpoints.ts'
 import { removeEpisodeFiles } from './episode-files.ts'
 import { getPlayableEpisodes } from './episode-queries.ts'
@@ -56,7 +56,7 @@ async function runPass(store: StoreAccess, target: PassTarget): Promise<void> {
   if (!podcasts.enabled) return
   const bookUuids = target === 'all' ? [...(await getShowUuids())] : target
   for (const [bookUuid, source] of await getDownloadSources(bookUuids)) {
-    if (!source.serverUuid || !serverIsOn(source)) continue
+    if (!showSourceIsOn(source)) continue
     await applyShow(store, bookUuid, autoDownloadCount(podcasts.autoDownload)).catch((error: unknown) =>
       logger.warn('[podcasts] auto-download failed for a show', { bookUuid, error: syncErrorMessage(error) }),
     )
