@@ -4,6 +4,11 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { openTargets, pickAudiobookForText } from '#app/features/library/open-targets.ts'
 import type { MediaSessionParams } from '#app/features/navigation/open-media.ts'
 import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
+import {
+  autoReadaloudAudioFor,
+  entryHasPlayableReadaloud,
+  readaloudForListen,
+} from '#app/features/readalong/listen-choice.ts'
 import { projectDecel } from '#app/ui/theme/motion.ts'
 
 const formats = ['readaloud', 'audiobook', 'ebook'] as const
@@ -38,28 +43,31 @@ export function resolveMediaParams(
   const { startAt, autoPlay, seekToHref } = params
   const asksForSound = !params.format && startAt === 'listen' && resolveFormat(undefined, book) === 'ebook'
   if (params.format === 'audiobook' || asksForSound) {
-    // An address can ask an ebook for its audio, which only a linked copy has
-    const { listen } = openTargets(book, { streams: !book.audiobook })
-    if (!listen || (book.audiobook && listen.format !== 'readaloud')) return params
-    if (listen.format === 'readaloud')
+    const readaloudUuid = readaloudForListen(book)
+    if (readaloudUuid)
       logger.info('[media] audiobook Listen opens the downloaded readaloud', {
         requestedUuid: book.uuid,
-        readaloudUuid: listen.bookUuid,
+        readaloudUuid,
         audiobookDownloadStatus: book.audiobook?.downloadStatus ?? null,
       })
+    // An address can ask an ebook for its audio, which only a linked copy has
+    const linked = book.audiobook ? null : openTargets(book).listen
+    const target = readaloudUuid ? { bookUuid: readaloudUuid, format: 'readaloud' as const } : linked
+    if (!target) return params
     return {
-      uuid: listen.bookUuid,
-      format: listen.format,
+      uuid: target.bookUuid,
+      format: target.format,
       ...(startAt && { startAt }),
       ...(autoPlay && { autoPlay }),
     }
   }
-  const playsBeside =
-    autoReadaloudAvailable &&
-    resolveFormat(params.format, book) === 'ebook' &&
-    book.ebook?.downloadStatus === 'DOWNLOADED' &&
-    !book.sources.some((copy) => copy.readaloudDownloadStatus === 'DOWNLOADED')
-  const audioUuid = playsBeside && pickAudiobookForText(book)?.bookUuid
+  const audioUuid = autoReadaloudAudioFor({
+    format: resolveFormat(params.format, book),
+    autoReadaloudAvailable,
+    ebookDownloadStatus: book.ebook?.downloadStatus,
+    entryHasReadaloud: entryHasPlayableReadaloud(book),
+    audioHolderUuid: pickAudiobookForText(book)?.bookUuid,
+  })
   if (!audioUuid) return params
   return {
     uuid: audioUuid,

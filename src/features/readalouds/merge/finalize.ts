@@ -26,6 +26,7 @@ export type MergeReport = {
   migratedStatus: boolean
   movedFormats: UploadFormat[]
   listMemberships: ListMembership[]
+  linkedSources: boolean
 }
 
 const warnOf =
@@ -85,19 +86,21 @@ async function moveDownload(from: string, to: string, format: UploadFormat): Pro
   return adopted
 }
 
-async function linkSources(bookUuids: readonly string[]): Promise<void> {
+async function linkSources(bookUuids: readonly string[]): Promise<boolean> {
   // Copies on the same server have become part of the merged book
   const books = await db.selectFrom('book').select('uuid').where('uuid', 'in', valueList(bookUuids)).execute()
-  if (books.length < 2) return
+  if (books.length < 2) return false
   const left = new Set(books.map(({ uuid }) => uuid))
   try {
     await linkBooks(
       bookUuids.filter((uuid) => left.has(uuid)),
       { origin: 'derived', reason: 'Created from these books', confidence: 1 },
     )
+    return true
   } catch (error) {
     if (!(error instanceof LinkVetoedError)) throw error
     logger.info('[merge] sources were previously unlinked by the user; not relinking')
+    return false
   }
 }
 
@@ -130,10 +133,10 @@ export async function finalizeMerge(
   }
   const listMemberships =
     (await getListMembershipsForBooks(uuids).catch(warnOf('list membership lookup failed'))) || []
-  await linkSources([...uuids, mergedUuid]).catch(warnOf('linking sources failed'))
+  const linkedSources = await linkSources([...uuids, mergedUuid]).catch(warnOf('linking sources failed'))
   // After linking, which sets the most advanced status on all copies
   const migratedStatus = await migrateStatus(sourceBooks, mergedUuid).catch(warnOf('status copy failed'))
-  return { migratedProgress, migratedStatus, movedFormats, listMemberships }
+  return { migratedProgress, migratedStatus, movedFormats, listMemberships, linkedSources }
 }
 
 export async function swapListMemberships(

@@ -113,7 +113,7 @@ test('what was made of a copy on the same server goes to the merged book', async
   await db.updateTable('audiobook').set({ downloadStatus: 'NONE' }).where('bookUuid', '=', audio).execute()
   await addBookToList(audio, await createList('Later'))
   const { report, mergedBookUuid } = await merge()
-  expect(report).toMatchObject({ migratedProgress: true })
+  expect(report).toMatchObject({ migratedProgress: true, linkedSources: true })
   expect(await getBookRow(audio)).toBeNull()
   expect(await getBook(mergedBookUuid!)).toMatchObject({
     lists: [{ name: 'Later' }],
