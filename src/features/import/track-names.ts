@@ -6,7 +6,7 @@ import { compareNames, withoutExtension } from './file-kinds.ts'
 
 /* What the names of audio files, folders and albums say about the book to which they belong. */
 
-export const PART = `cd|dis[ck]|part|tape|side|chapter|${DISCS}|${PARTS}|${CHAPTERS}`
+const PART = `cd|dis[ck]|part|tape|side|chapter|${DISCS}|${PARTS}|${CHAPTERS}`
 const VOLUME = `book|vol|volume|${VOLUMES}|${BOOKS}`
 
 const AROUND_STORY =
