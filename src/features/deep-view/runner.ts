@@ -27,6 +27,7 @@ import {
   restoreDeepViewStatus,
   upsertDeepViewStatus,
 } from './queries.ts'
+import { decideAfterRun } from './queue/decisions.ts'
 
 const DEEP_VIEW_STALL_MS = 90_000
 const PROGRESS_WRITE_INTERVAL_MS = 300
@@ -91,12 +92,12 @@ async function asLiveRun(
     return await work(run)
   } catch (error) {
     const cancelled = error instanceof DeepViewCancelledError
+    const paneRunning = (liveRuns.get(bookUuid) ?? run) !== run
     if (!cancelled) {
       noticeUnsaved(error)
       logger.error(failureMessage, error)
       await upsertDeepViewStatus(bookUuid, { status: 'ERROR' })
-      // A newer run has the row to itself
-    } else if ((liveRuns.get(bookUuid) ?? run) === run)
+    } else if (decideAfterRun({ cancelled, paneRunning }) === 'restore')
       await restoreDeepViewStatus(bookUuid, await run.rowBefore)
     return { ok: false, cancelled, error: syncErrorMessage(error) }
   } finally {

@@ -10,14 +10,9 @@ import {
 } from '#app/features/deep-view/queries.ts'
 import { isRunning, runAudioIndex } from '#app/features/deep-view/runner.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
-import { getAudiobookTranscript } from '#app/features/transcripts/queries.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
+import { audioNoteFor, audioTranscriptStep, decideAfterRun, decideAfterTranscribe } from './decisions.ts'
 import type { JobContext, QueuedJob } from './job-context.ts'
-
-const SKIPPED_NOTES: Record<string, string> = {
-  'not available': 'On-device transcription is not available on this device.',
-  'not downloaded': 'Download the audiobook to transcribe it.',
-}
 
 async function downloadedAudiobookTracks(bookUuid: string): Promise<DeepViewTrack[]> {
   const manifest = await getDownloadedAudiobookManifest(bookUuid)
@@ -57,23 +52,21 @@ export async function workAudioJob({ bookUuid, hooks }: QueuedJob, context: JobC
   if (!(await markAudioIndexWanted(bookUuid))) return
   const giveUp = () => restoreDeepViewStatus(bookUuid, hasAudioWantedMark(rowBefore) ? null : rowBefore)
 
+  const step = audioTranscriptStep(await hooks.transcriptStatus(bookUuid, tracks))
   if (context.isStopRequested()) return giveUp()
-  if ((await getAudiobookTranscript(bookUuid))?.status === 'RUNNING') return
-  context.report('transcribing')
-  const { status, skipped } = await hooks.transcribe(bookUuid, tracks)
-  if (context.isStopRequested()) return giveUp()
-  if (status !== 'COMPLETE') {
-    // It continues in the background
-    if (status && status !== 'FAILED' && !skipped) return
-    await giveUp()
-    return context.fail(
-      SKIPPED_NOTES[skipped ?? ''] ??
-        (status === 'FAILED'
-          ? 'Transcription failed, so the audiobook could not be indexed.'
-          : 'The audiobook could not be transcribed.'),
-    )
+  if (step === 'wait') return
+  if (step === 'transcribe') {
+    context.report('transcribing')
+    const transcription = await hooks.transcribe(bookUuid, tracks)
+    const next = decideAfterTranscribe(transcription, context.isStopRequested())
+    if (next === 'keep-waiting') return
+    if (next === 'give-up') {
+      await giveUp()
+      if (!context.isStopRequested()) context.fail(audioNoteFor(transcription))
+      return
+    }
+    context.report('indexing')
   }
-  context.report('indexing')
 
   if (isRunning(bookUuid)) return
   const result = await runAudioIndex({
@@ -83,6 +76,6 @@ export async function workAudioJob({ bookUuid, hooks }: QueuedJob, context: JobC
     shouldStop: context.isStopRequested,
     onProgress: (done, total) => context.report('indexing', done, total),
   })
-  // A newer run of the same book is responsible for the row now
-  if (!result.ok && result.cancelled && !isRunning(bookUuid)) await giveUp()
+  const cancelled = !result.ok && result.cancelled
+  if (decideAfterRun({ cancelled, paneRunning: isRunning(bookUuid) }) === 'restore') await giveUp()
 }

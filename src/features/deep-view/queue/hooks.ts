@@ -3,10 +3,11 @@ import { getPublicationOpensInFlight, isPublicationRetained } from '#app/core/na
 import type { DeepViewTrack } from '#app/features/deep-view/indexing/index-transcript.ts'
 import { bookTranscriptJobFor } from '#app/features/transcripts/book-plan.ts'
 import { deleteAudiobookTranscript, getAudiobookTranscript } from '#app/features/transcripts/queries.ts'
-import { runWholeBookTranscript } from '#app/features/transcripts/whole-book.ts'
+import { reconcileTranscript, runWholeBookTranscript } from '#app/features/transcripts/whole-book.ts'
 import { appState } from '#app/platform/app-state.ts'
 import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { type BookUseFacts, canOpenNow, isBookInUse, isVoduroOrTextAudioLive } from './decisions.ts'
 
 /** A publication that never finishes opening must not block the queue for ever. */
 const OPENING_WINDOW_MS = 60_000
@@ -25,24 +26,39 @@ const transcriptJobForTracks = (audioBookUuid: string, tracks: readonly DeepView
 
 /** Functions with which the queue finds out what the user is doing, and transcribes audiobooks. */
 export function createQueueHooks(store: StoreAccess, lastOpenedAt: () => number) {
-  const isOpening = () => {
-    const { currentlyPlayingBookUuid, isPublicationReady, publicationOpenError } = store.getState().playback
-    const isUnfinished = !!currentlyPlayingBookUuid && !isPublicationReady && !publicationOpenError
-    return isUnfinished && Date.now() - lastOpenedAt() < OPENING_WINDOW_MS
+  function facts(): BookUseFacts {
+    const { playback } = store.getState()
+    const isUnfinished =
+      !!playback.currentlyPlayingBookUuid && !playback.isPublicationReady && !playback.publicationOpenError
+    return {
+      currentBookUuid: playback.currentlyPlayingBookUuid,
+      currentFormat: playback.currentlyPlayingFormat,
+      isOpening: isUnfinished && Date.now() - lastOpenedAt() < OPENING_WINDOW_MS,
+      audioBookUuid: playback.currentTrack?.bookUuid ?? null,
+    }
   }
   const stopped = new Set<string>()
   return {
-    isInUse(bookUuid: string): boolean {
-      const { currentTrack, currentlyPlayingBookUuid } = store.getState().playback
-      return currentTrack?.bookUuid === bookUuid || (isOpening() && currentlyPlayingBookUuid === bookUuid)
-    },
-    /** Only one publication can be open. Listening to a plain audiobook needs none. */
-    mayOpenPublication(): boolean {
-      const { currentTrack, currentlyPlayingBookUuid, currentlyPlayingFormat } = store.getState().playback
-      const isPlainListening =
-        currentTrack?.bookUuid === currentlyPlayingBookUuid && currentlyPlayingFormat === 'audiobook'
-      const isUsed = isOpening() || (!!currentTrack && !isPlainListening)
-      return appState() === 'active' && !isUsed && !isPublicationRetained() && !getPublicationOpensInFlight()
+    isInUse: (bookUuid: string) => isBookInUse(facts(), bookUuid),
+    /** Only one publication can be open. */
+    mayOpenPublication: () =>
+      canOpenNow({
+        appActive: appState() === 'active',
+        voduroOrTextAudioLive: isVoduroOrTextAudioLive(facts()),
+        anyRetained: isPublicationRetained(),
+        opensInFlight: getPublicationOpensInFlight(),
+      }),
+    async transcriptStatus(bookUuid: string, tracks: readonly DeepViewTrack[]) {
+      const status = (await getAudiobookTranscript(bookUuid))?.status ?? null
+      // It can be that of another edition's files
+      return status === 'COMPLETE'
+        ? reconcileTranscript(
+            store,
+            bookUuid,
+            transcriptJobForTracks(bookUuid, tracks),
+            linkedReadalongNative,
+          )
+        : status
     },
     async transcribe(bookUuid: string, tracks: readonly DeepViewTrack[]) {
       stopped.delete(bookUuid)

@@ -10,6 +10,7 @@ import { appState, onAppState } from '#app/platform/app-state.ts'
 import type { DeepViewJob } from '#app/store/actions.ts'
 import { readNow } from '#app/store/written-tables.ts'
 import { workAudioJob } from './audio-job.ts'
+import { pickNextJob } from './decisions.ts'
 import type { DeepViewQueueHooks } from './hooks.ts'
 import type { JobContext, JobOutcome, QueuedJob } from './job-context.ts'
 import { type DeepViewQueueSnapshot, getDeepViewQueueSnapshot, publishSnapshot } from './snapshot.ts'
@@ -75,17 +76,13 @@ async function workJob(job: QueuedJob): Promise<JobOutcome> {
   return outcome
 }
 
-/** Returns the index of the next job to run, or -1 when all must wait. One whose publication is open goes first. */
-function pickNextJob({ jobs }: typeof queue): number {
+function factsOf(job: QueuedJob) {
+  const { bookUuid, format } = job
   // A deleted book has no folder: its job fails at once, without a publication
-  const needsPublication = (job: QueuedJob) => !isAudioJob(job) && hasBookStorageInfo(job.bookUuid)
-  const open = jobs.findIndex(
-    (job) =>
-      needsPublication(job) &&
-      isPublicationOpen(job.bookUuid, getLocalBookExtractedUrl(job.bookUuid, job.format)),
-  )
-  const canOpen = jobs[0]!.hooks.mayOpenPublication()
-  return open >= 0 ? open : jobs.findIndex((job) => canOpen || !needsPublication(job))
+  const needsPublication = !isAudioJob(job) && hasBookStorageInfo(bookUuid)
+  const residentInFormat =
+    needsPublication && isPublicationOpen(bookUuid, getLocalBookExtractedUrl(bookUuid, format))
+  return { needsPublication, residentInFormat }
 }
 
 async function drain(): Promise<void> {
@@ -95,8 +92,9 @@ async function drain(): Promise<void> {
   })
   try {
     while (queue.jobs[0]) {
-      const index = pickNextJob(queue)
-      if (index < 0 || (await workJob(queue.jobs.splice(index, 1)[0]!)) === 'wait') await waitForChange()
+      const next = pickNextJob(queue.jobs.map(factsOf), queue.jobs[0].hooks.mayOpenPublication())
+      if (next.kind === 'wait' || (await workJob(queue.jobs.splice(next.index, 1)[0]!)) === 'wait')
+        await waitForChange()
     }
   } finally {
     stopWatching()

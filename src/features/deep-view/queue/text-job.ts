@@ -8,10 +8,8 @@ import {
 import { getTextManifest } from '#app/features/deep-view/queries.ts'
 import { isRunning, runDeepViewIndex } from '#app/features/deep-view/runner.ts'
 import { recoverFiles } from '#app/features/downloads/verify-files.ts'
+import { decideAcquire, decideRunStop, shouldClose, shouldRequeue, type StopReason } from './decisions.ts'
 import type { JobContext, JobOutcome, QueuedJob } from './job-context.ts'
-
-/** How often an interrupted job is queued again. */
-const MAX_ATTEMPTS = 3
 
 /** Indexes the book's open publication, or opens it for the duration of the run. */
 export async function workTextJob(
@@ -19,25 +17,31 @@ export async function workTextJob(
   context: JobContext,
 ): Promise<JobOutcome> {
   const folder = getLocalBookExtractedUrl(bookUuid, format)
-  const isOpen = () => isPublicationOpen(bookUuid, folder)
-  const isNeeded = () => hooks.isInUse(bookUuid) || isPublicationRetained(bookUuid)
-  // A run that the user watches shows its own result
-  if (context.isStopRequested() || isRunning(bookUuid)) return 'done'
-  const owned = !isOpen()
-  if (owned && (isPublicationOpen(bookUuid) || isNeeded())) {
-    context.fail('This book is in use. Close it to index it.')
+  const facts = () => ({
+    stopRequested: context.isStopRequested(),
+    paneRunning: isRunning(bookUuid),
+    residentInFormat: isPublicationOpen(bookUuid, folder),
+    residentAnyFormat: isPublicationOpen(bookUuid),
+    bookInUse: hooks.isInUse(bookUuid),
+    bookRetained: isPublicationRetained(bookUuid),
+    canOpen: hooks.mayOpenPublication(),
+  })
+  const access = decideAcquire(facts())
+  if (access === 'wait') return 'wait'
+  if (access === 'stop' || access === 'skip') {
+    // A run that the user watches shows its own result
+    if (access === 'skip' && !isRunning(bookUuid)) context.fail('This book is in use. Close it to index it.')
     return 'done'
   }
-  if (owned && !hooks.mayOpenPublication()) return 'wait'
+  const owned = access === 'open'
   if (owned) await recoverFiles({ bookUuid, format })
   const manifest = await (owned ? openPublication(bookUuid, folder) : getTextManifest(bookUuid, format))
 
-  let stopReason: 'stopped' | 'interrupted' | null = null
+  let stopReason: StopReason | null = null
   let skippedWhileAway = false
   function shouldStop(): boolean {
-    const givesWay = owned && (hooks.isInUse(bookUuid) || !hooks.mayOpenPublication())
-    if (context.isStopRequested()) stopReason ??= 'stopped'
-    else if (!isOpen() || skippedWhileAway || givesWay) stopReason ??= 'interrupted'
+    const now = facts()
+    stopReason ??= decideRunStop({ ...now, owned, openBlocked: !now.canOpen, skippedWhileAway })
     return !!stopReason
   }
   try {
@@ -53,11 +57,10 @@ export async function workTextJob(
         onChapterSkipped: () => (skippedWhileAway ||= context.wasAway()),
         onProgress: (done, total) => context.report('indexing', done, total),
       })
-    if (stopReason !== 'interrupted') return 'done'
-    if (attempts < MAX_ATTEMPTS) return 'requeue'
-    context.fail('Indexing was interrupted several times.')
+    if (shouldRequeue(stopReason, attempts)) return 'requeue'
+    if (stopReason && stopReason !== 'stopped') context.fail('Indexing was interrupted several times.')
     return 'done'
   } finally {
-    if (owned && isOpen() && !isNeeded()) await closePublication(bookUuid)
+    if (shouldClose({ ...facts(), owned })) await closePublication(bookUuid)
   }
 }
