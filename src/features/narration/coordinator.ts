@@ -1,43 +1,29 @@
-import { logger } from '#app/core/logging/logger.ts'
-import { discardStaging } from '#app/database/storage/book-files.ts'
 import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
-import { lecternNarration } from '#app/platform/speech/narration.ts'
-import { files } from '#app/platform/storage/files.ts'
-import {
-  ttsGenerationFailed,
-  ttsGenerationFinished,
-  ttsGenerationProgress,
-  ttsGenerationStarted,
-} from '#app/store/actions.ts'
-import type { AppDispatch } from '#app/store/types.ts'
-import { commit } from './commit.ts'
-import {
-  deleteNarrationJob,
-  failNarrationJob,
-  getActiveNarrationJobs,
-  type QueuedJob,
-  updateNarrationJobProgress,
-} from './jobs.ts'
-import { preparePlan, readPlan, stagingPathsOf } from './plan.ts'
-import { getStreamedNarrationJobs } from './queries.ts'
-import { isStreamingNarration, stopStreamingNarration } from './stream.ts'
+import type { QueuedJob } from './jobs.ts'
 
 type Progress = { bookUuid: string; chaptersDone: number; chaptersTotal: number }
+export type NarrationEvent =
+  | { type: 'started' | 'finished' | 'cancelled'; bookUuid: string }
+  | ({ type: 'progress' } & Progress)
+  | { type: 'failed'; bookUuid: string; error: string }
 
-/** Returns the jobs of books that aren't recorded while they play. */
-async function queuedJobs() {
-  const [jobs, streamed] = await Promise.all([getActiveNarrationJobs(), getStreamedNarrationJobs()])
-  const isStreamed = (uuid: string) =>
-    isStreamingNarration(uuid) || streamed.some(({ bookUuid }) => bookUuid === uuid)
-  return jobs.filter(({ bookUuid }) => !isStreamed(bookUuid))
-}
-async function hasResult(bookUuid: string): Promise<boolean> {
-  const { resultManifest, resultClips } = stagingPathsOf(bookUuid)
-  return (await files.exists(resultManifest)) && files.exists(resultClips)
-}
-async function stopGenerator(bookUuid: string): Promise<boolean> {
-  await stopStreamingNarration(bookUuid)
-  return lecternNarration.cancel(bookUuid)
+/** The functions that the coordinator needs: for the job rows, the staging folders and the generator. */
+export type NarrationPorts = {
+  queuedJobs: () => Promise<QueuedJob[]>
+  nativeStatus: () => Promise<{ bookUuid: string } | null>
+  hasResult: (bookUuid: string) => Promise<boolean>
+  readPlan: (bookUuid: string) => Promise<{ planIndexUri: string } | null>
+  preparePlan: (job: QueuedJob, isCancelled: () => boolean) => Promise<{ planIndexUri: string } | 'cancelled'>
+  startNative: (planIndexUri: string, queuedBehind: number) => Promise<void>
+  cancelNative: (bookUuid: string) => Promise<boolean>
+  setQueuedCount: (count: number) => void
+  commit: (bookUuid: string) => Promise<void>
+  /** Returns false when the failure can't be stored, as on a full disk. */
+  markFailed: (bookUuid: string, error: string) => Promise<boolean>
+  discard: (bookUuid: string) => Promise<void>
+  saveProgress: (bookUuid: string, chaptersDone: number, chaptersTotal: number) => Promise<void>
+  onEvent: (event: NarrationEvent) => void
+  logError: (text: string) => void
 }
 
 /**
@@ -52,53 +38,51 @@ export class NarrationCoordinator {
    * The start of a job in the generator. A cancellation waits for it, because the generator wouldn't know the job yet.
    */
   private starting: Promise<unknown> = Promise.resolve()
-  private readonly dispatch: AppDispatch
+  private readonly ports: NarrationPorts
 
-  constructor(dispatch: AppDispatch) {
-    this.dispatch = dispatch
-    const { addListener } = lecternNarration
-    // A full disk also stops the job itself
-    addListener('narrationProgress', (progress) =>
-      this.onNativeProgress(progress).catch((error: unknown) =>
-        logger.warn('[narration] progress not stored:', error),
-      ),
-    )
-    addListener('narrationFinished', ({ bookUuid }) => void this.commit(bookUuid))
-    addListener('narrationFailed', ({ bookUuid, error }) => void this.settleFailed(bookUuid, error))
-    addListener('narrationCancelled', ({ bookUuid }) => void this.settleCancelled(bookUuid))
+  constructor(ports: NarrationPorts) {
+    this.ports = ports
+  }
+
+  get activeBookUuid(): string | null {
+    return this.active?.bookUuid ?? null
   }
 
   pump(): Promise<void> {
     this.chain = this.chain
       .then(() => this.pumpOnce())
-      .catch((error: unknown) => logger.error(`[narration] queue: ${syncErrorMessage(error)}`))
+      .catch((error: unknown) => this.ports.logError(`[narration] queue: ${syncErrorMessage(error)}`))
     return this.chain
   }
 
   async jobsChanged(): Promise<void> {
-    if (this.active) lecternNarration.setQueuedCount(await this.queuedBehindActive())
+    if (this.active) this.ports.setQueuedCount(await this.queuedBehindActive())
     else await this.pump()
   }
 
   async cancel(bookUuid: string): Promise<void> {
     if (this.active?.bookUuid !== bookUuid) {
       // After a reload, the generator can be running a job that the coordinator doesn't know yet
-      await stopGenerator(bookUuid)
-      await this.discard(bookUuid)
-      return lecternNarration.setQueuedCount(await this.queuedBehindActive())
+      await this.ports.cancelNative(bookUuid)
+      await this.ports.discard(bookUuid)
+      this.ports.onEvent({ type: 'cancelled', bookUuid })
+      return this.ports.setQueuedCount(await this.queuedBehindActive())
     }
     this.cancelRequested.add(bookUuid)
     await this.starting
-    if (!this.isRunning(bookUuid) || (await stopGenerator(bookUuid))) return
+    if (!this.isRunning(bookUuid) || (await this.ports.cancelNative(bookUuid))) return
     if (this.isRunning(bookUuid)) await this.settleCancelled(bookUuid)
   }
 
-  private async onNativeProgress({ bookUuid, chaptersDone, chaptersTotal }: Progress): Promise<void> {
+  async onNativeProgress({ bookUuid, chaptersDone, chaptersTotal }: Progress): Promise<void> {
     if (this.savedDone.get(bookUuid) === chaptersDone) return
     this.savedDone.set(bookUuid, chaptersDone)
-    await updateNarrationJobProgress(bookUuid, chaptersDone, chaptersTotal)
-    this.dispatch(ttsGenerationProgress({ bookUuid, chaptersDone, chaptersTotal }))
+    await this.ports.saveProgress(bookUuid, chaptersDone, chaptersTotal)
+    this.ports.onEvent({ type: 'progress', bookUuid, chaptersDone, chaptersTotal })
   }
+  onNativeFinished = (bookUuid: string) => this.commit(bookUuid)
+  onNativeFailed = (bookUuid: string, error: string) => this.settleFailed(bookUuid, error)
+  onNativeCancelled = (bookUuid: string) => this.settleCancelled(bookUuid)
 
   private isRunning(bookUuid: string): boolean {
     return this.active?.bookUuid === bookUuid && this.active.phase === 'running'
@@ -106,12 +90,12 @@ export class NarrationCoordinator {
 
   private async pumpOnce(): Promise<void> {
     if (this.active) return
-    const running = await lecternNarration.status()
+    const running = await this.ports.nativeStatus()
     if (running) {
       this.active = { bookUuid: running.bookUuid, phase: 'running' }
       return
     }
-    const [job, ...behind] = await queuedJobs()
+    const [job, ...behind] = await this.ports.queuedJobs()
     if (job && !this.active) await this.runJob(job, behind.length)
   }
 
@@ -121,12 +105,12 @@ export class NarrationCoordinator {
     this.active = { bookUuid, phase: 'preparing' }
     this.savedDone.delete(bookUuid)
     try {
-      if (await hasResult(bookUuid)) return await this.commit(bookUuid)
-      const plan = (await readPlan(bookUuid)) ?? (await preparePlan(job, isCancelled))
+      if (await this.ports.hasResult(bookUuid)) return await this.commit(bookUuid)
+      const plan = (await this.ports.readPlan(bookUuid)) ?? (await this.ports.preparePlan(job, isCancelled))
       if (plan === 'cancelled' || isCancelled()) return await this.settleCancelled(bookUuid)
       this.active = { bookUuid, phase: 'running' }
-      this.dispatch(ttsGenerationStarted({ bookUuid }))
-      const started = lecternNarration.start(plan.planIndexUri, queuedBehind)
+      this.ports.onEvent({ type: 'started', bookUuid })
+      const started = this.ports.startNative(plan.planIndexUri, queuedBehind)
       this.starting = Promise.allSettled([started])
       await started
     } catch (error) {
@@ -139,33 +123,26 @@ export class NarrationCoordinator {
   private async commit(bookUuid: string): Promise<void> {
     this.active = { bookUuid, phase: 'settling' }
     try {
-      await commit(bookUuid, this.dispatch)
+      await this.ports.commit(bookUuid)
     } catch (error) {
       return this.settleFailed(bookUuid, syncErrorMessage(error))
     }
-    this.dispatch(ttsGenerationFinished({ bookUuid }))
+    this.ports.onEvent({ type: 'finished', bookUuid })
     this.release(bookUuid)
   }
 
   private async settleFailed(bookUuid: string, error: string): Promise<void> {
-    logger.error(`[narration] ${bookUuid} failed: ${error}`)
-    // Not on a full disk
-    const isStored = await failNarrationJob(bookUuid, error)
-    this.dispatch(ttsGenerationFailed({ bookUuid, error }))
+    this.ports.logError(`[narration] ${bookUuid} failed: ${error}`)
+    const isStored = await this.ports.markFailed(bookUuid, error)
+    this.ports.onEvent({ type: 'failed', bookUuid, error })
     // Otherwise the job is still the first in the queue, and would fail again at once
     this.release(bookUuid, { startNext: isStored })
   }
 
-  /** Also for a book that has been deleted since. */
-  async settleCancelled(bookUuid: string): Promise<void> {
-    await this.discard(bookUuid)
+  private async settleCancelled(bookUuid: string): Promise<void> {
+    await this.ports.discard(bookUuid)
+    this.ports.onEvent({ type: 'cancelled', bookUuid })
     this.release(bookUuid)
-  }
-
-  private async discard(bookUuid: string): Promise<void> {
-    await discardStaging(bookUuid)
-    await deleteNarrationJob(bookUuid)
-    this.dispatch(ttsGenerationFinished({ bookUuid }))
   }
 
   private release(bookUuid: string, { startNext } = { startNext: true }): void {
@@ -176,6 +153,6 @@ export class NarrationCoordinator {
   }
 
   private async queuedBehindActive(): Promise<number> {
-    return (await queuedJobs()).filter(({ bookUuid }) => bookUuid !== this.active?.bookUuid).length
+    return (await this.ports.queuedJobs()).filter(({ bookUuid }) => bookUuid !== this.activeBookUuid).length
   }
 }

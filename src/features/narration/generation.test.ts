@@ -328,7 +328,7 @@ test('an ebook that is removed while its job is prepared leaves no failed job', 
 })
 
 test('a cancel that is confirmed only after the book is gone still settles', async () => {
-  await expect(coordinatorFor(store.dispatch).settleCancelled('long gone')).resolves.toBeUndefined()
+  await expect(coordinatorFor(store.dispatch).onNativeCancelled('long gone')).resolves.toBeUndefined()
 })
 
 test('where the chosen voice can’t read a book, its dialogue gets another voice than the stand-in, in its language', async () => {
