@@ -1,6 +1,20 @@
 import type { LocalModelRequest, LocalModelResult } from '#app/platform/local-models.ts'
-import { generateWithGguf, ggufEngine } from './gguf-engine.ts'
-import { generateWithLitert, litertEngine } from './litert-engine.ts'
+import {
+  downloadGgufModel,
+  generateWithGguf,
+  ggufModelBytes,
+  ggufModelDownloaded,
+  releaseGguf,
+  removeGgufModel,
+} from './gguf-engine.ts'
+import {
+  downloadLitertModel,
+  generateWithLitert,
+  litertModelBytes,
+  litertModelDownloaded,
+  releaseLitert,
+  removeLitertModel,
+} from './litert-engine.ts'
 import { generateWithLocalModel } from './local-model.ts'
 import type { ModelProgress } from './model-files.ts'
 
@@ -25,8 +39,20 @@ const ENGINES: Record<RecapEngine['kind'], EngineOperations> = {
     remove: async () => {},
     generate: (_id, request) => generateWithLocalModel(request),
   },
-  gguf: { ...ggufEngine, generate: generateWithGguf },
-  litert: { ...litertEngine, generate: generateWithLitert },
+  gguf: {
+    downloaded: ggufModelDownloaded,
+    bytes: ggufModelBytes,
+    download: downloadGgufModel,
+    remove: removeGgufModel,
+    generate: generateWithGguf,
+  },
+  litert: {
+    downloaded: litertModelDownloaded,
+    bytes: litertModelBytes,
+    download: downloadLitertModel,
+    remove: removeLitertModel,
+    generate: generateWithLitert,
+  },
 }
 
 export const recapEngineLabel = (engine: RecapEngine): string =>
@@ -43,5 +69,5 @@ export const generateWithEngine = (engine: RecapEngine, request: LocalModelReque
   ENGINES[engine.kind].generate(recapEngineLabel(engine), request)
 
 export async function releaseEngines(): Promise<void> {
-  await Promise.all([ggufEngine.release(), litertEngine.release()])
+  await Promise.all([releaseGguf(), releaseLitert()])
 }

@@ -12,16 +12,23 @@ import {
 /** Some models write this even with thinking switched off. */
 const EMPTY_THINKING = /^\s*<think>\s*<\/think>\s*/i
 
-export const ggufEngine = createModelEngine('gguf', ggufModel, {
+const engine = createModelEngine('gguf', ggufModel, {
   load: (uri) => gguf.load(uri, CONTEXT_TOKENS),
   release: () => gguf.release(),
 })
+export const {
+  downloaded: ggufModelDownloaded,
+  bytes: ggufModelBytes,
+  download: downloadGgufModel,
+  remove: removeGgufModel,
+  release: releaseGguf,
+} = engine
 
 /** Never throws: errors are returned as the result's `error`. The model stays loaded for the next request. */
 export async function generateWithGguf(id: string, request: EngineRequest): Promise<LocalModelResult> {
   const start = performance.now()
   try {
-    await ggufEngine.ensureLoaded(id)
+    await engine.ensureLoaded(id)
     const text = await gguf.complete(withRequestDefaults(request))
     return await textResult(text.replace(EMPTY_THINKING, '').trim(), start)
   } catch (error) {
