@@ -32,7 +32,7 @@ test('every choice has a name of its own, which reads back as that choice', () =
 test('names and labels of what the app doesn’t know', () => {
   expect(resolveAppIconName('said-aloud', 'teal')).toBe('AppIconSaidAloud')
   expect(resolveAppIconName('from-another-version')).toBeNull()
-  expect(appIconLabel('crescendo')).toBe('Crescendo')
-  expect(appIconLabel()).toBe('Resting on the Page')
+  expect(appIconLabel('AppIconCrescendoMossLight')).toBe('Crescendo')
+  expect(appIconLabel(null)).toBe('Resting on the Page')
   expect(colorwayFromIconName('AppIconSaidAloudTeal')).toBe('violet')
 })

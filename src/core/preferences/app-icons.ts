@@ -60,15 +60,13 @@ export type AppIconColorway = (typeof colorways)[number]
 export type AppIconPin = 'auto' | 'light' | 'dark'
 
 export const APP_ICON_OPTIONS = marks
-/** Every drawing comes in all of them. */
 export const APP_ICON_COLORWAYS: readonly AppIconColorway[] = colorways
 const DEFAULT_COLORWAY: AppIconColorway['id'] = 'violet'
-const colorwayOf = (id: string): AppIconColorway['id'] =>
-  colorways.find((each) => each.id === id)?.id ?? DEFAULT_COLORWAY
 
-/** Returns the default drawing for a name that this version doesn't know. */
-const markNamed = (mark?: string) => marks.find((each) => each.mark === mark) ?? marks[0]
-export const appIconLabel = (mark?: string): string => markNamed(mark).label
+/** Every drawing comes in all of them. */
+export const colorwaysForMark = (_mark: string): readonly AppIconColorway[] => APP_ICON_COLORWAYS
+const isColorwayAvailable = (mark: string, colorway: string): boolean =>
+  colorwaysForMark(mark).some(({ id }) => id === colorway)
 
 /** Null is the icon that the app was installed with. */
 export function resolveAppIconName(
@@ -76,9 +74,10 @@ export function resolveAppIconName(
   colorway: string = DEFAULT_COLORWAY,
   pin: string = 'auto',
 ): string | null {
-  const { baseName, setName } = markNamed(mark)
-  const id = colorwayOf(colorway)
-  const name = id === DEFAULT_COLORWAY ? baseName : setName + id[0]!.toUpperCase() + id.slice(1)
+  // A backup or another device can name one that this version doesn't know
+  const { baseName, setName } = marks.find((each) => each.mark === mark) ?? marks[0]
+  const inDefault = colorway === DEFAULT_COLORWAY || !isColorwayAvailable(mark, colorway)
+  const name = inDefault ? baseName : setName + colorway[0]!.toUpperCase() + colorway.slice(1)
   if (pin === 'auto') return name
   return (name ?? 'AppIcon') + (pin === 'light' ? 'Light' : 'Dark')
 }
@@ -86,11 +85,13 @@ export function resolveAppIconName(
 const markOf = (name: string | null) =>
   marks.find(({ baseName }) => baseName && name?.includes(baseName.slice('AppIcon'.length))) ?? marks[0]
 export const markFromIconName = (name: string | null): AppIconMark => markOf(name).mark
+export const appIconLabel = (name: string | null): string => markOf(name).label
 
 export function colorwayFromIconName(name: string | null): AppIconColorway['id'] {
   const { setName } = markOf(name)
   const own = name?.startsWith(setName) ? name.slice(setName.length).replace(/(?:Light|Dark)$/, '') : ''
-  return colorwayOf(own.slice(0, 1).toLowerCase() + own.slice(1))
+  const found = colorways.find(({ id }) => id === own.slice(0, 1).toLowerCase() + own.slice(1))
+  return found?.id ?? DEFAULT_COLORWAY
 }
 
 export function pinFromIconName(name: string | null): AppIconPin {
