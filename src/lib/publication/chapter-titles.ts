@@ -1,4 +1,4 @@
-import { comparableText } from '#app/lib/text/comparable-text.ts'
+import { comparableText, memoizeText } from '#app/lib/text/comparable-text.ts'
 import { CHAPTERS, digitsBeside, ENGLISH_NUMBER, numberOf } from '#app/lib/text/title-numbers.ts'
 
 /*
@@ -75,6 +75,12 @@ export function chapterKey(title: string | null | undefined): string | null {
   const number = chapterNumber(english)
   return number === null ? comparableText(english) || null : `#${number}`
 }
+
+/** Returns what an English title calls a chapter beside its numbers: "rain" for "Chapter 3: Rain" and "03 - Rain". */
+export const chapterName = memoizeText((title) => {
+  const words = comparableText(NUMBER_RULES.reduce((rest, number) => rest.replace(number, ''), title.trim()))
+  return words.replace(/(?:chapter )?\d+ ?/g, '')
+})
 
 const MATTER =
   /^(?:cover|title(?: page)?|copyright|(?:table of )?contents|dedication|(?:opening |end )?credits|about the author|acknowledg?ments|also in series|glossary|author.?s note)$|^(?:also by |thank you)/i

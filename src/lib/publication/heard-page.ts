@@ -1,3 +1,4 @@
+import { endsBefore } from './first-part.ts'
 import { audioLocatorAtFraction, getTotalDuration, type ReadingOrder } from './locator-fractions.ts'
 import type { Locator } from './locator.ts'
 import { pageAtShare, pageForLocator } from './pages.ts'
@@ -15,15 +16,10 @@ export type FoundPlace = { locator: Locator; confidence: 'exact' | 'approximate'
 /** While the voice is so close to the second, the page is still the right one. */
 const SAME_PAGE_SECONDS = 15
 const SAME_PAGE = 0.002
-/** A recording that is so far ahead of its text is probably one of the book's first part. */
-const FIRST_PART_LEAD = 0.1
-/** Then it certainly is: not even the notes of a long study leave so much of the text. */
-const CERTAIN_LEAD = 0.35
 
 const shareOf = (place: Locator | null) => place?.locations?.totalProgression ?? 0
-const leadOf = ({ page, share }: HeardPage) => share - shareOf(page)
 /** Whether the text goes on after the recording's end. */
-export const isOfFirstPart = (heard: HeardPage): boolean => leadOf(heard) > CERTAIN_LEAD
+export const isOfFirstPart = ({ page, share }: HeardPage): boolean => endsBefore(share, shareOf(page))
 
 /** Carries a share over to the other scale. Its beginning and its end belong to those of the first one, too. */
 const carryShare = (at: number, from: number, to: number) =>
@@ -50,7 +46,7 @@ export function findHeardPage(
   if (isInEdition && Math.abs(at - share) * getTotalDuration(recording) <= SAME_PAGE_SECONDS)
     return { locator: page, confidence: 'exact' }
   const read = shareOf(page)
-  const reached = leadOf(heard) > FIRST_PART_LEAD ? (at * read) / share : carryShare(at, share, read)
+  const reached = isOfFirstPart(heard) ? (at * read) / share : carryShare(at, share, read)
   return isMapped ? null : guess(pageAtShare(reached, pages))
 }
 
@@ -61,8 +57,8 @@ export function findSecondOf(
   { recording, isMapped }: Search,
 ): FoundPlace | null {
   const { page, share } = heard
-  const endsBefore = leadOf(heard) > FIRST_PART_LEAD && at * share > shareOf(page)
-  const second = audioLocatorAtFraction(endsBefore ? share : carryShare(at, shareOf(page), share), recording)
+  const isAfterEnd = isOfFirstPart(heard) && at * share > shareOf(page)
+  const second = audioLocatorAtFraction(isAfterEnd ? share : carryShare(at, shareOf(page), share), recording)
   if (second && Math.abs(at - shareOf(page)) < SAME_PAGE) return { locator: second, confidence: 'exact' }
   return isMapped ? null : guess(second)
 }

@@ -128,6 +128,26 @@ test.each([
   expect(place?.fraction).toBeCloseTo(0.5)
 })
 
+test.each([
+  ['Chapter %', 'Chapter %', 60],
+  ['Chapter %: Rain', '00%', 60],
+  ['%', '0% Long Tale', 8],
+  ['Chapter %', '%', 2],
+])('an ebook in 17 chapters "%s" and a recording in "%s" to %d are one book', (chapter, track, count) => {
+  const titles = (title: string, last: number) =>
+    Array.from({ length: last }, (_, at) => title.replace('%', String(at + 1)))
+  const text = ebook(titles(chapter, 17))
+  const recording = audiobook(titles(track, count).map((title) => [title, 6000 / count]))
+  const page = { fraction: 0.5, source: text, sourceLocator: inFile('8.xhtml', 0.5) }
+  const at = Math.floor(count / 2)
+  const second = { fraction: 0.5, source: recording, sourceLocator: inFile(`${at}.mp3`, 0) }
+  for (const place of [
+    projectFraction({ ...page, target: recording, format: 'audiobook' }),
+    projectFraction({ ...second, target: text, format: 'ebook' }),
+  ])
+    expect(place).toMatchObject({ fraction: 0.5, isFirstPart: false, isMissing: false })
+})
+
 test('a recording keeps its place in a copy that is divided into other chapters', () => {
   const files = audiobook(Array.from({ length: 6 }, (_, at) => [`Part ${at + 1}`, 600]))
   const lengths = [120, 900, 300, 700, 200, 1000, 380.3]

@@ -2,14 +2,14 @@ import type { BookFormat } from '#app/database/schema.ts'
 import {
   audioChapterSpans,
   type ChapterSpan,
-  endOfFirstPart,
-  isOutsidePart,
   type MappedFraction,
   mapFractionAcrossFormats,
   mapFractionByChapters,
+  spanAt,
   textChapterSpans,
   textSpanFraction,
 } from './chapter-spans.ts'
+import { endOfFirstPart } from './first-part.ts'
 import {
   audioLocatorAtFraction,
   findTrack,
@@ -89,6 +89,9 @@ function areSameRecording(a: ReadingOrder, b: ReadingOrder): boolean {
   return longer > 0 && longer - Math.min(...lengths) <= longer * SAME_RECORDING_TOLERANCE
 }
 
+const spansBefore = (end: number | null, spans: ChapterSpan[]) =>
+  end === null ? spans : spans.filter(({ start }) => start < end)
+
 type Projection = {
   fraction: number
   source: BookManifests
@@ -117,17 +120,20 @@ export function projectFraction({
   const areAudio = sourceKind === 'audio' && kind === 'audio'
   // Its files and embedded chapters can divide a recording differently, and have numbers of their own
   const isSameRecording = areAudio && areSameRecording(from.readingOrder, readingOrder)
-  const partEnd = isSameRecording ? null : endOfFirstPart(sourceSpans, targetSpans, areTexts)
-  const spans = targetSpans.filter(({ start }) => partEnd === null || start < partEnd)
-  const samePlace = areTexts ? mapFractionByChapters(at, sourceSpans, spans) : isSameRecording ? at : null
+  const endIn = (whole: ChapterSpan[], part: ChapterSpan[]) =>
+    isSameRecording ? null : endOfFirstPart(part, whole, areTexts)
+  const [targetEnd, sourceEnd] = [endIn(sourceSpans, targetSpans), endIn(targetSpans, sourceSpans)]
+  // Only what both have is compared
+  const [sources, targets] = [spansBefore(targetEnd, sourceSpans), spansBefore(sourceEnd, targetSpans)]
+  const samePlace = areTexts ? mapFractionByChapters(at, sources, targets) : isSameRecording ? at : null
   const mapped: MappedFraction | null =
     samePlace === null
-      ? mapFractionAcrossFormats(at, sourceSpans, spans)
+      ? mapFractionAcrossFormats(at, sources, targets)
       : { fraction: samePlace, confidence: 'exact', via: 'key' }
   const targetFraction = mapped?.fraction ?? fraction
   const locator = locatorAtFraction(target, format, targetFraction)
-  const isMissing = !mapped && isOutsidePart(at, sourceSpans, targetSpans, areTexts)
-  const isFirstPart = partEnd !== null
+  const isMissing = targetEnd !== null && at >= targetEnd && spanAt(at, sourceSpans)!.content
+  const isFirstPart = sourceEnd !== null
   return (
     locator && { locator, fraction: targetFraction, mapped, isMissing, isFirstPart, sourceSpans, targetSpans }
   )

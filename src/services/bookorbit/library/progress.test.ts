@@ -147,8 +147,9 @@ test('text and recording of one book get the same place, each as its own share',
   expect(locator).toMatchObject({ href: 'two.mp3', locations: { totalProgression: 0.7 } })
 
   // A recording of the first part stays where it was heard
-  await setContents('ebook', named(['Three', 'Four', 'Five', 'Six', 'Two'], 'xhtml'))
-  await setContents('audiobook', named(['Three', 'Four', 'Five'], 'mp3'))
+  const titles = ['Rain', 'Snow', 'Wind', 'Sun', 'Fog']
+  await setContents('ebook', [...named(titles, 'xhtml'), { title: 'Dew', href: 'Two.xhtml' }])
+  await setContents('audiobook', named(titles.slice(0, 3), 'mp3'))
   await readTo(0.9, 0)
   expect(there()).toEqual([95, 70])
 })
