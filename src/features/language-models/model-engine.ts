@@ -26,7 +26,7 @@ export function createModelEngine(tag: string, findModel: (id: string) => ModelF
     bytes: async (id: string) => modelFileBytes(findModel(id).file),
     download: async (id: string, onProgress?: ModelProgress) =>
       downloadModelFile(findModel(id), onProgress, tag),
-    async remove(id: string): Promise<void> {
+    remove: async (id: string) => {
       if (loadedId === id) await release()
       await removeModelFile(findModel(id), tag)
     },
