@@ -42,18 +42,18 @@ async function migrateProgress(books: readonly BookRow[], mergedUuid: string): P
     positions.flatMap(({ bookUuid, locator, timestamp }) =>
       bookUuid === book?.uuid && locator ? [{ locator, timestamp }] : [],
     )
-  const text = maxBy(
+  const ebook = maxBy(
     books.filter((book) => book.ebook ?? book.readaloud).flatMap(placesOf),
     ({ timestamp }) => timestamp,
   )
   const audioCopy = books.find((book) => book.audiobook)
   // Lists of books don't contain the manifests
   const audiobook = audioCopy && (await readRow('audiobook', { bookUuid: audioCopy.uuid }, 'manifest'))
-  const place = buildMergedPosition(
-    text ?? null,
-    placesOf(audioCopy)[0] ?? null,
-    audiobook?.manifest?.readingOrder,
-  )
+  const place = buildMergedPosition({
+    ebook,
+    audio: placesOf(audioCopy)[0],
+    audioReadingOrder: audiobook?.manifest?.readingOrder,
+  })
   if (place) await upsertBookPosition(mergedUuid, JSON.stringify(place.locator), place.timestamp)
   return place !== null
 }

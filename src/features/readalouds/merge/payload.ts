@@ -11,16 +11,18 @@ const oncePerUuid = <Item extends { uuid: string }>(items: readonly Item[]): Ite
   ...new Map(items.map((item) => [item.uuid, item])).values(),
 ]
 
+/** Returns the copy whose details the merged book gets. */
+const pickFeaturedBook = (books: readonly BookRow[]): BookRow | null =>
+  books.find(({ readaloud }) => readaloud) ?? books[0] ?? null
+
 const pickMergedDescription = (books: readonly BookRow[]): string | null =>
   (['readaloud', 'audiobook', 'ebook'] as const)
     .flatMap((format) => books.filter((book) => book[format]))
     .find(({ description }) => description?.trim())?.description ?? null
 
-/**
- * Returns the body of the server's merge request. The details come from the copy with a readaloud, else from the first.
- */
+/** Returns the body of the server's merge request. */
 export function buildMergePayload(books: readonly BookRow[]) {
-  const featured = books.find(({ readaloud }) => readaloud) ?? books[0]
+  const featured = pickFeaturedBook(books)
   if (!featured) throw new Error('No books selected')
   const { title, subtitle, language, publicationDate, rating } = featured
   const creators = [
@@ -56,19 +58,23 @@ function getAudioGlobalSeconds({ href, locations }: Locator, tracks: Tracks): nu
 }
 
 /** Returns one position for both formats: the locator in the text, with the time in the audio as a fragment. */
-export function buildMergedPosition(
-  text: TimedLocator | null,
-  audio: TimedLocator | null,
-  tracks: Tracks = [],
-): TimedLocator | null {
-  if (!text || !audio) return text ?? audio
-  const timestamp = Math.max(text.timestamp, audio.timestamp)
-  const seconds = getAudioGlobalSeconds(audio.locator, tracks)
-  if (seconds === null) return { locator: text.locator, timestamp }
-  const { locations } = text.locator
+export function buildMergedPosition({
+  ebook,
+  audio,
+  audioReadingOrder = [],
+}: {
+  ebook: TimedLocator | undefined
+  audio: TimedLocator | undefined
+  audioReadingOrder?: Tracks
+}): TimedLocator | null {
+  if (!ebook || !audio) return ebook ?? audio ?? null
+  const timestamp = Math.max(ebook.timestamp, audio.timestamp)
+  const seconds = getAudioGlobalSeconds(audio.locator, audioReadingOrder)
+  if (seconds === null) return { locator: ebook.locator, timestamp }
+  const { locations } = ebook.locator
   const others = locations?.fragments?.filter((fragment) => !/(?:^|[#&?;])t=/.test(fragment)) ?? []
   return {
-    locator: { ...text.locator, locations: { ...locations, fragments: [...others, `t=${seconds}`] } },
+    locator: { ...ebook.locator, locations: { ...locations, fragments: [...others, `t=${seconds}`] } },
     timestamp,
   }
 }
