@@ -227,6 +227,9 @@ export type GlobalPreferences = {
   stallCapture: boolean
 }
 
+/** Offered in the player's speed sheet. */
+export const PRESET_SPEEDS: readonly number[] = [1, 1.25, 1.5, 2, 2.5, 3]
+
 export const defaultPreferences: GlobalPreferences = {
   darkMode: 'auto',
   accentColor: BRAND_ACCENT_COLOR,

@@ -35,6 +35,15 @@ export const podcastAudioLayer = (
   isPodcast: boolean,
 ): AudioLayer => (isPodcast ? preferences?.podcasts?.audio : undefined)
 
+/** A book's own settings concern the player only while it has that book. */
+export const audioWriteConcernsPlayer = (write: {
+  scope: 'global' | 'book'
+  playingBookUuid: string | null | undefined
+  writtenBookUuid?: string | null
+}): boolean =>
+  write.scope === 'global' ||
+  (Boolean(write.playingBookUuid) && write.playingBookUuid === write.writtenBookUuid)
+
 export const clampSpeed = (speed: number): number => round(clamp(speed, MIN_SPEED, MAX_SPEED), 2)
 
 /** The next speed on the grid of tenths. */

@@ -34,3 +34,33 @@ export function createMediaSessionOpenRequest(input: {
     ...(seekToHref && { seekToHref }),
   }
 }
+
+export type BookOpenDecision = {
+  isPublicationReady: boolean
+  takesOverAudio: boolean
+  isSameAudioBook: boolean
+  isAudioLoading: boolean
+  clearAudioState: boolean
+}
+
+/** An ebook leaves the loaded audio alone; audio of another book replaces it. */
+export function decideBookOpen({
+  currentAudioTrackBookUuid,
+  bookUuid,
+  format,
+}: {
+  currentAudioTrackBookUuid: string | null
+  bookUuid: string
+  format: BookFormat
+}): BookOpenDecision {
+  const takesOverAudio = format !== 'ebook'
+  const isSameAudioBook = takesOverAudio && currentAudioTrackBookUuid === bookUuid
+  const isAudioLoading = takesOverAudio && !isSameAudioBook
+  return {
+    isPublicationReady: false,
+    takesOverAudio,
+    isSameAudioBook,
+    isAudioLoading,
+    clearAudioState: isAudioLoading,
+  }
+}

@@ -13,7 +13,7 @@ import {
   playerClipEnded,
   readaloudDownloadFinished,
 } from '#app/store/actions.ts'
-import { type MediaSessionOpenRequest, opensText } from './open-request.ts'
+import { decideBookOpen, type MediaSessionOpenRequest, opensText } from './open-request.ts'
 import { applySleepTimerPlayback, armSleepTimer, armSleepUntil, type SleepTimer } from './sleep-timer.ts'
 import { hydrateNativeTrack } from './track-records.ts'
 
@@ -115,18 +115,19 @@ export const playbackSlice = createSlice({
     /** Opens the book: see `open/open-book.ts`. */
     bookOpened(state, { payload }: PayloadAction<MediaSessionOpenRequest>) {
       const { bookUuid, format } = payload
-      const { currentTrack: loaded } = state
-      // An ebook leaves the loaded audio alone. That of another book, or of this one in another format, is replaced
-      const loadsAudio = format !== 'ebook' && (loaded?.bookUuid !== bookUuid || loaded.format !== format)
+      // When the same book opens in another format, its audio is replaced, too
+      const loaded = state.currentTrack?.format === format ? state.currentTrack : null
+      const currentAudioTrackBookUuid = loaded?.bookUuid ?? null
+      const decision = decideBookOpen({ currentAudioTrackBookUuid, bookUuid, format })
       state.lastOpened = { bookUuid, format }
-      state.isPublicationReady = false
+      state.isPublicationReady = decision.isPublicationReady
       state.publicationOpenError = null
       state.voduroSeedLocator = null
       state.currentlyPlayingBookUuid = bookUuid
       state.currentlyPlayingFormat = format
       if (opensText(payload)) state.openText = bookUuid
-      state.isAudioLoading = loadsAudio
-      if (loadsAudio) Object.assign(state, noAudio(), noChapter, { isBuffering: false })
+      state.isAudioLoading = decision.isAudioLoading
+      if (decision.clearAudioState) Object.assign(state, noAudio(), noChapter, { isBuffering: false })
     },
     /** The reader beside the player opens the ebook. */
     ebookOpenedBeside(state, { payload }: PayloadAction<{ bookUuid: string }>) {

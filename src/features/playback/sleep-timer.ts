@@ -1,3 +1,5 @@
+import type { BookFormat } from '#app/database/schema.ts'
+
 /** Counts only while audio plays: `startedAt` is null while it is paused. */
 export type TimeSleepTimer = { type: 'time'; remainingMs: number; startedAt: number | null }
 /** Counts whether or not audio plays. */
@@ -34,3 +36,15 @@ export function applySleepTimerPlayback(
   if (timer?.type !== 'time' || isPlaying === (timer.startedAt !== null)) return timer
   return armSleepTimer(sleepTimerRemainingMs(timer, now), isPlaying, now)
 }
+
+/** A timer belongs to the audio for which it was set: it ends when another book's audio is opened. */
+export const shouldRetireSleepTimerOnOpen = (open: {
+  hasSleepTimer: boolean
+  previousTrackBookUuid: string | null | undefined
+  openedBookUuid: string
+  openedFormat: BookFormat
+}): boolean =>
+  open.hasSleepTimer &&
+  open.openedFormat !== 'ebook' &&
+  Boolean(open.previousTrackBookUuid) &&
+  open.previousTrackBookUuid !== open.openedBookUuid

@@ -39,6 +39,18 @@ export type BookChapters = ResolvedChapters & {
 }
 type ChapterBook = Pick<EntryBook, 'audiobook' | 'readaloud'> | null | undefined
 
+/** A chapter lasts until the next one starts, also in another file. The heading of a part lasts no time. */
+function getChapterDurationLabel({
+  chapterStartSeconds,
+  nextStartSeconds,
+}: {
+  chapterStartSeconds: number
+  nextStartSeconds: number
+}): string | undefined {
+  const seconds = nextStartSeconds - chapterStartSeconds
+  return seconds > 0 ? formatTime(seconds) : undefined
+}
+
 /**
  * The chapters inside the tracks, or an entry for each track. A readaloud's tracks take the titles of its text's files, in
  * order.
@@ -80,15 +92,11 @@ export function buildBookChapters(
     return offset === undefined ? NaN : offset + parseTimeFragment(href)
   })
   const listChapters = entries.map(({ link: { href, title }, depth }, index): ListChapter => {
-    // It can run on into the next file. The heading of a part lasts no time
-    const seconds = (starts[index + 1] ?? stored.totalDurationSeconds) - starts[index]!
-    return {
-      href,
-      title: title || 'Untitled',
-      depth,
-      index,
-      ...(seconds > 0 && { durationLabel: formatTime(seconds) }),
-    }
+    const durationLabel = getChapterDurationLabel({
+      chapterStartSeconds: starts[index]!,
+      nextStartSeconds: starts[index + 1] ?? stored.totalDurationSeconds,
+    })
+    return { href, title: title || 'Untitled', depth, index, ...(durationLabel && { durationLabel }) }
   })
 
   const loaded = resolveBookChapters(tracks, manifest?.toc)

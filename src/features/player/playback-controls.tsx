@@ -1,4 +1,5 @@
 import { Fragment } from 'react'
+import { PRESET_SPEEDS } from '#app/core/preferences/default-preferences.ts'
 import { clampSpeed, snapSkipSeconds } from '#app/features/playback/audio-preferences.ts'
 import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'
@@ -30,6 +31,7 @@ export function PlaybackControls({
       <SpeedSheetContent
         compact
         currentSpeed={audio.speed}
+        presetSpeeds={PRESET_SPEEDS}
         onSetSpeed={(speed) => updateAudio({ ...audio, speed: clampSpeed(speed) })}
         voiceBoost={audio.voiceBoost}
         onToggleVoiceBoost={(voiceBoost) => updateAudio({ ...audio, voiceBoost })}

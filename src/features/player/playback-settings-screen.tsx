@@ -1,6 +1,10 @@
 import { round } from 'es-toolkit/math'
 import { Fragment } from 'react'
-import { isFennowMode } from '#app/features/playback/listening-modes.ts'
+import {
+  isFennowMode,
+  needsDownloadNotice,
+  speechModelSubtitle,
+} from '#app/features/playback/listening-modes.ts'
 import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
@@ -76,20 +80,13 @@ function AutomaticRewindSection() {
   )
 }
 
-const statusSubtitles: Record<string, string> = {
-  installed: 'On this computer',
-  downloading: 'Downloading',
-  downloadable: 'Downloads the first time a book reads along',
-  unsupported: 'Not available on this device',
-}
-
 function SpeechModelSection() {
   const download = useSpeechModelProgress()
   const { data } = useLoaded(getSpeechModelStatus, download ? null : [])
   const status = download ? 'downloading' : data
-  const canDownload = status === 'downloadable'
+  const canDownload = needsDownloadNotice(status)
   const subtitle = [
-    statusSubtitles[status ?? ''] ?? 'On-device',
+    speechModelSubtitle(status),
     download && `${modelProgressText(download)} · tap to stop`,
     canDownload && 'tap to download now',
   ]

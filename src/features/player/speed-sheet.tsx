@@ -20,21 +20,33 @@ export const NumericText = ({ className, ...props }: TextProps) => (
   <Text {...props} className={cn('text-sm tabular-nums', className)} />
 )
 
-const PRESET_SPEEDS = [1, 1.25, 1.5, 2, 2.5, 3]
+type VoiceBoostProps = { voiceBoost: boolean; onToggleVoiceBoost: (on: boolean) => void }
+
+const VoiceBoostRow = ({ voiceBoost, onToggleVoiceBoost }: VoiceBoostProps) => (
+  <View className="min-h-11 w-full flex-row items-center justify-between">
+    <Text className={SETTINGS_LABEL_CLASS}>Voice Boost</Text>
+    <Switch
+      checked={voiceBoost}
+      onCheckedChange={onToggleVoiceBoost}
+      accessibilityLabel="Voice Boost"
+      accessibilityHint="Even out narration loudness"
+    />
+  </View>
+)
 
 export function SpeedSheetContent({
   currentSpeed,
+  presetSpeeds,
   onSetSpeed,
   compact = false,
   voiceBoost,
   onToggleVoiceBoost,
 }: {
   currentSpeed: number
+  presetSpeeds: readonly number[]
   onSetSpeed: (speed: number) => void
   compact?: boolean
-  voiceBoost: boolean
-  onToggleVoiceBoost: (on: boolean) => void
-}) {
+} & VoiceBoostProps) {
   const { selectionAsync } = useHapticsSetting()
   function choose(speed: number) {
     void selectionAsync()
@@ -77,7 +89,7 @@ export function SpeedSheetContent({
         {stepButton(1)}
       </View>
       <View className={cn('w-full flex-row justify-center gap-2', !compact && 'flex-wrap')}>
-        {PRESET_SPEEDS.map((preset) => {
+        {presetSpeeds.map((preset) => {
           const marked = Math.abs(preset - currentSpeed) < 0.01
           return (
             <Pressable
@@ -101,15 +113,7 @@ export function SpeedSheetContent({
           )
         })}
       </View>
-      <View className="min-h-11 w-full flex-row items-center justify-between">
-        <Text className={SETTINGS_LABEL_CLASS}>Voice Boost</Text>
-        <Switch
-          checked={voiceBoost}
-          onCheckedChange={onToggleVoiceBoost}
-          accessibilityLabel="Voice Boost"
-          accessibilityHint="Even out narration loudness"
-        />
-      </View>
+      <VoiceBoostRow voiceBoost={voiceBoost} onToggleVoiceBoost={onToggleVoiceBoost} />
     </View>
   )
 }

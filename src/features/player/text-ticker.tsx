@@ -7,16 +7,30 @@ import { cn } from '#app/ui/theme/variants.ts'
 const gap = 48
 const pointsPerSecond = 30
 
-type FadeProps = { side: 'left' | 'right'; className?: string; children: ReactNode }
-/** Masks its children so that they fade out at this side. */
-const HorizontalFadeView = ({ side, className, children }: FadeProps) => (
-  <View
-    className={className}
-    style={{ maskImage: `linear-gradient(to ${side}, black 90%, transparent)` } as object}
-  >
-    {children}
-  </View>
-)
+type FadeProps = {
+  fadeLeft?: boolean
+  fadeRight?: boolean
+  /** As a share of the width. */
+  fadeWidth?: number
+  className?: string
+  children: ReactNode
+}
+/** Masks its children so that they fade out at its ends. */
+function HorizontalFadeView({
+  fadeLeft = true,
+  fadeRight = true,
+  fadeWidth = 0.15,
+  className,
+  children,
+}: FadeProps) {
+  const [left, right] = [fadeLeft, fadeRight].map((fades) => `${fades ? fadeWidth * 100 : 0}%`)
+  const maskImage = `linear-gradient(to right, transparent, black ${left}, black calc(100% - ${right}), transparent)`
+  return (
+    <View className={className} style={{ maskImage } as object}>
+      {children}
+    </View>
+  )
+}
 
 /**
  * One line of text. When it doesn't fit, it rests at its beginning for `restMs` and then scrolls, over and over. `fades`:
@@ -84,7 +98,9 @@ export function LoopingTextTicker({
   )
   return fades ? (
     <HorizontalFadeView
-      side={scrolls && isRightToLeft ? 'left' : 'right'}
+      fadeLeft={scrolls && isRightToLeft}
+      fadeRight={!(scrolls && isRightToLeft)}
+      fadeWidth={0.1}
       // On a right-to-left page, a text that fits stands at the right, where it would fade
       className={scrolls ? undefined : 'rtl:mask-none!'}
     >

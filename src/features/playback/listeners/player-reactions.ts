@@ -10,8 +10,10 @@ import {
   nativePlayer,
 } from '#app/core/native/native-player.ts'
 import { getPreferences } from '#app/database/preferences.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { audioWriteConcernsPlayer } from '#app/features/playback/audio-preferences.ts'
 import {
   readBook,
   readBookPositions,
@@ -38,6 +40,7 @@ import {
   getSleepTimer,
 } from '#app/features/playback/selectors.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { nextFragmentPressed, previousFragmentPressed } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
@@ -47,31 +50,47 @@ import { reconcileSnapshot } from './catch-up.ts'
 /** Later, nobody expects the sound to go on by itself. */
 const JUST_STOPPED_MS = 120_000
 
-/** The books whose audio settings may have changed: null for all. Undefined after an action of another kind. */
-function booksWithNewAudio(action: UnknownAction): readonly string[] | null | undefined {
-  const { getGlobalPreferences, updateGlobalPreference, updateBookPreference, getBookPreferences } =
-    preferenceEndpoints.endpoints
+/** Whether the player is playing files of the removed download. A stream can go on. */
+function removedDownloadEndsSession(removal: {
+  track: Pick<PlayerTrack, 'bookUuid' | 'format' | 'uri'> | null
+  removedBookUuid: string
+  removedFormat?: BookFormat
+  removedRecord?: boolean
+}): boolean {
+  const { track, removedBookUuid, removedFormat, removedRecord } = removal
+  if (track?.bookUuid !== removedBookUuid) return false
+  if (removedRecord) return true
+  return (removedFormat ?? track.format) === track.format && track.uri.startsWith('file:')
+}
+
+/** Whose audio settings an action has written, or read anew. Null after an action of another kind. */
+function audioWriteScope(action: UnknownAction, playingBookUuid?: string | null) {
+  const { updateGlobalPreference, updateBookPreference, getBookPreferences } = preferenceEndpoints.endpoints
   if (
-    getGlobalPreferences.matchFulfilled(action) ||
-    (updateGlobalPreference.matchFulfilled(action) &&
-      ['audio', 'podcasts'].includes(action.meta.arg.originalArgs.name))
+    updateGlobalPreference.matchFulfilled(action) &&
+    ['audio', 'podcasts'].includes(action.meta.arg.originalArgs.name)
   )
-    return null
+    return { scope: 'global', writtenBookUuid: null } as const
   // The value is written to every linked copy, so an ebook's settings can change its audiobook's speed
   if (updateBookPreference.matchFulfilled(action) && action.meta.arg.originalArgs.name === 'audio')
-    return action.payload
+    return {
+      scope: 'book',
+      writtenBookUuid: action.payload.find((uuid) => uuid === playingBookUuid),
+    } as const
   // Screens that show them read them again, as after a restore or when a copy was linked
-  return getBookPreferences.matchFulfilled(action) ? [action.meta.arg.originalArgs.uuid] : undefined
+  if (getBookPreferences.matchFulfilled(action))
+    return { scope: 'book', writtenBookUuid: action.meta.arg.originalArgs.uuid } as const
+  return null
 }
 
 function startAudioSettingsListeners() {
   const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
   startAppListening({
-    predicate: (action) => booksWithNewAudio(action) !== undefined,
+    predicate: (action) => getGlobalPreferences.matchFulfilled(action) || audioWriteScope(action) !== null,
     async effect(action, listener) {
       const playingBookUuid = getAudioBookUuid(listener.getState())
-      const books = booksWithNewAudio(action)
-      if (books && !(playingBookUuid && books.includes(playingBookUuid))) return
+      const write = audioWriteScope(action, playingBookUuid)
+      if (write && !audioWriteConcernsPlayer({ ...write, playingBookUuid })) return
       const audio = await readEffectiveAudio(listener.getState(), playingBookUuid)
       logger.debug(`Audio settings resolved for ${playingBookUuid ?? 'no book'}: ${JSON.stringify(audio)}`)
       await nativePlayer.setSkipIntervals(skipIntervalsOf(audio))
@@ -161,10 +180,8 @@ export function startPlayerReactionListeners(): void {
     const { bookUuid, format, deleteRecord } = meta.arg.originalArgs
     try {
       const track = await nativePlayer.getCurrentTrack()
-      const isLoaded = track?.bookUuid === bookUuid
-      // A stream can go on
-      const isOfFiles = isLoaded && (format ?? track.format) === track.format && track.uri.startsWith('file:')
-      if (isLoaded && (deleteRecord || isOfFiles)) {
+      const removal = { removedBookUuid: bookUuid, removedFormat: format, removedRecord: deleteRecord }
+      if (removedDownloadEndsSession({ track, ...removal })) {
         logger.info('[player] removed download ends the loaded session', {
           bookUuid,
           format: format ?? 'all',
@@ -176,7 +193,7 @@ export function startPlayerReactionListeners(): void {
       if (
         track &&
         !getIsAudioLoading(listener.getState()) &&
-        (isLoaded || !getCurrentTrack(listener.getState()))
+        (track.bookUuid === bookUuid || !getCurrentTrack(listener.getState()))
       )
         reconcileSnapshot(listener.dispatch, await getPlaybackSnapshot(), 'download_removed')
     } catch (error) {

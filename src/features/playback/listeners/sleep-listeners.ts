@@ -22,7 +22,7 @@ import {
   getPosition,
   getSleepTimer,
 } from '#app/features/playback/selectors.ts'
-import { sleepTimerRemainingMs } from '#app/features/playback/sleep-timer.ts'
+import { shouldRetireSleepTimerOnOpen, sleepTimerRemainingMs } from '#app/features/playback/sleep-timer.ts'
 import { sleepTimerRanOut } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
@@ -48,12 +48,16 @@ function startRetirementListeners() {
       if (!(await isSameBook(from, to))) listener.dispatch(sleepTimerCleared())
     },
   })
-  // A timer belongs to the audio for which it was set
   onAction(bookOpened, async ({ payload: { bookUuid, format } }, listener) => {
     const { sleepTimer, currentTrack } = listener.getOriginalState().playback
-    const from = currentTrack?.bookUuid ?? null
-    if (!sleepTimer || format === 'ebook' || !from || from === bookUuid) return
-    if (await isSameBook(from, bookUuid)) return
+    const from = currentTrack?.bookUuid
+    const open = {
+      hasSleepTimer: sleepTimer !== null,
+      previousTrackBookUuid: from,
+      openedBookUuid: bookUuid,
+      openedFormat: format,
+    }
+    if (!from || !shouldRetireSleepTimerOnOpen(open) || (await isSameBook(from, bookUuid))) return
     logger.info('[sleepTimer] retiring the timer: a different audio book was opened', {
       from,
       to: bookUuid,

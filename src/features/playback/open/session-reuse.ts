@@ -3,14 +3,16 @@ import { findStartInTracks, resolveVoduroLocatorForClip } from '#app/core/native
 import { getPlaybackSnapshot, nativePlayer } from '#app/core/native/native-player.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import { readEffectiveAudio, skipIntervalsOf } from '#app/features/playback/cached-reads.ts'
+import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
 import {
   audioTrackChanged,
   playerQueued,
   playerSessionRecovered,
   publicationReady,
 } from '#app/features/playback/playback-slice.ts'
-import { indexOfTrack, summarizeTrack } from '#app/features/playback/track-records.ts'
+import { indexOfTrack, isAudioFormat, summarizeTrack } from '#app/features/playback/track-records.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import { resolveResumeSeek } from '#app/features/positions/start-places.ts'
 import { playAt } from '#app/features/readalong/linked-seek.ts'
@@ -29,12 +31,26 @@ import { generateTracks } from './tracks.ts'
 /** A place that is closer than this to the player's needs no seek. */
 const SAME_PLACE_SECONDS = 2
 
-const hasAudio = (track: PlayerTrack | null, { bookUuid, format }: AudioOpenContext): boolean =>
-  track?.bookUuid === bookUuid && track.format === format
+const trackMatchesRequest = (
+  track: PlayerTrack | null | undefined,
+  bookUuid: string,
+  format: BookFormat,
+): boolean => track?.bookUuid === bookUuid && isAudioFormat(track.format) && track.format === format
 
 /** False for a stream address that still names a host the server has left. */
 const onCurrentStreamingHost = (uri: string | null | undefined, host: string | null | undefined): boolean =>
   !uri || !host || (rehostPlexUrl(uri, host) ?? uri) === uri
+
+function decideSessionReuse(facts: {
+  activeNativeTrackMatchesRequest: boolean
+  nativePlayerHealthy: boolean
+  surface: MediaSurfaceKind
+  previousTracksMatchRequest: boolean
+}) {
+  const reuse =
+    facts.activeNativeTrackMatchesRequest && (facts.nativePlayerHealthy || facts.surface === 'read')
+  return { reuse, hydrateTracks: reuse && !facts.previousTracksMatchRequest }
+}
 
 async function isPlayerHealthy(open: AudioOpenContext): Promise<boolean> {
   for (let attempt = 1; Number.isNaN(await nativePlayer.getPosition()); attempt++) {
@@ -53,27 +69,27 @@ export async function decideSession(open: AudioOpenContext, streamingHost: strin
   const nativeTrack = await nativePlayer.getCurrentTrack()
   const activeNativeTrack = nativeTrack && summarizeTrack(nativeTrack)
   openLog.info('native currentTrack', { activeNativeTrack })
-  const isLoaded = hasAudio(nativeTrack, open) && onCurrentStreamingHost(nativeTrack?.uri, streamingHost)
-  const isHealthy = isLoaded && (await isPlayerHealthy(open))
-  const storeHasTracks = previous.tracks.length > 0 && previous.tracks.every((track) => hasAudio(track, open))
-  const reuse = isLoaded && (isHealthy || surface === 'read')
+  const matches =
+    trackMatchesRequest(nativeTrack, bookUuid, format) &&
+    onCurrentStreamingHost(nativeTrack?.uri, streamingHost)
+  const facts = {
+    activeNativeTrackMatchesRequest: matches,
+    nativePlayerHealthy: matches && (await isPlayerHealthy(open)),
+    previousTracksMatchRequest:
+      previous.tracks.length > 0 &&
+      previous.tracks.every((track) => trackMatchesRequest(track, bookUuid, format)),
+    surface,
+  }
+  const { reuse, hydrateTracks } = decideSessionReuse(facts)
   const isSameRequestedSession =
     previous.currentlyPlayingBookUuid === bookUuid && previous.currentlyPlayingFormat === format
-  const details = {
-    reuse,
-    isLoaded,
-    isHealthy,
-    storeHasTracks,
-    surface,
-    isSameRequestedSession,
-    activeNativeTrack,
-  }
+  const details = { shouldReuseCurrentSession: reuse, ...facts, isSameRequestedSession, activeNativeTrack }
   openLog.warn('reuse decision', details)
   if (isSameRequestedSession && !reuse)
     openLog.warn('session mismatch detected; reloading authoritative tracks', details)
   if (!isSameRequestedSession && reuse)
     openLog.warn("the store's and the player's sessions drifted apart; trusting the player", details)
-  return { reuse, hydrateTracks: reuse && !storeHasTracks, nativeTrack }
+  return { reuse, hydrateTracks, nativeTrack }
 }
 
 /** Starts the reader at the sentence being spoken, or at the stored place while nothing plays. */

@@ -4,6 +4,7 @@ import Animated, { SlideInRight, SlideOutRight, useReducedMotion } from 'react-n
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
+import { chapterButtonState } from '#app/features/playback/listening-modes.ts'
 import { SquareCover } from '#app/features/player/square-cover.tsx'
 import { useTallSession } from '#app/features/player/tall-session.ts'
 import {
@@ -199,7 +200,7 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
           )}
           <TransportRow
             model={model}
-            chapterButtons={!hasChapters ? 'hidden' : fennowMode ? 'locked' : 'enabled'}
+            chapterButtons={chapterButtonState({ hasChapters, fennowMode })}
             onSeekToChapter={onSeekToChapter}
             compact={isLow}
           />
