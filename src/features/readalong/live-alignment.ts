@@ -21,6 +21,7 @@ import {
   AHEAD_CHUNKS,
   type Chunk,
   chunkKey,
+  isLocalTrack,
   nextChunk,
   trackKeyOf,
 } from '#app/features/transcripts/chunks.ts'
@@ -111,21 +112,17 @@ const describeTrack = ({ uri, relativeUri }: PlayerTrack) => ({
   relativeUrl: relativeUri,
 })
 
-/** Lets the recognizer continue with downloaded audio while the app is in the background. */
-function scheduleFill(speech: SpeechRecognition, books: Books, all: readonly PlayerTrack[]): void {
+/** Returns the job with which the recognizer continues while the app is in the background. */
+function fillJobFor({
+  tracks: all,
+  nowMs,
+  ...books
+}: Books & { tracks: readonly PlayerTrack[]; nowMs: number }): BackgroundFillJob | null {
   const tracks = all
-    .filter(({ duration }) => duration > 0)
+    .filter((track) => track.duration > 0 && isLocalTrack(track))
     .map((track) => ({ ...describeTrack(track), duration: track.duration }))
-  if (!tracks.length) return
-  speech
-    .scheduleBackgroundFill({
-      ...books,
-      tracks,
-      expiresAt: Math.floor(Date.now() / 1000) + FILL_JOB_LIFETIME_SECONDS,
-    })
-    .catch((error: unknown) =>
-      logger.warn(`[linkedReadalong] background fill not scheduled: ${scrubTranscriptError(error)}`),
-    )
+  const expiresAt = Math.floor(nowMs / 1000) + FILL_JOB_LIFETIME_SECONDS
+  return tracks.length ? { ...books, tracks, expiresAt } : null
 }
 
 /**
@@ -185,7 +182,13 @@ async function alignChunks(
 ): Promise<'stop' | 'replaced'> {
   const streamed = isStreamed(tracks)
   const allowsCellular = await streamFetchAllowsCellular()
-  if (!streamed) scheduleFill(speech, books, tracks)
+  const fill = streamed ? null : fillJobFor({ ...books, tracks, nowMs: Date.now() })
+  if (fill)
+    speech
+      .scheduleBackgroundFill(fill)
+      .catch((error: unknown) =>
+        logger.warn(`[linkedReadalong] background fill not scheduled: ${scrubTranscriptError(error)}`),
+      )
   const asked = new Set<string>()
   const loads = onNativeEvent('chapterRewritten', ({ bookUuid }) => {
     if (bookUuid !== books.ebookBookUuid) return

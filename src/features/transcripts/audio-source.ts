@@ -18,11 +18,11 @@ export function trackAudioSource(
 type Tracks = readonly PlayerTrack[]
 export const isStreamed = (tracks: Tracks): boolean =>
   tracks.some((track) => trackAudioSource(track) === 'stream')
+const audioSourceIneligibility = (tracks: Tracks): string | null =>
+  tracks.some((track) => trackAudioSource(track) === 'unsupported') ? STREAM_NOT_FETCHABLE : null
 /** Returns why an ebook can't follow these tracks, or null. */
-export function autoReadaloudIneligibility({ tracks }: { tracks: Tracks }): string | null {
-  if (tracks[0]?.format !== 'audiobook') return 'not an audiobook'
-  return tracks.some((track) => trackAudioSource(track) === 'unsupported') ? STREAM_NOT_FETCHABLE : null
-}
+export const autoReadaloudIneligibility = ({ tracks }: { tracks: Tracks }): string | null =>
+  tracks[0]?.format === 'audiobook' ? audioSourceIneligibility(tracks) : 'not an audiobook'
 
 export const streamAccessFor = (track: PlayerTrack, allowsCellular: boolean): StreamAccess => ({
   cookieServerUuid: track.streamAuth?.serverUuid ?? null,

@@ -23,7 +23,7 @@ import {
   transcriptFailureCode,
   transcriptFailureError,
 } from './failures.ts'
-import { getSpokenLanguage } from './queries.ts'
+import { getSpokenLanguage, type TranscriptStatus } from './queries.ts'
 import {
   askSignedIn,
   isPlaybackChange,
@@ -299,6 +299,14 @@ async function waitForAudiobook(run: Run): Promise<PlayerTrack | null> {
   return null
 }
 
+const transcriptPageSource = ({
+  status,
+  downloaded,
+}: {
+  status: TranscriptStatus | null
+  downloaded: boolean
+}): 'saved' | 'live' => (status === 'COMPLETE' && downloaded ? 'saved' : 'live')
+
 /** Keeps the open panel filled with words: the saved ones of a downloaded book that is fully transcribed, else live ones. */
 export async function runTranscriptPanel(
   api: ListenerApi,
@@ -314,6 +322,7 @@ export async function runTranscriptPanel(
     if (!track) return
     const job = playerTranscriptJob(api.getState(), audioBookUuid, 'auto')
     const status = await api.pause(reconcileTranscript(api, audioBookUuid, job, speech).catch(() => null))
-    await (isLocalTrack(track) && status === 'COMPLETE' ? runSavedTranscript : runLiveTranscript)(run)
+    const source = transcriptPageSource({ status, downloaded: isLocalTrack(track) })
+    await (source === 'saved' ? runSavedTranscript : runLiveTranscript)(run)
   } while (api.getState().transcript.reason === NOT_PLAYING)
 }
