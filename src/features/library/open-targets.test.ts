@@ -3,7 +3,7 @@ import { getEntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
 import type { SmallBook } from '../../../test/small-library.ts'
-import { openTargets, resolveBookTap } from './open-targets.ts'
+import { homeOpenTargets, resolveBookTap } from './open-targets.ts'
 
 beforeAll(openLibraryWithServers)
 
@@ -36,7 +36,7 @@ test('a readaloud opens instead of an audiobook, but generated audio only instea
     const linkedUuid = uuid.replace('.0', '.1')
     for (const opened of [uuid, linkedUuid]) {
       const entry = { ...(await getEntryBook(opened))!, sources }
-      expect(openTargets(entry).listen?.bookUuid).toBe(opens ? linkedUuid : uuid)
+      expect(homeOpenTargets(entry).listen?.bookUuid).toBe(opens ? linkedUuid : uuid)
     }
   }
 })
@@ -45,6 +45,6 @@ test('an audiobook streams also while it waits for its download or is being down
   for (const status of ['NONE', 'QUEUED', 'DOWNLOADING'] as const) {
     const book = await addEntry({ on: 'Den', audiobook: status }, ebook)
     const listen = { bookUuid: book.uuid, format: 'audiobook' }
-    expect(openTargets(book)).toMatchObject({ read: { format: 'ebook' }, listen })
+    expect(homeOpenTargets(book)).toMatchObject({ read: { format: 'ebook' }, listen })
   }
 })

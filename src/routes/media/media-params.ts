@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { openTargets, pickAudiobookForText } from '#app/features/library/open-targets.ts'
+import { homeOpenTargets, pickAudiobookForText } from '#app/features/library/open-targets.ts'
 import type { MediaSessionParams } from '#app/features/navigation/open-media.ts'
 import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
 import {
@@ -51,7 +51,7 @@ export function resolveMediaParams(
         audiobookDownloadStatus: book.audiobook?.downloadStatus ?? null,
       })
     // An address can ask an ebook for its audio, which only a linked copy has
-    const linked = book.audiobook ? null : openTargets(book).listen
+    const linked = book.audiobook ? null : homeOpenTargets(book).listen
     const target = readaloudUuid ? { bookUuid: readaloudUuid, format: 'readaloud' as const } : linked
     if (!target) return params
     return {
