@@ -97,12 +97,24 @@ export async function loadBudgetState(
 export const isRemovable = ({ origin, bookUuid }: BudgetRow, protectedBooks: ReadonlySet<string>): boolean =>
   origin === 'auto' && !protectedBooks.has(bookUuid)
 
-/** Returns whether the limit leaves no space for further downloads. */
-export function limitRefuses(
-  limitBytes: number,
-  addBytes: number,
-  { rows, protectedBooks }: Awaited<ReturnType<typeof loadBudgetState>>,
-): boolean {
+type Limit = Awaited<ReturnType<typeof loadBudgetState>> & { limitBytes: number }
+
+/** Returns whether the limit leaves no space for further bytes. */
+export function limitRefusesBytes({
+  limitBytes,
+  rows,
+  protectedBooks,
+  addBytes,
+}: Limit & { addBytes: number }): boolean {
   const fixed = rows.filter((row) => !isRemovable(row, protectedBooks))
   return fixed.reduce((sum, { bytes }) => sum + (bytes ?? 0), addBytes) > limitBytes
 }
+
+/** What is here or on its way already is never refused. */
+export const limitRefusesDownload = ({
+  target,
+  targetBytes,
+  ...limit
+}: Limit & { target: DownloadTarget; targetBytes: number | null }): boolean =>
+  !limit.rows.some((row) => targetKey(row) === targetKey(target)) &&
+  limitRefusesBytes({ ...limit, addBytes: targetBytes ?? 0 })

@@ -9,7 +9,7 @@ import type { BookFormat, DownloadOrigin, DownloadStatus } from '#app/database/s
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { lastQueuePosition } from '#app/database/storage/download-rows.ts'
 import { downloadSourceIsOn, getDownloadSources } from '#app/database/storage/download-sources.ts'
-import { failureForRow } from '#app/features/library/download-status.ts'
+import { toDownloadFailureMessage } from '#app/features/library/download-status.ts'
 import { classifyDownloadError, type DownloadFailureKind, type QueuedDownload } from './queue-rules.ts'
 
 /*
@@ -160,7 +160,7 @@ export function recordDownloadFailure(
     if (!row || row.downloadStatus === 'NONE' || row.downloadStatus === 'DOWNLOADED') return null
     const kind = classifyDownloadError(error, row.downloadLastError)
     await sql`update ${sql.table(format)}
-      set ${outcomes[kind]}, download_progress = 0, download_last_error = ${failureForRow(error)}
+      set ${outcomes[kind]}, download_progress = 0, download_last_error = ${toDownloadFailureMessage(error)}
       where book_uuid = ${bookUuid}`.execute(transaction)
     return { kind, attempts: row.downloadFailedAttempts + 1 }
   })

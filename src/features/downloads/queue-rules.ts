@@ -1,10 +1,13 @@
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
-import { failureCodeOf } from '#app/lib/errors/failure-code.ts'
+import { failureCodeOf, httpStatusOf } from '#app/lib/errors/failure-code.ts'
 
 /* Rules for failed downloads: how a failure is classified, and when the download may be tried again. */
 
 export const DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS = 60_000
 export const DOWNLOAD_STALL_TIMEOUT_MS = 180_000
+
+/** After any other answer, such as 409 or 423, the server may send the file later. */
+const PERMANENT_DOWNLOAD_HTTP_STATUS_CODES = [400, 401, 403, 404, 405, 410]
 
 export type DownloadFailureKind = 'permanent' | 'transient'
 /**
@@ -13,9 +16,15 @@ export type DownloadFailureKind = 'permanent' | 'transient'
  */
 export function classifyDownloadError(error: unknown, previous: string | null): DownloadFailureKind {
   const code = failureCodeOf(error)
+  const status = httpStatusOf(error)
+  const isRefusedNow =
+    code === 'refused' && !!status && !PERMANENT_DOWNLOAD_HTTP_STATUS_CODES.includes(status)
   const isNew = ['damaged', 'broken'].includes(code) && !previous?.startsWith(code)
-  return code === 'unreachable' || isNew ? 'transient' : 'permanent'
+  return code === 'unreachable' || isRefusedNow || isNew ? 'transient' : 'permanent'
 }
+
+/** Returns true when the server no longer has the file, at least not where the last sync found it. */
+export const isSourceGone = (error: unknown): boolean => failureCodeOf(error) === 'gone'
 
 const BACKOFF_MS = [0, 30_000, 60_000, 300_000, 900_000]
 const getRequeueBackoffMs = (attempts: number): number =>

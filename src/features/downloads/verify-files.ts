@@ -3,13 +3,18 @@ import {
   getLocalBookExtractedUrl,
   getLocalBookFileUrl,
 } from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
 import { readRow } from '#app/database/read-row.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import type { AudioTrack } from '#app/lib/publication/manifests.ts'
 import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
 
-type Links = readonly ({ href?: string | null } | null | undefined)[]
+type FileChecks = {
+  containerExists?: () => Promise<boolean>
+  fileExists: (uri: string) => Promise<boolean>
+  localUriFor: (href: string) => string
+}
 
 /** When the check itself fails, the file counts as present: the user must not lose a download over it. */
 async function isPresent(check: () => Promise<boolean>): Promise<boolean> {
@@ -19,22 +24,38 @@ async function isPresent(check: () => Promise<boolean>): Promise<boolean> {
     return true
   }
 }
+
+/** Returns whether the files of a downloaded format are still on the device. */
+export async function verifyDownloadedFiles(
+  hrefs: readonly (string | null | undefined)[],
+  { containerExists, fileExists, localUriFor }: FileChecks,
+): Promise<{ intact: boolean; firstMissingHref: string | null; checked: number }> {
+  if (containerExists && !(await isPresent(containerExists)))
+    return { intact: false, firstMissingHref: null, checked: 1 }
+  let checked = 0
+  for (const href of hrefs) {
+    if (!href) continue
+    checked++
+    if (!(await isPresent(async () => fileExists(localUriFor(href)))))
+      return { intact: false, firstMissingHref: href, checked }
+  }
+  return { intact: true, firstMissingHref: null, checked }
+}
+
 /** After a power cut, a file can be there and be empty. */
 const hasContent = async (uri: string) => (await files.information(uri)).size > 0
+const checksOf = ({ bookUuid, format }: DownloadTarget): FileChecks => ({
+  localUriFor: (href) => getLocalBookFileUrl(bookUuid, format, href),
+  fileExists: async (uri) => (await hasContent(uri)) || hasContent(encodeURI(uri)),
+})
 
 /** Returns the first of these files of a book that isn't on the device. */
 export async function findMissingFile(
-  { bookUuid, format }: DownloadTarget,
-  links: Links,
+  target: DownloadTarget,
+  links: readonly ({ href?: string | null } | null | undefined)[],
 ): Promise<string | null> {
-  for (const link of links) {
-    const href = link?.href
-    if (!href) continue
-    const uriOf = () => getLocalBookFileUrl(bookUuid, format, href)
-    if (!(await isPresent(async () => (await hasContent(uriOf())) || hasContent(encodeURI(uriOf())))))
-      return href
-  }
-  return null
+  const hrefs = links.map((link) => link?.href)
+  return (await verifyDownloadedFiles(hrefs, checksOf(target))).firstMissingHref
 }
 
 /** Returns the audio files that belong to a format. */
@@ -47,12 +68,21 @@ export async function getTracks({ bookUuid, format }: DownloadTarget): Promise<A
   return manifest?.readingOrder ?? []
 }
 
-/** Returns whether the files of a downloaded format are still on the device. */
 export async function hasItsFiles(target: DownloadTarget): Promise<boolean> {
   const { bookUuid, format } = target
-  const isUnpacked = () =>
-    archives.isUnpacked(getLocalBookArchiveUrl(bookUuid, format), getLocalBookExtractedUrl(bookUuid, format))
-  return (await isPresent(isUnpacked)) && !(await findMissingFile(target, await getTracks(target)))
+  const { intact, firstMissingHref, checked } = await verifyDownloadedFiles(
+    (await getTracks(target)).map((track) => track?.href),
+    {
+      ...checksOf(target),
+      containerExists: () =>
+        archives.isUnpacked(
+          getLocalBookArchiveUrl(bookUuid, format),
+          getLocalBookExtractedUrl(bookUuid, format),
+        ),
+    },
+  )
+  if (!intact) logger.warn('[downloads] a download lacks files', { ...target, firstMissingHref, checked })
+  return intact
 }
 
 /** First unpacks the book's archive again where some are missing. Throws when the disk has no room. */

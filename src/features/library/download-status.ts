@@ -10,7 +10,7 @@ export const DOWNLOAD_STATUS_WORDS = {
   error: 'Needs attention',
 } as const
 
-/** What `failureForRow` has returned. */
+/** What `toDownloadFailureMessage` has returned. */
 type StoredFailure = string | null | undefined
 
 /** True while a download is queued or running. */
@@ -21,7 +21,7 @@ export const isDownloadActive = (status: DownloadStatus | null | undefined): boo
  * Returns what the row of a failed download keeps: a code and the HTTP status, such as "unreachable 503", and the words of
  * an `ExplainedError`.
  */
-export function failureForRow(error: unknown): string {
+export function toDownloadFailureMessage(error: unknown): string {
   const explanation = error instanceof ExplainedError ? `: ${error.message.replace(/\.$/, '')}` : ''
   return [failureCodeOf(error), httpStatusOf(error)].filter(Boolean).join(' ') + explanation
 }

@@ -3,9 +3,10 @@ import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
+import { isSourceGone } from '#app/features/downloads/queue-rules.ts'
 import { untilAborted } from '#app/lib/async/until-aborted.ts'
 import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
-import { ExplainedError, failureCodeOf, GoneError, httpStatusOf } from '#app/lib/errors/failure-code.ts'
+import { ExplainedError, GoneError, httpStatusOf } from '#app/lib/errors/failure-code.ts'
 import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -23,7 +24,7 @@ async function syncAnew({ uuid, provider }: Server, dispatch: AppDispatch): Prom
   await (await loadProvider(provider))?.sync(uuid, dispatch, { isBookLost: true }).catch((error: unknown) => {
     logger.warn(`[movedBook] sync of ${uuid} failed: ${syncErrorMessage(error)}`)
     // Some proxies answer 404 for everything while the server behind them restarts
-    if (failureCodeOf(error) === 'gone') throw new Error('The server is unreachable now')
+    if (isSourceGone(error)) throw new Error('The server is unreachable now')
   })
 }
 
@@ -50,12 +51,12 @@ async function remoteKeysOf({ uuid, serverBookUuid, opdsEntryId }: EntryBook): P
 }
 
 /** A server also refuses what is in a library that the account may no longer use. */
-const isOutOfReach = (error: unknown) => failureCodeOf(error) === 'gone' || httpStatusOf(error) === 403
+const isOutOfReach = (error: unknown) => isSourceGone(error) || httpStatusOf(error) === 403
 
 /** Says what is wrong with a book that a sync didn't find elsewhere. */
 function lostBookError({ provider }: Server, cause: unknown): Error {
   const where = `your ${PROVIDER_FACTS[provider].name} server.`
-  return failureCodeOf(cause) === 'gone'
+  return isSourceGone(cause)
     ? new GoneError(`This book was moved or deleted on ${where}`, { cause })
     : new ExplainedError('refused', `Your account can't open this book on ${where}`, { cause })
 }

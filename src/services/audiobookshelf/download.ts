@@ -5,7 +5,7 @@ import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.t
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import {
   type DownloadJob,
-  NO_DOWNLOAD,
+  noDownload,
   type SourceDownloader,
 } from '#app/features/downloads/runners/download-job.ts'
 import { storeAudiobookManifest } from '#app/features/downloads/runners/prepare.ts'
@@ -30,7 +30,7 @@ async function fetchBook(job: DownloadJob, auth: AbsAuth, itemId: string): Promi
   job.stage = 'fetching_item_details'
   const item = requireFiles(await absGetItem({ ...auth, itemId, signal: job.signal }))
   const files = sortedAbsAudioFiles(item)
-  if (!files.length) throw new ExplainedError('refused', NO_DOWNLOAD)
+  if (!files.length) throw noDownload(`ABS item ${itemId} has no audio files`)
   const localNameOf = absLocalNames(item)
   const transfers = files.map((file) => ({
     remoteUrl: absAudioFileUrl(auth.baseUrl, itemId, file.ino),
@@ -47,7 +47,7 @@ const fetchEpisodes = (job: DownloadJob, auth: AbsAuth) =>
     ...transferOptions(auth),
     remoteUrlOf({ audioUrl }) {
       const url = rehostAudioUrl(audioUrl, auth.baseUrl)
-      if (!url) throw new ExplainedError('refused', NO_DOWNLOAD)
+      if (!url) throw noDownload(`The address of an episode isn't valid: ${audioUrl}`)
       return url
     },
   })
@@ -68,7 +68,7 @@ export const absDownloader: SourceDownloader = {
     // What lists and restores queue isn't asked for before
     if (!(await mayDownloadFromAbs(job.server))) throw new ExplainedError('refused', NO_DOWNLOAD_RIGHT)
     const itemId = absItemIdOf(job.book)
-    if (!itemId) throw new ExplainedError('refused', NO_DOWNLOAD)
+    if (!itemId) throw noDownload(`Book ${job.bookUuid} has no Audiobookshelf item`)
     const auth = await absAuth(job.server.uuid)
     await (job.book.podcast ? fetchEpisodes(job, auth) : fetchBook(job, auth, itemId))
     return () => ensureLocalCovers(job, () => absCoverUrl(auth.baseUrl, itemId), bearerHeader(auth.token))

@@ -7,7 +7,7 @@ import { getBookSourceUrl } from '#app/database/servers/servers.ts'
 import { deleteArchive, fetchArchive, installArchive } from '#app/features/downloads/runners/archive.ts'
 import {
   type DownloadJob,
-  NO_DOWNLOAD,
+  noDownload,
   type SourceDownloader,
 } from '#app/features/downloads/runners/download-job.ts'
 import { bearerHeader, fileSize } from '#app/features/downloads/runners/transfer.ts'
@@ -90,7 +90,7 @@ async function fetchOpdsBook(job: DownloadJob): Promise<void> {
     job.stage = 'resolving_acquisition_url'
     const url = chosen ?? (await getBookSourceUrl(bookUuid, format))
     if (url && isWebAddress(url)) return url
-    throw new ExplainedError('refused', NO_DOWNLOAD)
+    throw noDownload(`No acquisition URL found for OPDS book ${bookUuid} (${format})`)
   }
   job.checkTitle = async (title) => {
     if (await isTitleOfAnother(title, { bookUuid, serverUuid: server.uuid }, 'opdsEntryId'))

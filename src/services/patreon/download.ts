@@ -1,7 +1,7 @@
 import { closePublication } from '#app/core/native/native-player.ts'
 import {
   type DownloadJob,
-  NO_DOWNLOAD,
+  noDownload,
   type SourceDownloader,
 } from '#app/features/downloads/runners/download-job.ts'
 import { preparePublication } from '#app/features/downloads/runners/prepare.ts'
@@ -26,7 +26,7 @@ import { getCampaignIdOfBook } from './queries.ts'
 async function buildCampaignBook(job: DownloadJob): Promise<void> {
   const { bookUuid, book, signal } = job
   const campaignId = await getCampaignIdOfBook(bookUuid)
-  if (!campaignId) throw new ExplainedError('refused', NO_DOWNLOAD)
+  if (!campaignId) throw noDownload(`Book ${bookUuid} has no campaign`)
   job.stage = 'fetching_posts'
   const stored = await readSyncState(bookUuid)
   const posts = await getPosts(campaignId, {

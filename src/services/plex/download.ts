@@ -2,7 +2,7 @@ import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { downloadAudiobook } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
-import { NO_DOWNLOAD, type SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
+import { noDownload, type SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import { tokenHeader } from '#app/lib/addresses/token-header.ts'
 import { ExplainedError } from '#app/lib/errors/failure-code.ts'
 import type { PlexClient } from './account/client.ts'
@@ -34,10 +34,10 @@ export const plexDownloader: SourceDownloader = {
     const { client, tracks } = await dispatch(askPlexServer(server, readAlbum, signal))
     const headers = tokenHeader('plex', client.token)
     const [first] = tracks
-    if (!first) throw new ExplainedError('refused', NO_DOWNLOAD)
+    if (!first) throw noDownload(`Plex album ${book.serverBookUuid} has no tracks`)
     const files = tracks.map((track, position) => {
       const part = firstPart(track)
-      if (!part) throw new ExplainedError('refused', NO_DOWNLOAD)
+      if (!part) throw noDownload(`Track ${track.ratingKey} has no media parts`)
       const localName = plexTrackFilename(track, position)
       return { remoteUrl: plexPartUrl(client.baseUrl, part), localName, size: part.size || null }
     })

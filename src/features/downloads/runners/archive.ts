@@ -91,7 +91,7 @@ export async function fetchArchive(
     expectedBytes: (await getFormatSizes([job.bookUuid])).get(targetKey(job)),
     onProgress: (fraction) => job.reportProgress(fraction * 100),
   })
-  requireSuccess(status, describeTarget(job))
+  requireSuccess(status, `Server returned HTTP ${status} for book ${describeTarget(job)}`)
   downloadStage(job, 'fetched')
   const bytes = await fileSize(archiveOf(job))
   logger.info(

@@ -84,7 +84,7 @@ async function fetchFile<File extends AudioFile>(
     initialTimeoutMs: DOWNLOAD_STALL_TIMEOUT_MS,
     onProgress,
   })
-  requireSuccess(status, which)
+  requireSuccess(status, `HTTP ${status} downloading ${which}`)
   const actual = await fileSize(destPath)
   if (!downloadSizeMatches(size, actual)) {
     await files.deleteAsync(destPath, { idempotent: true })

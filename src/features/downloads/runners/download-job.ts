@@ -6,6 +6,7 @@ import type { Server } from '#app/database/servers/servers.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { saveReproSessionNow } from '#app/features/diagnostics/repro-sessions.ts'
 import type { DownloadFailureKind } from '#app/features/downloads/queue-rules.ts'
+import { ExplainedError } from '#app/lib/errors/failure-code.ts'
 import type { EndpointError } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
@@ -75,8 +76,9 @@ export function downloadStage({ bookUuid, format, logPrefix }: DownloadJob, mark
   logger.info(`${logPrefix} stage ${mark} for ${bookUuid} (${format})`)
 }
 
-/** For a book of which its source has no file. */
-export const NO_DOWNLOAD = 'This book has no download'
+/** For a book of which its source has no file. `why` is for the log. */
+export const noDownload = (why: string): ExplainedError =>
+  new ExplainedError('refused', 'This book has no download', { cause: new Error(why) })
 
 /** Names a download in log lines and failure messages. */
 export const describeTarget = ({ bookUuid, format }: DownloadTarget): string => `${bookUuid} (${format})`

@@ -14,13 +14,14 @@ import {
   waitForDownloadEnd,
 } from '#app/features/downloads/claims.ts'
 import { getDownloadStatus, markDownloaded } from '#app/features/downloads/queries.ts'
+import { isSourceGone } from '#app/features/downloads/queue-rules.ts'
 import { showDownloadState } from '#app/features/library/cached-books.ts'
-import { downloadFailureReason, failureForRow } from '#app/features/library/download-status.ts'
+import { downloadFailureReason, toDownloadFailureMessage } from '#app/features/library/download-status.ts'
 import { releaseWantedEpisodes } from '#app/features/podcasts/episode-files.ts'
 import { askServerWhereItIs } from '#app/features/sources/health/moved-server.ts'
 import { askForBook } from '#app/features/sources/moved-book.ts'
 import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
-import { ExplainedError, failureCodeOf } from '#app/lib/errors/failure-code.ts'
+import { failureCodeOf } from '#app/lib/errors/failure-code.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import {
@@ -35,7 +36,7 @@ import {
   describeTarget,
   type DownloadJob,
   downloadStage,
-  NO_DOWNLOAD,
+  noDownload,
   type SourceDownloader,
 } from './download-job.ts'
 import { createProgressWriter } from './progress.ts'
@@ -44,10 +45,10 @@ const LOG_PREFIX = '[downloadListener]'
 
 async function resolveSource({ bookUuid }: DownloadTarget) {
   const book = await getBook(bookUuid)
-  if (!book?.serverUuid) throw new ExplainedError('refused', NO_DOWNLOAD)
+  if (!book?.serverUuid) throw noDownload('Attempted to download a book that did not originate from a server')
   const server = await getServer(book.serverUuid)
   const downloader = (await loadProvider(server.provider))?.download
-  if (!downloader) throw new ExplainedError('refused', NO_DOWNLOAD)
+  if (!downloader) throw noDownload(`Nothing is downloaded from ${server.provider}`)
   return { book, server, downloader }
 }
 
@@ -77,7 +78,8 @@ async function fail(
 ): Promise<void> {
   const { stage = 'resolving_book', logPrefix = LOG_PREFIX, tags = {} } = job ?? {}
   logger.error(`Failed to download ${describeTarget(target)} during ${stage}: ${syncErrorMessage(error)}`)
-  logger.info(`${logPrefix} failure details for ${describeTarget(target)}`, stage, error)
+  const { cause = '' } = Object(error) as { cause?: unknown }
+  logger.info(`${logPrefix} failure details for ${describeTarget(target)}`, stage, error, cause)
   const source = downloader?.source ?? 'unknown'
   const { settleDownloadFailure } = await import('./settle-failure.ts')
   const kind = await settleDownloadFailure({ ...target, dispatch, error, logPrefix, source, stage, tags })
@@ -90,7 +92,7 @@ async function fail(
     failureCodeOf(error) !== 'signInNeeded' &&
     (await releaseWantedEpisodes(target.bookUuid))
   ) {
-    const reason = downloadFailureReason(failureForRow(error))
+    const reason = downloadFailureReason(toDownloadFailureMessage(error))
     dispatch(prepareNoticeToast(['Episode not downloaded', reason].filter(Boolean).join('. ')))
   }
   if (!job) return
@@ -162,8 +164,8 @@ async function attemptDownload(
   } catch (error) {
     await progress.stop()
     // Then the search for the book has removed it from the library, and with it the row that would say so
-    if (resolved.job && failureCodeOf(error) === 'gone' && !(await getBook(target.bookUuid))) {
-      const reason = downloadFailureReason(failureForRow(error))
+    if (resolved.job && isSourceGone(error) && !(await getBook(target.bookUuid))) {
+      const reason = downloadFailureReason(toDownloadFailureMessage(error))
       dispatch(prepareNoticeToast(`${resolved.job.book.title} not downloaded. ${reason}`))
     }
     if (signal.aborted) return 'cancelled'

@@ -2,10 +2,10 @@ import { logger } from '#app/core/logging/logger.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { recordDownloadFailure } from '#app/features/downloads/queries.ts'
-import type { DownloadFailureKind } from '#app/features/downloads/queue-rules.ts'
+import { type DownloadFailureKind, isSourceGone } from '#app/features/downloads/queue-rules.ts'
 import { queueSiblingDownload, readLostDownload } from '#app/features/downloads/sibling-download.ts'
 import { showDownloadState } from '#app/features/library/cached-books.ts'
-import { downloadFailureReason, failureForRow } from '#app/features/library/download-status.ts'
+import { downloadFailureReason, toDownloadFailureMessage } from '#app/features/library/download-status.ts'
 import { getRecording } from '#app/features/narration/queries.ts'
 import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { failureCodeOf, httpStatusOf } from '#app/lib/errors/failure-code.ts'
@@ -80,11 +80,12 @@ export async function settleDownloadFailure(
     const [wanted, kept] = isRecording
       ? ['readaloud', 'audio made on this device']
       : ['other edition', 'earlier one']
-    const reason = downloadFailureReason(failureForRow(error)) ?? `The ${wanted} couldn't be downloaded`
+    const reason =
+      downloadFailureReason(toDownloadFailureMessage(error)) ?? `The ${wanted} couldn't be downloaded`
     dispatch(prepareNoticeToast(`${reason}. The ${kept} stays.`))
     return kind
   }
-  if (kind === 'permanent' && failureCodeOf(error) === 'gone')
+  if (kind === 'permanent' && isSourceGone(error))
     await readLostDownload(failure)
       .then(queueSiblingDownload)
       .catch((cause: unknown) =>

@@ -19,13 +19,26 @@ const DOWNLOAD_FREE_SPACE_HEADROOM_BYTES = 256 * MB
 export const formatBytesForReason = (bytes: number) =>
   bytes >= GB ? `${(bytes / GB).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / MB))} MB`
 
-/** Returns an error when the disk has too little room for so many bytes. */
-export async function findLackOfRoom(neededBytes: number): Promise<ExplainedError | null> {
-  const freeBytes = (await files.freeSpace()) ?? Infinity
-  const missing = Math.max(0, neededBytes) + DOWNLOAD_FREE_SPACE_HEADROOM_BYTES - freeBytes
-  return missing > 0
-    ? new ExplainedError('noRoom', `Not enough storage, ${formatBytesForReason(missing)} more needed`)
-    : null
+type Space = { freeBytes: number | null; expectedBytes: number }
+const missingBytes = ({ freeBytes, expectedBytes }: Space) =>
+  Math.max(0, expectedBytes) + DOWNLOAD_FREE_SPACE_HEADROOM_BYTES - (freeBytes ?? Infinity)
+
+/** Returns null when there is enough space, or when the free space is unknown. */
+export function insufficientSpaceReason(space: Space): string | null {
+  if (missingBytes(space) <= 0) return null
+  const { freeBytes, expectedBytes } = space
+  const need = expectedBytes > 0 ? `about ${formatBytesForReason(expectedBytes)}` : 'room'
+  return `Not enough storage: this download needs ${need} and the device has ${formatBytesForReason(freeBytes!)} free`
+}
+
+/** Returns an error when the disk has too little room for so many bytes. The user hears how much is missing. */
+export async function findLackOfRoom(expectedBytes: number): Promise<ExplainedError | null> {
+  const space = { freeBytes: await files.freeSpace(), expectedBytes }
+  const reason = insufficientSpaceReason(space)
+  if (!reason) return null
+  logger.warn(`[downloadShared] not started: ${reason}`)
+  const missing = formatBytesForReason(missingBytes(space))
+  return new ExplainedError('noRoom', `Not enough storage, ${missing} more needed`)
 }
 
 export const downloadSizeMatches = (expected: number | null | undefined, actual: number | null): boolean =>
@@ -37,9 +50,9 @@ export async function fileSize(path: string): Promise<number | null> {
   return exists && !isFolder ? size : null
 }
 export const isSuccess = (status: number): boolean => status >= 200 && status <= 299
-/** Throws an error with the status unless it is that of a success. */
-export function requireSuccess(status: number, what: string): void {
-  if (!isSuccess(status)) throw httpError(`HTTP ${status} for ${what}`, status)
+/** Throws an error with this message unless the status is that of a success. */
+export function requireSuccess(status: number, message: string): void {
+  if (!isSuccess(status)) throw httpError(message, status)
 }
 
 /** Sent as "Authorization: Bearer". After a 401, `renew` is called once for a new token. */
