@@ -69,7 +69,9 @@ export function getBookStorageInfo(bookUuid: string): { dir: string; name: strin
   const dir = folders().get(bookUuid)
   if (dir) return { dir, name: nameFromStorageDir(dir) }
   throw Object.assign(
-    new Error(`No storage directory indexed for book ${bookUuid}. It must be stored before file access.`),
+    new Error(
+      `No storage directory indexed for book ${bookUuid}. Ensure the book is persisted (storageDir set) before file access.`,
+    ),
     { failureCode: 'broken' },
   )
 }
