@@ -125,28 +125,33 @@ export function alertRemoveDownloadFailed(): void {
   void showAlert("Couldn't remove download", 'The files are still on this device. Try again.')
 }
 
-const STOP_ASKING = "Unlink and Don't Remind Me"
+const UNLINK_PROMPT_TITLE = 'Unlink this version?'
+const UNLINK_PROMPT_BUTTONS = [
+  { text: 'Cancel', style: 'cancel', unlinks: false, stopsAsking: false },
+  { text: 'Unlink', style: 'destructive', unlinks: true, stopsAsking: false },
+  { text: "Unlink and Don't Remind Me", style: 'destructive', unlinks: true, stopsAsking: true },
+] as const
+type UnlinkCallbacks = { onUnlink: () => unknown; onStopAsking: () => unknown }
+
+const shouldAskBeforeUnlinking = (askBeforeUnlinking: boolean | undefined): boolean =>
+  askBeforeUnlinking !== false
+
+function runUnlinkChoice(
+  { unlinks, stopsAsking }: { unlinks: boolean; stopsAsking: boolean },
+  { onUnlink, onStopAsking }: UnlinkCallbacks,
+): void {
+  if (stopsAsking) onStopAsking()
+  if (unlinks) onUnlink()
+}
 
 /** Asks before a copy is unlinked, unless the user has switched that off. */
 export async function confirmUnlinkVersion({
   askBeforeUnlinking,
   message,
-  onUnlink,
-  onStopAsking,
-}: {
-  askBeforeUnlinking: boolean | undefined
-  message: string
-  onUnlink: () => unknown
-  onStopAsking: () => unknown
-}): Promise<void> {
-  const answer =
-    askBeforeUnlinking === false
-      ? 'Unlink'
-      : await showAlert('Unlink this version?', message, [
-          { text: 'Cancel', style: 'cancel' },
-          { text: 'Unlink', style: 'destructive' },
-          { text: STOP_ASKING, style: 'destructive' },
-        ])
-  if (answer === STOP_ASKING) onStopAsking()
-  if (answer === STOP_ASKING || answer === 'Unlink') onUnlink()
+  ...callbacks
+}: UnlinkCallbacks & { askBeforeUnlinking: boolean | undefined; message: string }): Promise<void> {
+  if (!shouldAskBeforeUnlinking(askBeforeUnlinking)) return void callbacks.onUnlink()
+  const answer = await showAlert(UNLINK_PROMPT_TITLE, message, UNLINK_PROMPT_BUTTONS)
+  const choice = UNLINK_PROMPT_BUTTONS.find(({ text }) => text === answer)
+  if (choice) runUnlinkChoice(choice, callbacks)
 }

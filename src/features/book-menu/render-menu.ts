@@ -18,7 +18,7 @@ export function bookMenuTitle({
   return names.length ? `${title}\n${names.join(', ')}` : title
 }
 
-const iconOf = (icon: BookMenuIcon | undefined) =>
+const toMenuConfigIcon = (icon: BookMenuIcon | undefined) =>
   icon && systemIcon(icon.sfSymbol, icon.tint && MUTED_ICON_TINT)
 
 const toConfigItem = ({
@@ -33,7 +33,7 @@ const toConfigItem = ({
   actionKey,
   actionTitle: title,
   ...(subtitle && { actionSubtitle: subtitle }),
-  ...iconOf(icon),
+  ...toMenuConfigIcon(icon),
   ...(isChecked !== undefined && { menuState: isChecked ? 'on' : 'off' }),
   ...((isDisabled || isDestructive) && { menuAttributes: [isDisabled ? 'disabled' : 'destructive'] }),
 })
@@ -50,9 +50,13 @@ export const bookMenuConfig = ({ sections }: BookMenuModel, menuTitle = ''): Men
         : {
             type: 'menu',
             menuTitle: node.title,
-            ...iconOf(node.icon),
+            ...toMenuConfigIcon(node.icon),
             menuItems: node.items.map(toConfigItem),
           },
     ),
   })),
 })
+
+/** The menu in the header of a book's page. */
+export const buildBookDetailsContextMenuConfig = (model: BookMenuModel): MenuConfig =>
+  bookMenuConfig(model, 'Book actions')

@@ -69,7 +69,7 @@ export function formatHoursMinutes(seconds: number): string {
 }
 
 /** The size that an audiobook's manifest states, in bytes. */
-function getDeclaredSizeBytes(tracks: readonly ManifestLink[] | null | undefined) {
+function getManifestDeclaredSizeBytes(tracks: readonly ManifestLink[] | null | undefined) {
   const seen = new Set<string>()
   let total = 0
   for (const { href, properties } of tracks ?? []) {
@@ -98,7 +98,8 @@ function getEstimatedAudioSizeBytes(tracks: readonly ManifestLink[] | null | und
 export const getAudioSizeBytes = (
   tracks: readonly ManifestLink[] | null | undefined,
   storedBytes: number | null | undefined,
-): number | undefined => getDeclaredSizeBytes(tracks) ?? storedBytes ?? getEstimatedAudioSizeBytes(tracks)
+): number | undefined =>
+  getManifestDeclaredSizeBytes(tracks) ?? storedBytes ?? getEstimatedAudioSizeBytes(tracks)
 
 export function formatByteSizeParts(bytes: number | null | undefined): Required<LabelParts> | undefined {
   if (!bytes || !Number.isFinite(bytes) || bytes < 0) return undefined

@@ -8,7 +8,7 @@ import type { ShownBook } from '#app/database/entries/entry-books.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { pickEntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
-import { bookMenuConfig } from '#app/features/book-menu/render-menu.ts'
+import { buildBookDetailsContextMenuConfig } from '#app/features/book-menu/render-menu.ts'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
 import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
 import { useGetBookPositionsQuery, useGetBookQuery } from '#app/features/library/book-endpoints.ts'
@@ -138,7 +138,7 @@ function BookDetailsScreen({ book, tab, copy }: Omit<Params, 'uuid'> & { book: S
     locatorInputs: data.locatorInputs,
     logPrefix: LOG_PREFIX,
   })
-  const menuConfig = useMemo(() => bookMenuConfig(menu.model, 'Book actions'), [menu.model])
+  const menuConfig = useMemo(() => buildBookDetailsContextMenuConfig(menu.model), [menu.model])
 
   const sourceCount = new Set(book.sources.map((source) => source.serverUuid ?? source.provider ?? 'device'))
     .size

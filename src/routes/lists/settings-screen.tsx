@@ -140,7 +140,7 @@ function ListSettings({ list }: { list: ReadingListRow }) {
           subtitle={
             autoDownload
               ? 'Turn off Auto-download to enable auto-delete'
-              : "Remove a book's downloaded files when it's added to this list"
+              : "Remove a book's downloaded files when it's added to this list (timing set in Downloads → Auto-Delete)"
           }
           icon="trash"
           value={autoDelete}
