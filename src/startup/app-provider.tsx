@@ -128,11 +128,13 @@ function MigrationFailureScreen({ failure }: { failure: MigrationFailure }) {
 async function showFailure(failure: MigrationFailure) {
   // The stack isn't shown, but is part of the copied text
   const [error] = failure.error.split('\n')
+  const [title, message] = failure.migrationName
+    ? [
+        `Migration failed (${failure.migrationName})`,
+        'Failed to run local database migration. Please report on GitLab or Discord!',
+      ]
+    : ['The start failed', 'Please report on GitLab or Discord!']
   const copy = 'Copy error to clipboard'
-  const pressed = await showAlert(
-    failure.migrationName ? `Migration failed (${failure.migrationName})` : 'The start failed',
-    `${failure.migrationName ? 'Failed to run local database migration. ' : ''}Please report on GitLab or Discord!\n\n${error}`,
-    [{ text: copy }],
-  )
+  const pressed = await showAlert(title, `${message}\n\n${error}`, [{ text: copy }])
   if (pressed === copy) await copyText(failureText(failure))
 }
