@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { shelfMetrics } from '#app/ui/covers/shelf-metrics.ts'
+import { metricsFor } from '#app/ui/covers/shelf-metrics.ts'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
 import { useFontScale } from '#app/ui/text/text-scaling.ts'
 import { bookGridGeometry, type BookGridGeometry } from './metrics.ts'
@@ -12,5 +12,5 @@ export function useBookGridGeometry(): BookGridGeometry {
 
 export function useHomeShelfMetrics() {
   const fontScale = useFontScale()
-  return useMemo(() => shelfMetrics(fontScale), [fontScale])
+  return useMemo(() => metricsFor(fontScale), [fontScale])
 }

@@ -6,19 +6,19 @@ const HOME_SHELF_SCREEN_HORIZONTAL_PADDING = 32
 const MIN_THUMBNAIL_WIDTH = 44
 const SHELF_CHROME_MAX_SCALE = 2
 
-const VISIBLE_BOOKS_PER_ROW = 2.2
+/** Shelves have one density, whatever an older version stored. */
+const SHELF_POSTER_DENSITY = { visibleBooksPerRow: 2.2, gap: 28 }
 
 const SHELF_CHROME = {
-  gap: 28,
   leadingInset: 8,
   trailingInset: 15,
   headingMinHeight: 38,
   headingToCardGap: 10,
   shelfRowGap: 26,
 }
-export type ShelfMetrics = typeof SHELF_CHROME
+export type ShelfMetrics = typeof SHELF_POSTER_DENSITY & typeof SHELF_CHROME
 
-export function shelfMetrics(fontScale: number): ShelfMetrics {
+function shelfChromeFor(fontScale: number): typeof SHELF_CHROME {
   const scale = Number.isFinite(fontScale) ? Math.min(Math.max(fontScale, 1), SHELF_CHROME_MAX_SCALE) : 1
   return {
     ...SHELF_CHROME,
@@ -28,13 +28,19 @@ export function shelfMetrics(fontScale: number): ShelfMetrics {
   }
 }
 
+export const metricsFor = (fontScale: number): ShelfMetrics => ({
+  ...SHELF_POSTER_DENSITY,
+  ...shelfChromeFor(fontScale),
+})
+
 /** Returns the largest cover with which the usual number of books fits on the screen. */
 export function homeShelfCoverSize(screenWidth: number) {
-  const books = VISIBLE_BOOKS_PER_ROW * Math.max(1, screenWidth / HOME_SHELF_REFERENCE_WIDTH)
+  const books =
+    SHELF_POSTER_DENSITY.visibleBooksPerRow * Math.max(1, screenWidth / HOME_SHELF_REFERENCE_WIDTH)
   const available = screenWidth - HOME_SHELF_SCREEN_HORIZONTAL_PADDING - SHELF_CHROME.leadingInset
   // The badges and shifted covers of two neighbours must not touch
   const gapBeside = (width: number) =>
-    Math.max(SHELF_CHROME.gap, 2 * badgeReachForWidth(width) + badgeClearanceForWidth(width))
+    Math.max(SHELF_POSTER_DENSITY.gap, 2 * badgeReachForWidth(width) + badgeClearanceForWidth(width))
   const fits = (width: number) => (available + gapBeside(width)) / (width + gapBeside(width)) >= books
 
   let thumbnailWidth = Math.max(Math.floor(available), MIN_THUMBNAIL_WIDTH)
