@@ -94,6 +94,8 @@ export async function getLibraryServerUuids(): Promise<string[]> {
   return servers.map(({ serverUuid }) => serverUuid!)
 }
 
+export const getBookKeyFields = (bookUuid: string) =>
+  readRow('book', { uuid: bookUuid }, 'serverBookUuid', 'opdsEntryId')
 export const getBookServerFields = (bookUuid: string) =>
   readRow('book', { uuid: bookUuid }, 'serverUuid', 'serverBookUuid', 'opdsEntryId')
 

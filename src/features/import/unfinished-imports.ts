@@ -5,7 +5,7 @@ import {
   getBookDirUrl,
   setBookStorageDir,
 } from '#app/core/files/storage-layout.ts'
-import { getBookServerFields } from '#app/database/books/lookups.ts'
+import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
@@ -55,7 +55,7 @@ async function removeUnfinishedImport(uuid: string): Promise<void> {
   if (running.has(uuid)) return
   const [storageDir = '', ...urls] = (await files.readText(markers() + uuid).catch(() => '')).split('\n')
   const namesBookFolder = storageDir.startsWith(`${BOOKS_DIR}/`) && storageDir.split('/').length === 3
-  const keep = !namesBookFolder || Boolean(await getBookServerFields(uuid))
+  const keep = !namesBookFolder || Boolean(await getBookKeyFields(uuid))
   if (!keep) setBookStorageDir(uuid, storageDir)
   // The book was saved, so its files needn't be imported again
   else await discardFiles(urls)

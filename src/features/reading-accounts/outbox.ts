@@ -1,6 +1,6 @@
 import { uniqBy } from 'es-toolkit/array'
 import { sql } from 'kysely'
-import { getBookServerFields } from '#app/database/books/lookups.ts'
+import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
@@ -154,7 +154,7 @@ export async function refuseOutboxRow(row: RowVersion, lastError: string): Promi
 
 /** Lets the row wait until its book has been matched, or is in the library again. */
 export async function blockOutboxRow(row: ProviderOutboxRow): Promise<void> {
-  const isPresent = await getBookServerFields(row.bookUuid)
+  const isPresent = await getBookKeyFields(row.bookUuid)
   await updateVersion(row)
     .set({ blocked: isPresent ? NEEDS_MATCH : BOOK_GONE, updatedAt: Date.now() })
     .execute()

@@ -1,7 +1,7 @@
 import { compact } from 'es-toolkit/array'
 import { pick } from 'es-toolkit/object'
 import { logger } from '#app/core/logging/logger.ts'
-import { getBookServerFields } from '#app/database/books/lookups.ts'
+import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
 import { getBookStatus } from '#app/database/shelves/statuses.ts'
@@ -216,7 +216,7 @@ export async function sendChange(token: string, row: ProviderOutboxRow): Promise
   if (kind === 'remove') return { outcome: 'dropped' }
   const entry = await loadMatchableEntry(bookUuid)
   // The key of an imported book is that of a copy from which it was unlinked
-  if (!entry && (await getBookServerFields(bookUuid)))
+  if (!entry && (await getBookKeyFields(bookUuid)))
     return { outcome: isWritten(kind) ? 'blocked' : 'dropped' }
   if (kind === 'revert') return { outcome: await sendRevert(token, entry?.keys ?? [bookKey]) }
   const found = await findEntry(token, bookKey, entry)

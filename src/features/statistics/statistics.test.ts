@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { BookFormat } from '#app/database/schema.ts'
-import { hourLabel, chartDayLabel, weekdayName } from './labels.ts'
+import { hourLabel, shortDateLabel, weekdayName } from './labels.ts'
 import { deriveLibraryStats } from './library-stats.ts'
 import { attributeSessions } from './session-attribution.ts'
 import { deriveSessionStats } from './session-stats.ts'
@@ -206,5 +206,5 @@ test('the library tells what is finished', () => {
 test('labels', () => {
   expect([0, 6, 7].map(weekdayName)).toEqual(['Sundays', 'Saturdays', ''])
   expect([0, 1, 11, 12, 13, 23].map(hourLabel)).toEqual(['12 AM', '1 AM', '11 AM', '12 PM', '1 PM', '11 PM'])
-  expect(chartDayLabel(at(6, 9))).toContain('9')
+  expect(shortDateLabel(at(6, 9))).toContain('9')
 })

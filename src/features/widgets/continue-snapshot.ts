@@ -31,14 +31,16 @@ function targetOf(book: EntryBook, mode: OpenMode): Target | null {
     mode === 'read' ? [ebookHolder, 'ebook' as const] : [audioHolder, 'audiobook' as const]
   return holder && { uuid: holder.bookUuid, format }
 }
+const listenTarget = (entry: EntryBook): Target | null => targetOf(entry, 'listen')
+const readTarget = (entry: EntryBook): Target | null => targetOf(entry, 'read')
 
 /** A book that was read to its end is included until it is marked as completed. */
 export function buildContinueSnapshot(progressBooks: readonly EntryBook[]): ContinueSnapshot {
   const books = lastReadFirst(progressBooks.filter((book) => isStarted(book) && !isBookCompleted(book)))
-  const itemsFor = (mode: OpenMode) =>
+  const itemsWith = (find: (entry: EntryBook) => Target | null) =>
     books
       .flatMap((book): ContinueItem[] => {
-        const target = targetOf(book, mode)
+        const target = find(book)
         if (!target) return []
         return [
           {
@@ -51,7 +53,7 @@ export function buildContinueSnapshot(progressBooks: readonly EntryBook[]): Cont
         ]
       })
       .slice(0, itemLimit)
-  return { updatedAt: Date.now(), listen: itemsFor('listen'), read: itemsFor('read') }
+  return { updatedAt: Date.now(), listen: itemsWith(listenTarget), read: itemsWith(readTarget) }
 }
 
 /** Rounds progress for comparisons, because one more page makes no visible difference. */

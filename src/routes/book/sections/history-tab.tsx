@@ -7,6 +7,7 @@ import {
   dayLabel,
   formatSessionDuration,
   sessionFormatLabel,
+  sessionTimeLabel,
 } from '#app/features/history/labels.ts'
 import type {
   BookSessionHistory,
@@ -14,9 +15,9 @@ import type {
   SecondsByFormat,
 } from '#app/features/history/session-history.ts'
 import type { SpotRow } from '#app/features/positions/spot-rows.ts'
-import { chartDayLabel } from '#app/features/statistics/labels.ts'
+import { shortDateLabel } from '#app/features/statistics/labels.ts'
 import { countOf } from '#app/lib/text/format.ts'
-import { clockTime, shortDate } from '#app/lib/time/days.ts'
+import { shortDate } from '#app/lib/time/days.ts'
 import type { HistoryRow } from '#app/routes/book/details-data.ts'
 import { daysToBars } from '#app/ui/charts/chart-scale.ts'
 import { StatsBarChart, StatsChartCard } from '#app/ui/charts/charts.tsx'
@@ -108,7 +109,7 @@ export function BookHistoryTab({
           title="Time per day"
           summary={formatSessionDuration(sumBy(last30Days, (day) => day.seconds))}
         >
-          <StatsBarChart data={daysToBars(last30Days, chartDayLabel)} />
+          <StatsBarChart data={daysToBars(last30Days, shortDateLabel)} />
         </StatsChartCard>
       )}
       <ListSection header="This copy" footer="Activity updates as you read, listen, and download">
@@ -234,7 +235,7 @@ function DaySessions({ day, sourceLabels }: { day: HistoryDay; sourceLabels: Sou
       {long.map(({ uuid, bookUuid, startedAt, seconds, format, underSleepTimer }) => (
         <View key={uuid} className="flex-row items-baseline gap-2">
           <Text variant="muted" className="w-24 text-xs tabular-nums">
-            {clockTime(startedAt)}
+            {sessionTimeLabel(startedAt)}
           </Text>
           <Text className="text-primary flex-1 text-xs font-medium">
             {[sessionFormatLabel(format), sourceLabels[bookUuid ?? ''], underSleepTimer && 'Sleep timer']

@@ -8,7 +8,7 @@ import {
 } from '#app/features/library/index-endpoints.ts'
 import { formatTimeHuman } from '#app/features/playback/time-labels.ts'
 import { CatalogHeaderLabel } from '#app/features/shelves/grids/catalog-list.tsx'
-import { hourLabel, chartDayLabel } from '#app/features/statistics/labels.ts'
+import { hourLabel, shortDateLabel } from '#app/features/statistics/labels.ts'
 import { deriveLibraryStats } from '#app/features/statistics/library-stats.ts'
 import { attributeSessions } from '#app/features/statistics/session-attribution.ts'
 import { deriveSessionStats, type SessionStats } from '#app/features/statistics/session-stats.ts'
@@ -56,7 +56,7 @@ const TimeCharts = ({ stats }: { stats: SessionStats }) => (
         title="Time per day"
         summary={`${formatTimeHuman(stats.dailyAverageSeconds)} a day`}
       >
-        <StatsBarChart data={daysToBars(stats.last14Days, chartDayLabel)} />
+        <StatsBarChart data={daysToBars(stats.last14Days, shortDateLabel)} />
       </StatsChartCard>
     )}
     {stats.peakHour !== null && (
