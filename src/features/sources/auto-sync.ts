@@ -13,18 +13,18 @@ const LAUNCH_SYNC_GAP_MS = 15 * 60_000
 type SyncedServer = Pick<Server, 'provider' | 'lastSyncedAt'>
 
 /** When this run last synced automatically. Before its first sync, the oldest time at which a server was last synced. */
-let claimedAt: number | null = null
+let autoSyncClaimedAt: number | null = null
 
 /** Returns whether the calling screen should sync now. */
 export function claimAutoSync(servers: readonly SyncedServer[]): boolean {
   const [gapMs, skipped] =
-    claimedAt === null
+    autoSyncClaimedAt === null
       ? [LAUNCH_SYNC_GAP_MS, 'skipped at launch: synced recently']
       : [AUTO_SYNC_GAP_MS, 'skipped: another screen synced recently']
   const synced = servers.filter(({ provider }) => speaksStoryteller(provider))
-  claimedAt ??= Math.min(...synced.map(({ lastSyncedAt }) => lastSyncedAt ?? 0))
-  const isDue = hasPassed(gapMs, claimedAt)
-  if (isDue) claimedAt = Date.now()
+  autoSyncClaimedAt ??= Math.min(...synced.map(({ lastSyncedAt }) => lastSyncedAt ?? 0))
+  const isDue = hasPassed(gapMs, autoSyncClaimedAt)
+  if (isDue) autoSyncClaimedAt = Date.now()
   logger.info(`[autoSync] ${isDue ? 'syncing all servers' : skipped}`)
   return isDue
 }

@@ -6,16 +6,30 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
+import { httpStatusOf } from '#app/lib/errors/failure-code.ts'
 import { isRecord } from '#app/lib/json/is-record.ts'
-import { fileOf, identifierRelation, identifierTypeUuid, readExistingIdentifiers } from './metadata-update.ts'
+import {
+  fileOf,
+  type IdentifierRelation,
+  identifierRelation,
+  identifierTypeUuid,
+  readExistingIdentifiers,
+} from './metadata-update.ts'
 import { parseStorytellerPermissions } from './permissions.ts'
-import { readJson, signedInRequest } from './signed-in-request.ts'
+import { readJson, signedInRequest, type StorytellerSession } from './signed-in-request.ts'
 import { bookPath } from './urls.ts'
 
 /** A local copy from which a format was uploaded. */
 type IdentifierHolder = { format: BookFormat; isbn13: string | null; asin: string | null }
 /** `format` is where it is stored on the server: null means the book itself. */
 type IdentifierAddition = { kind: string; value: string; format: BookFormat | null }
+type IdentifierWritePlan =
+  | { kind: 'skip'; reason: 'not-a-book' | 'external-data' | 'nothing-new' }
+  | { kind: 'write'; identifiers: IdentifierRelation[]; added: IdentifierAddition[] }
+type IdentifierWriteResult =
+  | { status: 'skipped'; reason: string }
+  | { status: 'failed'; httpStatus: number | null }
+  | { status: 'written'; added: IdentifierAddition[] }
 
 export const uploadIdentifierAdditions = (holders: readonly IdentifierHolder[]): IdentifierAddition[] =>
   holders.flatMap(({ format, isbn13, asin }) => [
@@ -37,9 +51,10 @@ export function planIdentifierWrite(
   book: unknown,
   types: unknown,
   additions: readonly IdentifierAddition[],
-): { reason: string } | { identifiers: object[]; added: IdentifierAddition[] } {
-  if (!isRecord(book)) return { reason: 'not-a-book' }
-  if (Array.isArray(book.externalData) && book.externalData.length) return { reason: 'external-data' }
+): IdentifierWritePlan {
+  if (!isRecord(book)) return { kind: 'skip', reason: 'not-a-book' }
+  if (Array.isArray(book.externalData) && book.externalData.length)
+    return { kind: 'skip', reason: 'external-data' }
   const held = readExistingIdentifiers(book)
   const added: IdentifierAddition[] = []
   for (const { kind, format, ...offered } of additions) {
@@ -54,8 +69,31 @@ export function planIdentifierWrite(
     held.push({ typeUuid, kind, value, file })
     added.push({ kind, value, format: file && format })
   }
-  if (!added.length) return { reason: 'nothing-new' }
-  return { identifiers: uniqBy(held.map(identifierRelation), (relation) => JSON.stringify(relation)), added }
+  if (!added.length) return { kind: 'skip', reason: 'nothing-new' }
+  const identifiers = uniqBy(held.map(identifierRelation), (relation) => JSON.stringify(relation))
+  return { kind: 'write', identifiers, added }
+}
+
+async function writeStorytellerIdentifiers({
+  serverBookUuid,
+  additions,
+  ...session
+}: StorytellerSession & {
+  serverBookUuid: string
+  additions: readonly IdentifierAddition[]
+}): Promise<IdentifierWriteResult> {
+  const path = bookPath(serverBookUuid)
+  try {
+    const [book, types] = await Promise.all([readJson(session, path), readJson(session, '/identifiers')])
+    const plan = planIdentifierWrite(book, types, additions)
+    if (plan.kind === 'skip') return { status: 'skipped', reason: plan.reason }
+    const body = JSON.stringify({ identifiers: plan.identifiers })
+    const { ok, status } = await signedInRequest(session, `${path}/identifiers`, { method: 'PUT', body })
+    return ok ? { status: 'written', added: plan.added } : { status: 'failed', httpStatus: status }
+  } catch (error) {
+    logger.warn(`[StorytellerIdentifiers] write failed for ${serverBookUuid}`, { error: errorText(error) })
+    return { status: 'failed', httpStatus: httpStatusOf(error) ?? null }
+  }
 }
 
 /** Adds the ISBN and ASIN of local copies to the server's book to which they were uploaded. Never rejects. */
@@ -77,14 +115,8 @@ export async function sendUploadIdentifiers({
       return logger.info('[UploadIdentifiers] skipped: no bookUpdate permission')
     const token = await readServerToken(serverUuid)
     if (!token) return
-    const session = { baseUrl, token }
-    const path = bookPath(serverBookUuid)
-    const [book, types] = await Promise.all([readJson(session, path), readJson(session, '/identifiers')])
-    const plan = planIdentifierWrite(book, types, additions)
-    if ('reason' in plan) return logger.info('[UploadIdentifiers] skipped', { serverBookUuid, ...plan })
-    const body = JSON.stringify({ identifiers: plan.identifiers })
-    const { status } = await signedInRequest(session, `${path}/identifiers`, { method: 'PUT', body })
-    logger.info('[UploadIdentifiers] result', { serverBookUuid, status, added: plan.added })
+    const result = await writeStorytellerIdentifiers({ baseUrl, token, serverBookUuid, additions })
+    logger.info('[UploadIdentifiers] result', { serverBookUuid, ...result })
   } catch (error) {
     logger.warn('[UploadIdentifiers] failed', { error: errorText(error) })
   }

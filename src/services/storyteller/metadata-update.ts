@@ -47,12 +47,13 @@ export const readExistingIdentifiers = (book: unknown): ExistingIdentifier[] => 
   }),
 ]
 
-/** Returns an identifier as the server takes it. */
-export const identifierRelation = ({ typeUuid, value, file }: Omit<ExistingIdentifier, 'kind'>) => ({
-  identifierTypeUuid: typeUuid,
+/** An identifier as the server takes it. Without a file, it belongs to the book itself. */
+export type IdentifierRelation = { identifierTypeUuid: string; value: string } & FileReference
+export const identifierRelation = ({
+  typeUuid,
   value,
-  ...file,
-})
+  file,
+}: Omit<ExistingIdentifier, 'kind'>): IdentifierRelation => ({ identifierTypeUuid: typeUuid, value, ...file })
 
 export const identifierTypeUuid = (types: unknown, kind: string): string | null =>
   textOrNull(recordsOf(types).findLast((type) => type.kind === kind)?.uuid)

@@ -1,12 +1,10 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { findServer, setServerUserPermissions } from '#app/database/servers/servers.ts'
 import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
-import { hasPassed } from '#app/lib/time/has-passed.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { parseStorytellerPermissions, storytellerAccountId } from './permissions.ts'
+import { parseStorytellerPermissions, permissionsAreStale, storytellerAccountId } from './permissions.ts'
 import { serverApi } from './server-api.ts'
 
-const STALE_MS = 6 * 3_600_000
 const refreshesInFlight = new Set<string>()
 
 /** Updates the user's rights on a self-hosted server, by default only when the stored ones are old. Never rejects. */
@@ -20,7 +18,7 @@ export async function refreshPermissions(
   try {
     const server = await findServer(serverUuid)
     if (server?.provider !== 'storyteller_manual') return
-    if (!always && !hasPassed(STALE_MS, server.userPermissionsCheckedAt)) return
+    if (!always && !permissionsAreStale(server.userPermissionsCheckedAt)) return
     const request = dispatch(
       serverApi.endpoints.getCurrentUser.initiate({ serverUuid }, { forceRefetch: true }),
     )

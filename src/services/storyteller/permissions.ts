@@ -3,6 +3,7 @@ import type { Server } from '#app/database/servers/servers.ts'
 import { isLecternCloudServer } from '#app/database/servers/sources.ts'
 import { isRecord } from '#app/lib/json/is-record.ts'
 import { textOrNull } from '#app/lib/json/loose-json.ts'
+import { hasPassed } from '#app/lib/time/has-passed.ts'
 
 export type StorytellerPermissions = { bookCreate: boolean; bookUpdate: boolean; bookProcess: boolean }
 
@@ -21,6 +22,10 @@ export function parseStorytellerPermissions(value: unknown): StorytellerPermissi
 /** Reads the account's id from a user record or its JSON text. */
 export const storytellerAccountId = (value: unknown): string | undefined =>
   textOrNull(decodeJsonObject(value)?.id) ?? undefined
+
+const PERMISSIONS_STALE_MS = 6 * 3_600_000
+export const permissionsAreStale = (checkedAt: number | null, now = Date.now()): boolean =>
+  hasPassed(PERMISSIONS_STALE_MS, checkedAt, now)
 
 type Candidate = Pick<Server, 'uuid' | 'provider' | 'enabled' | 'userPermissions'>
 

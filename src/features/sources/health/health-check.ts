@@ -24,7 +24,7 @@ import {
 import { failureCodeOf } from '#app/lib/errors/failure-code.ts'
 import {
   applyHysteresis,
-  bestEnabledConnection,
+  selectBestConnection,
   type ConnectionKind,
   parseHealthStatus,
   type ServerHealthSummary,
@@ -118,7 +118,7 @@ export async function checkServerConnectionsHealth({
   const pinned = usable.filter(
     ({ url, lastStatus }) => url === server.pinnedConnectionUri && lastStatus === 'connected',
   )
-  const best = bestEnabledConnection(pinned) ?? bestEnabledConnection(usable)
+  const best = selectBestConnection(pinned) ?? selectBestConnection(usable)
   if (best && (forceActive || best.isActive !== 'true')) {
     await setActiveServerConnection({ serverUuid, connectionUuid: best.uuid })
     if (!isHosted(server)) await updateServer(serverUuid, { baseUrl: best.url })

@@ -95,7 +95,7 @@ const STATUS_RANK: Record<HealthStatus | 'unchecked', number> = {
 const isEnabled = (row: { enabled: string }) => row.enabled === 'true'
 
 /** Chooses by status, then HTTPS before HTTP, then latency, then the user's order. */
-export const bestEnabledConnection = (
+export const selectBestConnection = (
   connections: readonly ServerConnection[],
 ): ServerConnection | undefined =>
   sortBy(connections.filter(isEnabled), [
@@ -124,7 +124,7 @@ export function summarizeServerHealth(
   connections: readonly ServerConnection[],
   libraries: readonly ServerLibrary[],
 ): ServerHealthSummary {
-  const best = bestEnabledConnection(connections)
+  const best = selectBestConnection(connections)
   const status = parseHealthStatus(best?.lastStatus) ?? 'pending'
   return {
     serverUuid,
