@@ -17,7 +17,6 @@ export type EditTarget = {
   serverUuid: string | null
   onDevice: boolean
   all: boolean
-  provider: EditProvider | 'local' | 'all'
   serverName: string
   canEdit: boolean
   reason: string | null
@@ -80,14 +79,12 @@ export function editTargets(
     const { provider, canEdit, reason } = metadataEditAccess(server, checks)
     if (!provider) return []
     const place = { bookUuid: copyUuid, serverUuid: server.uuid, serverName: getServerDisplayName(server) }
-    return [
-      { ...place, onDevice: false, all: false, provider, canEdit, reason: reason && REASON_TEXTS[reason] },
-    ]
+    return [{ ...place, onDevice: false, all: false, canEdit, reason: reason && REASON_TEXTS[reason] }]
   })
   const own = { bookUuid, serverUuid: null, onDevice: false, all: false, canEdit: true, reason: null }
   const editable = onServers.filter(({ canEdit }) => canEdit).map(({ serverName }) => serverName)
   const detail = [THIS_DEVICE, ...editable].join(', ')
-  const all: EditTarget = { ...own, all: true, provider: 'all', serverName: 'All', detail }
-  const phone: EditTarget = { ...own, onDevice: true, provider: 'local', serverName: THIS_DEVICE }
+  const all: EditTarget = { ...own, all: true, serverName: 'All', detail }
+  const phone: EditTarget = { ...own, onDevice: true, serverName: THIS_DEVICE }
   return numberRepeatedNames([...(editable.length ? [all] : []), ...onServers, phone])
 }

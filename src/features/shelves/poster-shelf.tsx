@@ -11,11 +11,11 @@ import { HomeBookCell } from './book-cell.tsx'
 import { mainTitleOf } from './book-text.ts'
 import { homeBookKindForBook, shelfBoxOf } from './layouts.ts'
 import { POSTER_GAP, posterShelfSizing, posterTitleLines, SHELF_PAGE_PADDING } from './metrics.ts'
-import { useShelfOpener } from './shelf-opener.ts'
+import { type ShelfHref, useShelfOpener } from './shelf-opener.ts'
 import { ShelfScroller } from './shelf-scroller.tsx'
 import { useHomeShelfMetrics } from './use-metrics.ts'
 
-export type ShelfProps = { label: string; href?: string; books: readonly EntryBook[]; count?: number }
+export type ShelfProps = { label: string; href?: ShelfHref; books: readonly EntryBook[]; count?: number }
 type Props = ShelfProps & {
   /** Without this message, an empty shelf isn't shown. */
   emptyMessage?: string

@@ -1,7 +1,9 @@
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 
-/** `href` is relative to the current tab. */
-export function useShelfOpener(href: string | undefined): (() => void) | undefined {
+/** The address of a shelf's page, relative to the current tab. */
+export type ShelfHref = string
+
+export function useShelfOpener(href: ShelfHref | undefined): (() => void) | undefined {
   const { router, tab } = useTabRouter()
   return href === undefined ? undefined : () => router.push(`/${tab}/${href}`)
 }

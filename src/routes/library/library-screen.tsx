@@ -33,7 +33,7 @@ import { LIBRARY_ROW_HEIGHT, LibraryListRow, LibraryRowSkeleton } from './librar
 const SKELETON_ROWS = 14
 const NO_BOOKS_YET = "You don't have any books available, yet."
 
-const Separator = () => <View className={cn('ms-22 h-px', !IS_ANDROID && 'bg-border/40')} />
+const ListSeparator = () => <View className={cn('ms-22 h-px', !IS_ANDROID && 'bg-border/40')} />
 
 const LoadingRows = () => (
   <View role="progressbar" accessibilityLabel="Loading your library">
@@ -167,7 +167,7 @@ export function LibraryScreen() {
             <LoadingRows />
           )
         }
-        ItemSeparatorComponent={Separator}
+        ItemSeparatorComponent={ListSeparator}
         style={LIST_STYLE}
         contentContainerStyle={padding}
         renderItem={({ item }) => {

@@ -56,6 +56,9 @@ export function storytellerTitleWaitMinutes(serverUuid: string, bookId: string, 
   return Math.max(0, Math.ceil((STORYTELLER_REWRITE_SETTLE_MS - (now - last)) / 60_000))
 }
 
+const fetchIdentifierTypes = (session: StorytellerSession): Promise<unknown> =>
+  readJson(session, '/identifiers')
+
 async function putStorytellerMetadata(
   session: StorytellerSession,
   bookId: string,
@@ -150,12 +153,8 @@ function storytellerAdapter(
       }
     },
     async save(original, draft, dispatch, covers) {
-      const update = buildStorytellerUpdate(
-        original,
-        draft,
-        serverBook,
-        await readJson(session, '/identifiers'),
-      )
+      const types = await fetchIdentifierTypes(session)
+      const update = buildStorytellerUpdate(original, draft, serverBook, types)
       const parts = await storytellerCoverParts(covers)
       if (!update.fields.length && !parts.length) return 'nothing'
       if (update.fields.includes('title')) requireRenameIsSafe()

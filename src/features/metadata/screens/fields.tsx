@@ -87,16 +87,26 @@ export const FieldRow = ({
   </View>
 )
 
-/** Shows the beginning of the description, and opens its page. */
-export const DescriptionRow = ({ text, onPress }: { text: string; onPress: () => void }) => (
+/** Shows the beginning of a long text, and opens its page. */
+export const PageRow = ({
+  testID,
+  preview,
+  placeholder,
+  onPress,
+}: {
+  testID: string
+  preview: string
+  placeholder: string
+  onPress: () => void
+}) => (
   <Pressable
     role="button"
-    testID="edit-description"
+    testID={testID}
     onPress={onPress}
     className="hover:bg-secondary/25 active:bg-secondary/50 min-h-14 flex-row items-center gap-3 px-5 py-3"
   >
-    <Text numberOfLines={3} className={text ? 'flex-1' : 'text-muted-foreground flex-1'}>
-      {text || 'Add a description'}
+    <Text numberOfLines={3} className={preview ? 'flex-1' : 'text-muted-foreground flex-1'}>
+      {preview || placeholder}
     </Text>
     <Icon name="chevron.right" size={16} className="text-muted-foreground" />
   </Pressable>

@@ -10,7 +10,7 @@ import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ActionMenu } from '#app/ui/menus/action-menu.tsx'
 import { Text } from '#app/ui/text/text.tsx'
 import { CoverRow } from './cover-rows.tsx'
-import { Field, LabelledRow, DescriptionRow } from './fields.tsx'
+import { Field, LabelledRow, PageRow } from './fields.tsx'
 import {
   bind,
   DetailsSection,
@@ -138,8 +138,10 @@ function FormBody({ controller, form }: FormBodyProps) {
       <SeriesSection {...form} />
       {supports.has('description') && (
         <ListSection header="Description">
-          <DescriptionRow
-            text={form.draft.description.trim()}
+          <PageRow
+            testID="edit-description"
+            preview={form.draft.description.trim()}
+            placeholder="Add a description"
             onPress={() => controller.openPage('description')}
           />
         </ListSection>
