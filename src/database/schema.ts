@@ -362,6 +362,8 @@ type PositionTable = {
   unsent: Generated<Bit>
   /** Only of a recording. */
   heardPage: NullableJson<HeardPage>
+  /** The user has jumped to the live place, perhaps to look something up, and not read on there. */
+  jumped: Generated<Bit>
 }
 
 type PositionSeedTable = {

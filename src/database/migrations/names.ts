@@ -138,5 +138,6 @@ export const migrationNames = [
   '1864900000000_heard_page',
   '1865000000000_books_by_name',
   '1865100000000_recorded_books',
+  '1865200000000_jumped_places',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]

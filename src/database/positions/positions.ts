@@ -90,16 +90,16 @@ export const settledOrLive = (row: PositionRow): { locator: Locator | null; time
 })
 
 /**
- * Writes the live place. One statement, so two first writes of a book can't collide. `quiet`: cached books follow the
- * player by other means.
+ * Writes the live place. One statement, so two first writes of a book can't collide. `jumped`: nothing was read there yet.
+ * `quiet`: cached books follow the player by other means.
  */
 export async function upsertBookPosition(
   bookUuid: string,
   locator: string,
   timestamp: number,
-  { quiet = false } = {},
+  { jumped = false, quiet = false } = {},
 ): Promise<void> {
-  const place = { locator, timestamp, unsent: 1 } as const
+  const place = { locator, timestamp, unsent: 1, jumped: jumped ? 1 : 0 } as const
   const row = { uuid: randomUUID(), bookUuid, settledAt: null, ...place }
   const written = await insertIfParentsExist(db, 'position', row, [{ table: 'book', uuid: bookUuid }])
     .onConflict((conflict) => conflict.column('bookUuid').doUpdateSet(place))
@@ -182,7 +182,7 @@ async function writeEntryRows(
     where exists (select 1 from book where uuid = entry.value ->> 'bookUuid')
       or exists (select 1 from position where book_uuid = entry.value ->> 'bookUuid')
     on conflict (book_uuid) do update set locator = excluded.locator, timestamp = excluded.timestamp,
-      settled_locator = excluded.settled_locator, settled_at = excluded.settled_at, unsent = excluded.unsent,
+      settled_locator = excluded.settled_locator, settled_at = excluded.settled_at, unsent = excluded.unsent, jumped = 0,
       heard_page = coalesce(excluded.heard_page, position.heard_page),
       started_at = coalesce(${startedAt}, ${startedAtWith(sql`excluded.settled_locator`, sql`excluded.settled_at`, isReset)})
     returning *`.execute(handle)
@@ -252,7 +252,7 @@ export async function adoptLinkedPosition(
 ): Promise<boolean> {
   const { bookUuid, settledAt: at } = seed
   const locator = JSON.stringify(seed.locator)
-  const pairs = { locator, timestamp: at, settledLocator: locator, settledAt: at }
+  const pairs = { locator, timestamp: at, settledLocator: locator, settledAt: at, jumped: 0 } as const
   const book = { table: 'book', uuid: bookUuid } as const
   const rows = await db.transaction().execute(async (transaction) => {
     if (onlyIfLinked && !(await entryMemberUuidsOf(seed.fromBookUuid, transaction)).includes(bookUuid))
@@ -289,7 +289,10 @@ const isPastOpening = (
   or ${progressOf(place)} > 0 and (${place} ->> '$.locations.position' > ${STARTED_MIN_PAGES}
     or position.book_uuid in (select book_uuid from podcast)))`
 
-/** Copies the live place into the settled pair. A placeholder, or a place without a fraction, never settles. */
+/**
+ * Copies the live place into the settled pair. A placeholder, or a place without a fraction, never settles. The first page
+ * is one unless it was chosen.
+ */
 export async function markBookPositionSettled(bookUuid: string, settledAt: number): Promise<boolean> {
   const rows = await db
     .updateTable('position')
@@ -300,7 +303,7 @@ export async function markBookPositionSettled(bookUuid: string, settledAt: numbe
     })
     .where('bookUuid', '=', bookUuid)
     .where(
-      sql<SqlBool>`iif(${isReadAgain}, ${progressOf(sql`locator`)} >= 0, ${isPastOpening(sql`locator`)})`,
+      sql<SqlBool>`iif(${isReadAgain} or jumped, ${progressOf(sql`locator`)} >= 0, ${isPastOpening(sql`locator`)})`,
     )
     .returningAll()
     .execute()

@@ -75,7 +75,7 @@ const NEW_COLUMNS: Partial<Record<BackupTable, readonly string[]>> = {
   book: ['firstAuthor', 'coversOutdated'],
   bookToStatus: ['setAt'],
   podcastEpisode: ['streamed'],
-  position: ['heardPage'],
+  position: ['heardPage', 'jumped'],
   readaloud: ['serverStatus'],
 }
 

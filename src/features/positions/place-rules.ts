@@ -29,19 +29,27 @@ export type PlaceRow = Pick<
   PositionRow,
   'bookUuid' | 'locator' | 'timestamp' | 'settledLocator' | 'settledAt'
 > &
-  Partial<Pick<PositionRow, 'startedAt' | 'unsent' | 'heardPage'>>
+  Partial<Pick<PositionRow, 'startedAt' | 'unsent' | 'heardPage' | 'jumped'>>
 
-/** Whether the user has only looked something up at the live place: the book stays at the settled one, which is newer. */
+/** Whether the user has looked something up at the live place since the book settled at another one. */
 export const isSettledElsewhere = ({ locator, timestamp, settledLocator, settledAt }: PlaceRow): boolean =>
-  settledAt === timestamp + 1 && !isEqual(locator, settledLocator)
+  (settledAt ?? 0) > timestamp && !isEqual(locator, settledLocator)
 
 /**
- * Returns whether the live place doesn't count. At its very start, a book was merely opened, unless it was finished or
- * reset before.
+ * Whether the user has jumped to the live place and may go back from there. Servers and other devices, which wouldn't go
+ * back, get the place once it settles.
+ */
+export const isTentative = ({ jumped, timestamp, settledAt }: PlaceRow): boolean =>
+  jumped === 1 && (settledAt ?? 0) < timestamp
+
+/**
+ * Returns whether the live place doesn't count. At its very start, a book was merely opened, unless that page was chosen,
+ * or the book was finished or reset before.
  */
 export function isOnlyLook(row: PlaceRow): boolean {
   if (isSettledElsewhere(row)) return true
-  const { locator, settledLocator } = row
+  const { locator, settledLocator, jumped } = row
+  if (jumped) return false
   const settled = parseTotalProgression(settledLocator)
   const isReadAgain =
     settled !== null && (settled >= COMPLETION_THRESHOLD || settled < PLACEHOLDER_MAX_PROGRESSION)
@@ -56,6 +64,7 @@ export type LastPlace = {
   at: number
   /** A place settles a millisecond after it was read. */
   settledAt: number
+  isTentative: boolean
 }
 
 /** A look isn't reading: then the place before it counts. */
@@ -64,7 +73,15 @@ function placeOf(row: PlaceRow): LastPlace | null {
   const isLook = isOnlyLook(row)
   const locator = parseLocator(isLook ? row.settledLocator : row.locator)
   const at = isLook ? (settledAt ?? 0) : timestamp
-  return locator && { bookUuid, locator, at, settledAt: Math.max(at, settledAt ?? 0) }
+  return (
+    locator && {
+      bookUuid,
+      locator,
+      at,
+      settledAt: Math.max(at, settledAt ?? 0),
+      isTentative: isTentative(row),
+    }
+  )
 }
 
 /**

@@ -11,7 +11,7 @@ import {
   setEntryPositionIf,
   settleElsewhere,
 } from '#app/database/positions/positions.ts'
-import { parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { COMPLETION_THRESHOLD, parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { createSerializer } from '#app/lib/async/serialized.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
 import { isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
@@ -30,7 +30,7 @@ import {
   onTextReport,
   type SettleRequest,
 } from './settle-rules.ts'
-import { isAfterRecording, projectSettledToSiblings, readLastPlace } from './sibling-seeds.ts'
+import { isUnrecorded, projectSettledToSiblings, readLastPlace } from './sibling-seeds.ts'
 import { reconcileStatusWithUsage } from './usage-status.ts'
 
 /*
@@ -86,7 +86,6 @@ const followedTo = (bookUuid: string): string[] =>
   positionEvents.immersive?.isAligned ? immersiveProjectionSkip(positionEvents.immersive, bookUuid) : []
 
 async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
-  if (bookUuid === positionEvents.lookedUp) positionEvents.lookedUp = null
   try {
     // The row is a few seconds behind the player
     if (bookUuid === positionEvents.audio) await flushRecordedPositions(reason)
@@ -149,16 +148,28 @@ export async function lastPlaceSettled(bookUuid: string, leftOut?: string): Prom
  */
 export const copiesSettled = (bookUuid: string): Promise<void> => lastPlaceSettled(bookUuid, bookUuid)
 
-/** Handles a turned page, or a jump by the user, which settles only after they have continued from there. */
-export async function movePlace(store: Store, place: Place, by: 'page' | 'jump'): Promise<void> {
+/** Whether the user has jumped to the last pages, perhaps to a glossary, and only turned pages there. */
+async function isLookingAtEnd(bookUuid: string): Promise<boolean> {
+  const row = await getBookPosition(bookUuid)
+  return row?.jumped === 1 && (parseTotalProgression(row.locator) ?? 0) >= COMPLETION_THRESHOLD
+}
+
+/**
+ * Stores a place to which the user has turned a page, has jumped, or goes back. A jump settles only once they go on from
+ * there, or leave the book.
+ */
+export async function movePlace(store: Store, place: Place, by: 'page' | 'jump' | 'return'): Promise<void> {
   const { bookUuid, locator } = place
   const fraction = parseTotalProgression(locator)
-  if (!(await storeLivePlace(place)))
+  const jumped =
+    by === 'jump' ||
+    (by === 'page' && (fraction ?? 0) >= COMPLETION_THRESHOLD && (await isLookingAtEnd(bookUuid)))
+  if (!(await storeLivePlace(place, { jumped })))
     return patchCachedPosition(store.dispatch, bookUuid, { locator, timestamp: place.at })
   if (by === 'page')
     await Promise.all(onTextReport(positionEvents, bookUuid, fraction).map((request) => settlePlace(request)))
-  store.dispatch(positionStored({ bookUuid, chosen: by === 'jump' }))
-  await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator, by === 'page')
+  store.dispatch(positionStored({ bookUuid, chosen: by !== 'page' }))
+  await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
 }
 
 /**
@@ -170,15 +181,9 @@ export async function lookUpPlace(store: Store, place: Place): Promise<void> {
   // The jump replaces what was read since the place last settled
   const row = await getBookPosition(bookUuid)
   await movePlace(store, place, 'jump')
-  if (!(await isAfterRecording(bookUuid, locator))) return
+  if (!(await isUnrecorded(bookUuid, locator))) return
   const left = parseLocator(row && isSettledElsewhere(row) ? row.settledLocator : row?.locator)
   await settleElsewhere(bookUuid, left ?? START_OF_BOOK, at)
-}
-
-/** Stores a more exact locator of the same place, with its old time, because nothing was read since. */
-export async function confirmPlace(store: Store, { bookUuid, locator, at }: Place): Promise<void> {
-  await refinePlace(bookUuid, locator, at)
-  await reconcileStatusWithUsage(store.dispatch, bookUuid, parseTotalProgression(locator), locator, false)
 }
 
 type Followed = {

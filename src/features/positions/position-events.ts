@@ -1,4 +1,4 @@
 import { createPositionEventState } from './settle-rules.ts'
 
-/** The events of reader and player in this run, which decide when a place settles and whether it was only looked up. */
+/** The events of reader and player in this run, which decide when a place settles. */
 export const positionEvents = createPositionEventState()

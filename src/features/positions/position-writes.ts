@@ -8,7 +8,6 @@ import {
   isBackwardRegression,
   parseTotalProgression,
 } from '#app/database/shelves/completion.ts'
-import { getBookStatus } from '#app/database/shelves/statuses.ts'
 import { lacksNarration } from '#app/features/narration/queries.ts'
 import { speakSentenceChanged } from '#app/features/narration/speak/slice.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
@@ -19,7 +18,6 @@ import {
   getCurrentTrack,
   getHeldBook,
   getIsPlaying,
-  getOpenText,
   getTracks,
   getVoduroSeedLocator,
 } from '#app/features/playback/selectors.ts'
@@ -49,8 +47,7 @@ import { onAction } from '#app/store/listening.ts'
 import { patchCachedPosition } from './cached-positions.ts'
 import { OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './opening-rules.ts'
 import { isAtEnd } from './place-rules.ts'
-import { confirmPlace, lookUpPlace, movePlace, type Store } from './places.ts'
-import { positionEvents } from './position-events.ts'
+import { lookUpPlace, movePlace, type Store } from './places.ts'
 import { finishReadBook, reconcileStatusWithUsage } from './usage-status.ts'
 
 /* Stores each place that the reader view reports or the user picks, and moves the book's own audio there. */
@@ -76,11 +73,8 @@ const shouldReleaseSeedAfterLocatorWrite = (actionType: string, withinOpenWindow
 const underway = new Map<string, { move: Move; before?: Locator; store: Store; done: Promise<void> }>()
 export const moveUnderway = (bookUuid: string): Promise<void> | undefined => underway.get(bookUuid)?.done
 
-/**
- * The last opened book. `isAtChosenPlace` means that the user chose where, which can be before the stored place.
- * `skippedAt` is when the user came to its last pages without reading up to them: by a jump, or because it opened there.
- */
-const opened = { bookUuid: '', at: 0, isAtChosenPlace: false, skippedAt: Infinity }
+/** The last opened book. `isAtChosenPlace` means that the user chose where, which can be before the stored place. */
+const opened = { bookUuid: '', at: 0, isAtChosenPlace: false }
 const isInOpenWindow = (bookUuid: string) =>
   opened.bookUuid === bookUuid && !hasPassed(OPEN_WINDOW_MS, opened.at)
 let lastNumber = 0
@@ -106,7 +100,7 @@ async function screenReport(store: Store, { bookUuid, ...report }: Move['payload
       storedFraction: parseTotalProgression(stored),
       fraction: parseTotalProgression(report.locator),
     })
-  if (outcome === 'confirm') await confirmPlace(store, { bookUuid, locator: report.locator, at })
+  if (outcome === 'confirm') await refinePlace(bookUuid, report.locator, at)
   else if (outcome === 'keep' && stored && !isAudioLocator(stored) && !isAtEnd(stored)) {
     const pages = await readBookPositions(store.dispatch, {
       bookUuid,
@@ -119,7 +113,7 @@ async function screenReport(store: Store, { bookUuid, ...report }: Move['payload
     // The pages of a short book lie further apart, and the user can be anywhere on one
     const tolerance = Math.max(OPEN_REGRESSION_TOLERANCE, 1 / pages.length)
     if (pages.length && (!stored.locations?.position || Math.abs(before! - now!) > tolerance))
-      await confirmPlace(store, { bookUuid, locator, at })
+      await refinePlace(bookUuid, locator, at)
   }
   return outcome === 'move'
 }
@@ -190,19 +184,6 @@ async function anchorAudio(
     )
 }
 
-function noteSkipped({ locator, timestamp }: Move['payload'], isRead: boolean): void {
-  const isLastPages = (parseTotalProgression(locator) ?? 0) >= COMPLETION_THRESHOLD
-  if (isLastPages && !isRead) opened.skippedAt = Math.min(opened.skippedAt, timestamp)
-  else if (!isLastPages && isRead) opened.skippedAt = Infinity
-}
-
-/** Whether the open book was finished only because pages of its glossary were turned, from which the user comes back. */
-async function hasOnlySeenLastPages({ getState }: Store, bookUuid: string): Promise<boolean> {
-  if (getOpenText(getState()) !== bookUuid) return false
-  const [status, row] = await Promise.all([getBookStatus(bookUuid), getBookPosition(bookUuid)])
-  return status?.name === 'Completed' && status.setAt >= opened.skippedAt && !isAtEnd(row?.settledLocator)
-}
-
 function classifyMove({ type, payload }: Move) {
   const isReport = type === bookLocatorChanged.type && !payload.chosen
   const withinOpenWindow = isInOpenWindow(payload.bookUuid) && isReport
@@ -220,18 +201,12 @@ async function writePosition(move: Move, store: Store, earlier?: Promise<void>):
   const isOvertaken = (latestStored.get(bookUuid) ?? 0) > number
   if (isOvertaken || !(moved || confirms)) return
   latestStored.set(bookUuid, number)
-  const isRead = isReport || move.type === speakSentenceChanged.type
-  // What is followed was read on another device
-  noteSkipped(move.payload, move.payload.follows || (isRead && !confirms))
   if (moved) {
     logger.debug('[PositionSync] Writing position for book:', bookUuid)
     const place = { bookUuid, locator, at: timestamp }
-    const isJump = !isRead && !move.payload.follows
-    positionEvents.lookedUp = isJump ? bookUuid : null
-    if (isJump) await lookUpPlace(store, place)
-    else await movePlace(store, place, isRead ? 'page' : 'jump')
-    if (!isRead && (await hasOnlySeenLastPages(store, bookUuid)))
-      await reconcileStatusWithUsage(store.dispatch, bookUuid)
+    if (isReport || move.type === speakSentenceChanged.type) await movePlace(store, place, 'page')
+    else if (move.payload.follows) await movePlace(store, place, 'return')
+    else await lookUpPlace(store, place)
     if (shouldReleaseSeedAfterLocatorWrite(move.type, withinOpenWindow)) releaseSeed(store)
   }
   const book = await readBook(store.dispatch, bookUuid)
@@ -341,7 +316,7 @@ export function startPositionWriteListeners(): void {
   onAction(isBookOpened, ({ payload }) => {
     const isAtChosenPlace = 'seekToHref' in payload && payload.seekToHref !== undefined
     const { bookUuid } = payload
-    Object.assign(opened, { bookUuid, at: Date.now(), isAtChosenPlace, skippedAt: Infinity })
+    Object.assign(opened, { bookUuid, at: Date.now(), isAtChosenPlace })
   })
   // The reader follows a listener who goes back
   onAction(playerTrackChanged, ({ payload }, store) => {

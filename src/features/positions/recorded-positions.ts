@@ -56,16 +56,15 @@ async function noticeClock(): Promise<void> {
 }
 
 /** Returns false when the library can't be written. The place is then stored as soon as it can be. */
-export async function storeLivePlace(place: {
-  bookUuid: string
-  locator: Locator
-  at: number
-}): Promise<boolean> {
+export async function storeLivePlace(
+  place: { bookUuid: string; locator: Locator; at: number },
+  { jumped = false } = {},
+): Promise<boolean> {
   const { bookUuid, at: timestamp } = place
   const locator = JSON.stringify(place.locator)
   try {
     await noticeClock()
-    await upsertBookPosition(bookUuid, locator, timestamp)
+    await upsertBookPosition(bookUuid, locator, timestamp, { jumped })
     return true
   } catch (error) {
     if (!noticeUnsaved(error, NOTICE_GAP_MS)) throw error

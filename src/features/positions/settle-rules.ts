@@ -23,11 +23,6 @@ export type PositionEventState = {
   audio: string | null
   playing: boolean
   immersive: ImmersivePair | null
-  /**
-   * The book in which the user has jumped to a place and not read on, perhaps to look something up. Servers and other
-   * devices get the place once it settles, as they wouldn't go back.
-   */
-  lookedUp: string | null
 }
 export type SettleRequest = {
   bookUuid: string
@@ -40,7 +35,6 @@ export const createPositionEventState = (): PositionEventState => ({
   audio: null,
   playing: false,
   immersive: null,
-  lookedUp: null,
 })
 
 const noteCommittedPlace = (fraction: number | null): SettleState => ({

@@ -28,7 +28,6 @@ import {
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
-import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import {
   appBackgrounded,
   bookDoubleTapped,
@@ -119,9 +118,7 @@ async function settleLastBook({ dispatch }: Store): Promise<void> {
   if (!row || book?.status?.name === 'Completed') return
   // The user may have set another status since
   if (((await getBookStatus(bookUuid))?.setAt ?? 0) >= row.timestamp) return
-  // The last pages of a text finish it as they are turned. If they haven't, something was only looked up there
-  const isRead = isAudioLocator(row.locator)
-  await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(row.locator), row.locator, isRead)
+  await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(row.locator), row.locator)
 }
 
 export function startSettleListeners(): void {

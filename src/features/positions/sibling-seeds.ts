@@ -20,7 +20,7 @@ import { errorText } from '#app/lib/errors/error-text.ts'
 import { textSpanFraction } from '#app/lib/publication/chapter-spans.ts'
 import { isAudioLocator, locatorFraction, projectionFormat } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
-import { isAfterStory, sourceKindOf, targetReadingOrder } from '#app/lib/publication/projection.ts'
+import { isInNotes, sourceKindOf, targetReadingOrder } from '#app/lib/publication/projection.ts'
 import { hasPassed } from '#app/lib/time/has-passed.ts'
 import type { progressSyncedFromSibling } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -65,19 +65,19 @@ export async function findLastReadCopy(): Promise<string | undefined> {
   return newest && ((await readLastPlace(newest))?.bookUuid ?? newest)
 }
 
-/** Whether a place in the text is after all that a recording of the book contains, as its notes are. */
-export async function isAfterRecording(bookUuid: string, locator: Locator): Promise<boolean> {
+/** Whether a recording of the book lacks a place in the text, as it does the notes and the cover. */
+export async function isUnrecorded(bookUuid: string, locator: Locator): Promise<boolean> {
   const book = isAudioLocator(locator) ? null : await getCachedBookRow(bookUuid)
   for (const uuid of book ? [bookUuid, ...(await siblingsOf(bookUuid))] : []) {
     const target = await getCachedBookRow(uuid)
     const { audiobook } = target ?? {}
     // A recording's chapters are unknown until it is opened
-    if (audiobook && !audiobook.manifest?.readingOrder?.length && isAfterStory(book!, locator)) return true
+    if (audiobook && !audiobook.manifest?.readingOrder?.length && isInNotes(book!, locator)) return true
     if (!target || projectionFormat(target) !== 'audiobook') continue
     const place = await projectPlace({ book: book!, locator }, target, 'audiobook')
-    // A short last chapter is in the recording, unlike the notes
-    if (!place || place.isMissing || (place.mapped && place.mapped.via !== 'matter')) continue
-    if ((parseTotalProgression(place.locator) ?? 0) >= COMPLETION_THRESHOLD) return true
+    if (!place || place.isMissing) continue
+    const isAfterEnd = (parseTotalProgression(place.locator) ?? 0) >= COMPLETION_THRESHOLD
+    if (place.mapped ? place.mapped.via === 'matter' : isAfterEnd) return true
   }
   return false
 }
@@ -177,9 +177,8 @@ async function pullFromSiblings(target: Target, opened: BookFormat): Promise<Sib
     return null
   }
   const seed = { bookUuid, locator: next, settledAt, fromBookUuid: from, confidence }
-  // A look at the first page is replaced, but not if the user has just chosen that page
-  const isChosen = bookUuid === positionEvents.lookedUp
-  if (!(await adoptLinkedPosition(seed, { replaces: isChosen ? null : ownRow?.timestamp }))) return null
+  // A look at the first page is replaced, but not if the user has chosen that page
+  if (!(await adoptLinkedPosition(seed, { replaces: ownRow?.jumped ? null : ownRow?.timestamp }))) return null
   logger.info(`[linkedProgress] seeded ${format} from linked sibling`, {
     bookUuid,
     from,

@@ -105,7 +105,7 @@ async function goBackTo(store: Store, { bookUuid, fromBookUuid }: Notice, locato
     const place = await projectSpotInto(spot)
     if (place && moveTo(store, target.uuid, kind, place)) isMoved = true
   }
-  if (!isMoved) await movePlace(store, { bookUuid, locator, at: Date.now() }, 'jump')
+  if (!isMoved) await movePlace(store, { bookUuid, locator, at: Date.now() }, 'return')
 }
 
 function show(

@@ -3,6 +3,7 @@ import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import type { StatusName } from '#app/database/shelves/completion.ts'
 import { startReadingSession } from '#app/database/shelves/reading-sessions.ts'
@@ -11,8 +12,7 @@ import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { speakRequested, speakSentenceChanged, speakStopped } from '#app/features/narration/speak/slice.ts'
 import type { MediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
-import { positionEvents } from '#app/features/positions/position-events.ts'
-import { keyValues } from '#app/platform/storage/key-value.ts'
+import { placesSettled } from '#app/features/positions/places.ts'
 import { getBookProviderLink } from '#app/services/hardcover/links.ts'
 import { signInToReadingProvider } from '#app/services/hardcover/sign-in.ts'
 import { store } from '#app/startup/store.ts'
@@ -154,11 +154,11 @@ test('pausing audio and closing the reader queue the place of that book, and of 
     open(bookUuid, 'ebook')
     store.dispatch(navItemPressed({ bookUuid, locator: found, timestamp: Date.now() }))
     // Also if the app is closed there
-    await expect.poll(() => keyValues.get(`reading-accounts.jump:${bookUuid}`)).toBeTruthy()
+    await expect.poll(async () => (await getBookPosition(bookUuid))?.jumped).toBe(1)
     await startReadingSession(bookUuid, 'ebook', Date.now() + 1)
     await sendInterruptedSession()
     closeReader(bookUuid)
-    await expect.poll(() => positionEvents.lookedUp).toBeNull()
+    await placesSettled()
   }
   // Or if the books are opened there again, and nothing is read
   for (const bookUuid of searched) {

@@ -12,11 +12,9 @@ import { hasVoicePaused } from '#app/features/narration/speak/slice.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/playback-slice.ts'
 import { getAudioBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { textLeft } from '#app/features/playback/text-left.ts'
-import { positionEvents } from '#app/features/positions/position-events.ts'
 import {
   appForegrounded,
   migrationsComplete,
-  positionStored,
   sourceSynced,
   voduroEndOfBookReached,
   voduroSessionEnded,
@@ -113,9 +111,6 @@ function startProgressListeners() {
   // The text may be that of an ebook beside its audiobook, which is the book that was opened
   onAction(voduroSessionEnded, async ({ payload: { bookUuid } }) => {
     if (bookUuid !== heardReadaloud) await (await progress())?.sendReadingEnd(bookUuid)
-  })
-  onAction(positionStored, async ({ payload: { bookUuid, chosen } }) => {
-    if (chosen && positionEvents.lookedUp === bookUuid) await (await progress())?.noteJump(bookUuid)
   })
   startAppListening({
     predicate: (_, state, before) => hasVoicePaused(state, before),

@@ -9,7 +9,6 @@ import { wasHeard } from '#app/features/history/session-time.ts'
 import { movePlace, placesSettled, settlePlace } from '#app/features/positions/places.ts'
 import { onTargetScale } from '#app/features/positions/project-spot.ts'
 import { readLastPlace, siblingsOf } from '#app/features/positions/sibling-seeds.ts'
-import { reconcileStatusWithUsage } from '#app/features/positions/usage-status.ts'
 import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { finiteOrNull } from '#app/lib/json/finite-or-null.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
@@ -55,20 +54,13 @@ export async function currentProgress(
   })
 }
 
-/** Keeps the time of the last place in the book to which the user has jumped. */
-const jumpKey = (bookUuid: string) => `reading-accounts.jump:${bookUuid}`
-const placeTime = async (bookUuid: string) => String((await getBookPosition(bookUuid))?.timestamp)
-export const noteJump = async (bookUuid: string): Promise<void> =>
-  keyValues.set(jumpKey(bookUuid), await placeTime(bookUuid))
-
 /** When the end of a session was last queued. */
 const LAST_END_KEY = 'reading-accounts.lastSessionEnd'
 const noteSessionEnd = () => keyValues.set(LAST_END_KEY, String(Date.now()))
 /** Sends the current place, unless nothing was read since the jump to it: the user may go back, and Hardcover wouldn't. */
 export async function sendSessionEnd(bookUuid: string, medium: SessionProgress['medium']): Promise<void> {
   const progress = await currentProgress(bookUuid, medium)
-  if (progress && (await placeTime(bookUuid)) !== (await keyValues.get(jumpKey(bookUuid))))
-    await enqueueProgressPush(bookUuid, progress)
+  if (progress && !(await getBookPosition(bookUuid))?.jumped) await enqueueProgressPush(bookUuid, progress)
   await noteSessionEnd()
 }
 
@@ -152,10 +144,9 @@ export async function getProgressFromHardcover(bookUuid: string, dispatch: AppDi
     const { copyUuid, next } = target
     const previous = await currentLocator(copyUuid)
     const store = { dispatch, getState: () => dispatch((_dispatch, getState) => getState()) }
-    await movePlace(store, { bookUuid: copyUuid, locator: next, at: Date.now() }, 'jump')
+    await movePlace(store, { bookUuid: copyUuid, locator: next, at: Date.now() }, 'return')
     // The user chose this position, so the library shows it and linked copies move there too
     await settlePlace({ bookUuid: copyUuid, reason: 'switch' })
-    await reconcileStatusWithUsage(dispatch, copyUuid)
     dispatch(progressSyncedFromICloud({ bookUuid: copyUuid, deviceName: 'Hardcover', previous, next }))
   })
 }

@@ -9,6 +9,7 @@ import {
   textChapterSpans,
   textSpanFraction,
 } from './chapter-spans.ts'
+import { isFrontOrBackMatter } from './chapter-titles.ts'
 import { endOfFirstPart } from './first-part.ts'
 import {
   audioLocatorAtFraction,
@@ -51,13 +52,14 @@ export function targetReadingOrder(
 const tocOf = (book: BookManifests, kind: Dimension, manifest: TocManifest | null | undefined): Toc =>
   manifest?.toc?.length ? manifest.toc : resolveBookToc(book, kind).toc
 
-/** Whether a place in the text is after its last chapter, as in the notes, which are hardly ever narrated. */
-export function isAfterStory(book: BookManifests, locator: Locator): boolean {
+const NOTES =
+  /(?:^|[^\p{L}])(?:(?:end|foot)?notes?|notas|anmerkungen|glossar\p{L}*|index|bibliogra\p{L}*|references|примечани\p{L}*|注釈?|注释|주석)(?!\p{L})/iu
+/** Whether a place in the text is in its notes, or in a part like them, which are hardly ever narrated. */
+export function isInNotes(book: BookManifests, locator: Locator): boolean {
   const { toc, readingOrder } = targetReadingOrder(book, 'ebook')
-  const spans = textChapterSpans(toc, readingOrder)
   const at = textSpanFraction(locator, readingOrder) ?? 0
-  const last = spans.findLastIndex(({ content }) => content)
-  return last >= 0 && spans.findLastIndex(({ start }) => start <= at) > last
+  const chapter = textChapterSpans(toc, readingOrder).findLast(({ start }) => start <= at)
+  return !!chapter && !chapter.content && (NOTES.test(chapter.title) || isFrontOrBackMatter(chapter.title))
 }
 
 /** The same for the format that has the place: a copy can have two texts, or a recording and a voice of the device. */

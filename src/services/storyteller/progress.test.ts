@@ -21,7 +21,6 @@ import {
 import { updateServer } from '#app/database/servers/servers.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { noteJump, settlePlace } from '#app/features/positions/places.ts'
-import { positionEvents } from '#app/features/positions/position-events.ts'
 import {
   forgetTold,
   sendUnsentPlaces,
@@ -139,8 +138,7 @@ test('a page to which the user has only jumped is sent once they read on there, 
   await addBook('looked up')
   await setEntryProgression('looked up', text(0.4), 1000)
   await sendUnsentPlaces()
-  await upsertBookPosition('looked up', JSON.stringify(text(0.99)), 2000)
-  positionEvents.lookedUp = 'looked up'
+  await upsertBookPosition('looked up', JSON.stringify(text(0.99)), 2000, { jumped: true })
   await sendUnsentPlaces()
   await syncServerProgress('looked up')
   expect(peer.positions.get('looked up')?.locator).toEqual(text(0.4))

@@ -36,9 +36,8 @@ import {
   resolveDevicePositions,
   type SyncedPosition,
 } from '#app/features/positions/device-rules.ts'
-import { timeHere } from '#app/features/positions/place-rules.ts'
+import { isTentative, timeHere } from '#app/features/positions/place-rules.ts'
 import { placesSettled, takePlaces } from '#app/features/positions/places.ts'
-import { positionEvents } from '#app/features/positions/position-events.ts'
 import { siblingsOf } from '#app/features/positions/sibling-seeds.ts'
 import { textOrNull } from '#app/lib/json/loose-json.ts'
 import { audioLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
@@ -306,9 +305,8 @@ const pushOwnProgress = (bookUuid: string, taken?: SyncedPosition): Promise<stri
       if (!(await isCloudSyncOn())) return null
       const { key, row, device } = await readBook(bookUuid)
       const local = localPosition(row, device)
-      if (!key || !local) return null
+      if (!key || !local || isTentative(row!)) return null
       const carriedFrom = await sourceOf(bookUuid, local)
-      if (!taken && !carriedFrom && bookUuid === positionEvents.lookedUp) return null
       const readBy = taken?.timestamp === local.timestamp ? taken.deviceId : undefined
       const record = await fetchRecord(positionRecordName(key))
       await pushPosition(bookUuid, key, local, record, { readBy, carriedFrom })

@@ -48,7 +48,6 @@ import { findEpisode } from '#app/features/podcasts/episode-progress.ts'
 import { setEpisodePlayed } from '#app/features/podcasts/episode-queries.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import { placesSettled } from '#app/features/positions/places.ts'
-import { positionEvents } from '#app/features/positions/position-events.ts'
 import { moveUnderway } from '#app/features/positions/position-writes.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
@@ -339,9 +338,8 @@ test.each([
     await moveUnderway(uuid)
     if (pauses) await nativePlayer.play()
     // The voice is heard for long enough
-    await expect.poll(() => positionEvents.lookedUp, { timeout: 5000 }).toBeNull()
-    await placesSettled()
-    expect((await getStoredPosition(uuid))?.settledLocator?.href).toBe('EPUB/1.xhtml')
+    const settled = async () => (await getStoredPosition(uuid))?.settledLocator?.href
+    for (const read of [stored, settled]) await expect.poll(read, { timeout: 5000 }).toBe('EPUB/1.xhtml')
     const judged = vi.fn()
     const stop = startAppListening({ actionCreator: positionStored, effect: judged })
     onTestFinished(() => stop())
