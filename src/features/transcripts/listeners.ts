@@ -52,29 +52,28 @@ export function startTranscriptListeners(): void {
     deferUntilSettled(reconcile, { minDelayMs: RECONCILE_DELAY_MS })
   })
   const { deleteBook, cancelDownload } = bookDownloadEndpoints.endpoints
-  /** An audiobook's language and its ebook, whoever has linked, downloaded or removed that: what is aligned. */
+  /** What is aligned: the audiobook's language and its ebook, whoever has linked, downloaded or removed that. */
   const selectAlignedPair = createSelector(
     getHeldBook,
     (book) => book && [book.language, listenReadTarget(book)].join(),
   )
-  function isOutdated(action: Action, state: RootState, before: RootState): boolean {
-    const { playback, linkedReadalong } = state
+  /** The pair for which the latest alignment began. Undefined before the first one. */
+  let aligned: string | null | undefined
+  const pairOf = (state: RootState) => selectAlignedPair(state, state.playback.currentTrack?.bookUuid)
+  const isOutdated = (action: Action, state: RootState): boolean =>
     // Another edition
-    if (ebookDownloadFinished.match(action) && action.payload.bookUuid === linkedReadalong.ebookBookUuid)
-      return true
-    const known = selectAlignedPair(before, playback.currentTrack?.bookUuid)
-    return known !== null && known !== selectAlignedPair(state, playback.currentTrack?.bookUuid)
-  }
-  let hasBegun = false
+    (ebookDownloadFinished.match(action) &&
+      action.payload.bookUuid === state.linkedReadalong.ebookBookUuid) ||
+    (aligned !== undefined && pairOf(state) !== null && pairOf(state) !== aligned)
   // After a reload, the player goes on without queueing its tracks again
-  const playsOn = (action: Action) => !hasBegun && isPlayingChanged.match(action) && action.payload.isPlaying
+  const playsOn = (action: Action) =>
+    aligned === undefined && isPlayingChanged.match(action) && action.payload.isPlaying
   startAppListening({
-    predicate: (action, state, before) =>
-      playerQueued.match(action) || playsOn(action) || isOutdated(action, state, before),
+    predicate: (action, state) => playerQueued.match(action) || playsOn(action) || isOutdated(action, state),
     async effect(action, api) {
       // Before any wait: of two that begin together, the later one goes on
       api.cancelActiveListeners()
-      hasBegun = true
+      aligned = pairOf(api.getState())
       // The store's own list is empty for a moment after a removal
       const tracks = playerQueued.match(action)
         ? action.payload.tracks
