@@ -81,11 +81,15 @@ export async function sendReadingEnd(bookUuid: string): Promise<void> {
   if (last?.bookUuid === bookUuid && !isAudioLocator(last.locator)) await sendSessionEnd(bookUuid, 'text')
 }
 
-/** Queues the current position, even when sending progress is switched off, and says what came of it. */
+/** Queues the current position, even when sending progress is switched off. Returns false for a book that wasn't begun. */
+const pushCurrentProgress = async (bookUuid: string): Promise<boolean> =>
+  enqueueChanges(bookUuid, ...progressChanges(await currentProgress(bookUuid), true))
+
+/** Says what came of it. */
 export async function sendProgressNow(bookUuid: string, dispatch: AppDispatch): Promise<void> {
   let notice = "Couldn't send your progress. Try again."
   try {
-    const isBegun = await enqueueChanges(bookUuid, ...progressChanges(await currentProgress(bookUuid), true))
+    const isBegun = await pushCurrentProgress(bookUuid)
     notice = isBegun ? 'Sending your progress to Hardcover' : 'This book has no progress to send yet'
   } catch (error) {
     logger.warn('[reading-accounts] sending progress failed', error)
