@@ -85,7 +85,7 @@ export async function sendReadingEnd(bookUuid: string): Promise<void> {
 const pushCurrentProgress = async (bookUuid: string): Promise<boolean> =>
   enqueueChanges(bookUuid, ...progressChanges(await currentProgress(bookUuid), true))
 
-/** Says what came of it. */
+/** The same for a button: says what came of it. */
 export async function sendProgressNow(bookUuid: string, dispatch: AppDispatch): Promise<void> {
   let notice = "Couldn't send your progress. Try again."
   try {
