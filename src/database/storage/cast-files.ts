@@ -10,14 +10,6 @@ import { dataDirectory } from '#app/platform/storage/folders.ts'
 const folder = `${dataDirectory}CharacterVoices/`
 export const castFileOf = (bookUuid: string): string => `${folder}${bookUuid}.json`
 
-/** For a book that gets another uuid. */
-export async function renameCast(former: string, next: string): Promise<void> {
-  const from = castFileOf(former)
-  if (!(await files.exists(from))) return
-  await files.writeText(castFileOf(next), (await files.readText(from)).replaceAll(former, next))
-  await files.deleteAsync(from)
-}
-
 /** Copies the cast of each book that is deleted to the first copy that is named for it, unless that has a later one. */
 export async function passCastsOn(heirs: readonly { from: string; to: string }[]): Promise<void> {
   try {

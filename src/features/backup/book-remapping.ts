@@ -42,6 +42,18 @@ function findLocalBook(bookKey: string | null, bookUuid: string | null, { byKey,
   return bookKey ? byKey.get(bookKey) : undefined
 }
 
+/** Returns the uuids that these books of a backup have here. `departed` are those that have left with their source, by key. */
+export const findKnownBooks = (
+  uuids: Iterable<string>,
+  bookKeys: BookKeyMap,
+  index: LocalBookIndex,
+  departed: ReadonlyMap<string, string>,
+): string[] =>
+  [...uuids].map((uuid) => {
+    const key = bookKeys.get(uuid) ?? null
+    return findLocalBook(key, uuid, index) ?? departed.get(key ?? '') ?? uuid
+  })
+
 function attach(entries: readonly DeferredRow[], index: LocalBookIndex) {
   const ready: Row[] = []
   const deferred: DeferredRow[] = []

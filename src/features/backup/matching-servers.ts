@@ -67,26 +67,6 @@ export async function findServersHere(dump: TableDump, bookKeys: BookKeyMap): Pr
   return found
 }
 
-export function withServersHere(dump: TableDump, servers: ReadonlyMap<string, string>): TableDump {
-  if (!servers.size) return dump
-  const here = (uuid: unknown) => (typeof uuid === 'string' && servers.get(uuid)) || uuid
-  return Object.fromEntries(
-    Object.entries(dump).map(([table, rows]) => [
-      table,
-      rows?.map((row) => ({
-        ...row,
-        ...(table === 'server' && { uuid: here(row.uuid) }),
-        ...('serverUuid' in row && { serverUuid: here(row.serverUuid) }),
-        ...(table === 'notificationSubscription' && row.scope === 'server' && { ref: here(row.ref) }),
-        // Begins with the server's uuid if it numbers its books
-        ...(table === 'bookProviderLink' && {
-          bookKey: String(row.bookKey).replace(/^[^/]+(?=\/\d+$)/, (uuid) => String(here(uuid))),
-        }),
-      })) ?? null,
-    ]),
-  )
-}
-
 /** Returns the uuid of each book's server in the backup. */
 export const serversOfBooks = ({ book }: TableDump): Record<string, string> =>
   Object.fromEntries(

@@ -17,7 +17,7 @@ import {
   type PendingRows,
   resolveDeferred,
 } from './book-remapping.ts'
-import { withoutDanglingRows } from './matching-lists.ts'
+import { withoutDanglingRows } from './matching-rows.ts'
 import { localBookIndex, readNumberedBooks, withNumberedBooks } from './table-dump.ts'
 import { insertDeferredRows } from './table-restore.ts'
 

@@ -28,14 +28,8 @@ import {
 } from './archive-format.ts'
 import { inBackupsFolder, readJson, readOptionalJson, withStagingFolder } from './backup-folder.ts'
 import { countDeferredRows } from './book-remapping.ts'
-import { withListsHere, withoutDanglingRows } from './matching-lists.ts'
-import {
-  findServersHere,
-  secretsHere,
-  serversOfBooks,
-  withoutUnreachableBooks,
-  withServersHere,
-} from './matching-servers.ts'
+import { findRowsHere, withBooksHere, withoutDanglingRows, withRowsHere } from './matching-rows.ts'
+import { findServersHere, secretsHere, serversOfBooks, withoutUnreachableBooks } from './matching-servers.ts'
 import { confirmLoginAddresses } from './passphrase-prompt.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
 import {
@@ -127,7 +121,8 @@ export const restoreBackup = (
     if (secrets) secrets = omit(secrets, [ADDRESS_KEYS])
 
     const serversHere = await findServersHere(dump, travellingKeys)
-    dump = await withoutDanglingRows(await withListsHere(withServersHere(dump, serversHere)))
+    const uuidsHere = await findRowsHere(dump, serversHere)
+    dump = await withoutDanglingRows(withRowsHere(dump, uuidsHere))
     const bookServers = serversOfBooks(dump)
     dump = await withoutUnreachableBooks(dump)
     if (secrets) secrets = await secretsHere(secrets, serversHere)
@@ -147,14 +142,17 @@ export const restoreBackup = (
     await bindLoginsToAddresses(dump.server ?? [])
     if (secrets) secrets = await scopeEarlierLogins(secrets, dump.server ?? [], confirmAddresses)
     const deferred = await endDownloadsLostBy(async () => {
-      const waiting = await restoreTables(dump, { bookKeys, travellingKeys }, (transaction, rows, renamed) =>
+      const keys = {
+        bookKeys: withBooksHere(bookKeys, uuidsHere),
+        travellingKeys: withBooksHere(travellingKeys, uuidsHere),
+      }
+      const waiting = await restoreTables(dump, keys, (transaction, rows) =>
         noteRestore(transaction, {
           dump,
-          renamed,
           bookServers,
           deferred: rows,
           before,
-          bookKeys: travellingKeys,
+          bookKeys: keys.travellingKeys,
           secrets,
         }),
       ).catch(async (error: unknown) => {

@@ -68,14 +68,12 @@ export const endDownloadsLostBy = <Result>(restore: () => Promise<Result>): Prom
   inQueueTurn(async () => {
     const unfinished = await getDownloadsWithStatus('DOWNLOADING', 'QUEUED', 'PAUSED', 'ERROR')
     const result = await restore()
-    for (const { uuid, bookUuid, format } of unfinished) {
-      // The book can have another uuid now, or the backup's row. A download that was completed meanwhile is kept
-      const row =
-        (await readRow(format, { bookUuid }, 'bookUuid', 'downloadStatus')) ??
-        (await readRow(format, { uuid }, 'bookUuid', 'downloadStatus'))
-      const isWanted = row && row.downloadStatus !== 'NONE'
-      if (row?.bookUuid !== bookUuid || !isWanted) await stopDownload(bookUuid, format)
-      if (!isWanted) await deleteFiles(bookUuid, [format])
+    for (const { bookUuid, format } of unfinished) {
+      // A download that was completed meanwhile is kept
+      const row = await readRow(format, { bookUuid }, 'downloadStatus')
+      if (row && row.downloadStatus !== 'NONE') continue
+      await stopDownload(bookUuid, format)
+      await deleteFiles(bookUuid, [format])
     }
     return result
   })

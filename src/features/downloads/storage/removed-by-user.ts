@@ -49,7 +49,4 @@ export const removedByUser = {
     const forgotten = await inAllCopies(keys)
     await update((known) => known.filter((key) => !forgotten.has(key)))
   },
-  /** A restore can give books other uuids. */
-  rename: (uuids: ReadonlyMap<string, string>) =>
-    update((known) => known.map((key) => key.replace(/^.*(?=:)/, (uuid) => uuids.get(uuid) ?? uuid))),
 }

@@ -1,0 +1,89 @@
+import { mapValues } from 'es-toolkit/object'
+import { db } from '#app/database/handles.ts'
+import { listShelfKey } from '#app/features/shelves/shelf-order.ts'
+import type { BookKeyMap, Row, TableDump } from './archive-format.ts'
+import { textsOf } from './device-books.ts'
+import { mapTexts } from './map-texts.ts'
+import { columnsOf } from './table-dump.ts'
+
+/*
+ * The same book, list or tag has another uuid on each device. Before a restore, everything in the backup that is also on
+ * this device gets its uuid here. So the files here still belong to their books, and nothing comes twice.
+ */
+
+/** What tells a row beside its server: a name, or a book's key. */
+const NAMES = ['name', 'key', 'serverBookUuid', 'opdsEntryId', 'localContentKey', 'patreonPostId']
+const TABLES = ['list', 'book', 'status', 'tag', 'creator', 'series', 'serverLibrary'] as const
+
+/** Returns the uuids that the backup's rows have on this device, where they differ. `servers` are those of its servers. */
+export async function findRowsHere(
+  dump: TableDump,
+  servers: ReadonlyMap<string, string>,
+): Promise<Map<string, string>> {
+  const found = new Map(servers)
+  const nameOf = ({ serverUuid, ...row }: Row) => {
+    const name = NAMES.map((column) => row[column]).find((value) => typeof value === 'string')
+    return name && JSON.stringify([servers.get(String(serverUuid)) ?? serverUuid, name])
+  }
+  for (const table of TABLES) {
+    const columns = (await columnsOf(table)).filter((column) => [...NAMES, 'serverUuid'].includes(column))
+    const here = await db
+      .selectFrom(table as 'book')
+      .select(['uuid', ...(columns as 'serverUuid'[])])
+      .execute()
+    const uuids = new Set(here.map(({ uuid }) => uuid))
+    const given = new Set(textsOf(dump[table], 'uuid'))
+    const free = new Map(here.flatMap((row) => (given.has(row.uuid) ? [] : [[nameOf(row), row.uuid]])))
+    // Lists and books are renamed. Of the others, a server has no two with the same name
+    const isRenamed = table === 'list' || table === 'book'
+    for (const row of dump[table] ?? []) {
+      const [uuid, name] = [String(row.uuid), nameOf(row)]
+      const match = name && !(isRenamed && uuids.has(uuid)) && free.get(name)
+      if (!match || !free.delete(name)) continue
+      found.set(uuid, match)
+      // The order of Home's shelves names the list as a shelf
+      if (table === 'list') found.set(listShelfKey(uuid), listShelfKey(match))
+    }
+  }
+  return found
+}
+
+/** Whether the column names a row. What a server calls its books is the same on each device. */
+const isReference = (column: string) =>
+  /^(uuid|.+Uuid|ref|bookKey)$/.test(column) && column !== 'serverBookUuid'
+
+export function withRowsHere(dump: TableDump, uuids: ReadonlyMap<string, string>): TableDump {
+  if (!uuids.size) return dump
+  // A book's key begins with the server's uuid if that numbers its books
+  const rename = (text: string) =>
+    uuids.get(text) ?? text.replace(/^[^/]+(?=\/\d+$)/, (server) => uuids.get(server) ?? server)
+  return mapValues(dump, (rows, table) =>
+    table === 'preferences' || table === 'readingAccount'
+      ? mapTexts(rows, rename)
+      : rows?.map((row) =>
+          mapValues(row, (value, column) =>
+            typeof value === 'string' && isReference(column) ? rename(value) : value,
+          ),
+        ),
+  )
+}
+export const withBooksHere = (keys: BookKeyMap, uuids: ReadonlyMap<string, string>): BookKeyMap =>
+  new Map([...keys].map(([uuid, key]) => [uuids.get(uuid) ?? uuid, key]))
+
+/**
+ * A backup can have what is on lists, the tags of books, or followed servers, without the lists, tags and servers
+ * themselves. Leaves out those rows whose list, tag or server isn't on this device either.
+ */
+export async function withoutDanglingRows(dump: TableDump): Promise<TableDump> {
+  const kept = { ...dump }
+  for (const [table, links, column] of [
+    ['list', 'bookToList', 'listUuid'],
+    ['tag', 'bookToTag', 'tagUuid'],
+    ['server', 'notificationSubscription', 'ref'],
+  ] as const) {
+    if (dump[table] || !dump[links]) continue
+    const here = new Set((await db.selectFrom(table).select('uuid').execute()).map(({ uuid }) => uuid))
+    kept[links] = dump[links].filter((row) => row.scope === 'author' || here.has(String(row[column])))
+  }
+  return kept
+}
