@@ -85,7 +85,8 @@ export async function backUpNow(): Promise<void> {
 async function restoreWithPassphrase({ name, manifest }: Pick<BackupEntry, 'name' | 'manifest'>) {
   const ask = (message = "This backup's server logins are encrypted.") =>
     promptPassphrase('Enter Passphrase', message)
-  const passphrase = (await getSavedBackupPassphrase()) || (manifest?.encrypted ? await ask() : null)
+  const saved = await getSavedBackupPassphrase()
+  const passphrase = saved || (manifest?.encrypted ? await ask() : null)
   if (manifest?.encrypted && !passphrase) return null
   // Syncs would take what the backup lacks for removed by the user, and tell the other devices. They only wait for the
   // restore itself, as the user may look for the passphrase for a long time
@@ -97,9 +98,11 @@ async function restoreWithPassphrase({ name, manifest }: Pick<BackupEntry, 'name
     // Without a manifest beside it, only an attempt shows that the backup is encrypted
     if (!(error instanceof PassphraseError)) throw error
     const typed = await ask(
-      passphrase
-        ? "The passphrase didn't match. Enter the one from the device that made this backup."
-        : undefined,
+      saved
+        ? "The saved passphrase didn't match. Enter the one from the device that made this backup."
+        : passphrase
+          ? "That passphrase didn't match."
+          : undefined,
     )
     return typed ? restoreWith(typed) : null
   }

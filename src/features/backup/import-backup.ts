@@ -59,7 +59,7 @@ export const importBackupFile = (source: string) =>
       throw new BackupImportError(
         names?.includes(BACKUP_MANIFEST_ENTRY)
           ? 'That backup is damaged. Copy the file again, or use another backup.'
-          : "That file couldn't be opened as a Lectern backup. Pick the .zip file that a backup's Share produced.",
+          : "That file couldn't be opened as a Lectern backup. Pick the .zip file a backup Export produced.",
       )
     })
     if (!(await files.exists(staging + BACKUP_MANIFEST_ENTRY)))

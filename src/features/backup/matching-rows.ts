@@ -1,5 +1,6 @@
 import { mapValues } from 'es-toolkit/object'
 import { db } from '#app/database/handles.ts'
+import { linkKeyOf } from '#app/database/links/book-keys.ts'
 import { listShelfKey } from '#app/features/shelves/shelf-order.ts'
 import type { BookKeyMap, Row, TableDump } from './archive-format.ts'
 import { textsOf } from './device-books.ts'
@@ -11,8 +12,8 @@ import { columnsOf } from './table-dump.ts'
  * this device gets its uuid here. So the files here still belong to their books, and nothing comes twice.
  */
 
-/** What tells a row beside its server: a name, or a book's key. */
-const NAMES = ['name', 'key', 'serverBookUuid', 'opdsEntryId', 'localContentKey', 'patreonPostId']
+/** What tells a row: its server, and there its name or a book's key. */
+const COLUMNS = 'uuid serverUuid name key serverBookUuid opdsEntryId localContentKey patreonPostId'.split(' ')
 const TABLES = ['list', 'book', 'status', 'tag', 'creator', 'series', 'serverLibrary'] as const
 
 /** Returns the uuids that the backup's rows have on this device, where they differ. `servers` are those of its servers. */
@@ -22,14 +23,15 @@ export async function findRowsHere(
 ): Promise<Map<string, string>> {
   const found = new Map(servers)
   const nameOf = ({ serverUuid, ...row }: Row) => {
-    const name = NAMES.map((column) => row[column]).find((value) => typeof value === 'string')
-    return name && JSON.stringify([servers.get(String(serverUuid)) ?? serverUuid, name])
+    const name = row.name ?? row.key ?? linkKeyOf(row)
+    return name ? JSON.stringify([servers.get(String(serverUuid)) ?? serverUuid, name]) : ''
   }
   for (const table of TABLES) {
-    const columns = (await columnsOf(table)).filter((column) => [...NAMES, 'serverUuid'].includes(column))
+    if (!dump[table]?.length) continue
+    const columns = (await columnsOf(table)).filter((column) => COLUMNS.includes(column))
     const here = await db
       .selectFrom(table as 'book')
-      .select(['uuid', ...(columns as 'serverUuid'[])])
+      .select(columns as 'uuid'[])
       .execute()
     const uuids = new Set(here.map(({ uuid }) => uuid))
     const given = new Set(textsOf(dump[table], 'uuid'))

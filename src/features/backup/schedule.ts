@@ -18,6 +18,17 @@ const BACKUP_INTERVAL_MS = new Map([
   ['weekly', 604_800_000],
 ])
 
+/** A backup that seems to be made in the future, by a wrong clock, postpones nothing. */
+const isScheduledBackupDue = ({
+  schedule,
+  newestBackupMs,
+  nowMs,
+}: {
+  schedule: string
+  newestBackupMs: number | null
+  nowMs: number
+}): boolean => hasPassed(BACKUP_INTERVAL_MS.get(schedule) ?? Infinity, newestBackupMs, nowMs)
+
 async function createDueBackup(schedule: string, preferences: GlobalPreferences) {
   const passphrase = await getSavedBackupPassphrase()
   const categories = categoriesForBackup(
@@ -49,7 +60,8 @@ export async function runScheduledBackup(): Promise<string | null> {
     const preferences = await getPreferences()
     const schedule = preferences.metadataBackupSchedule
     const [backups, before] = await Promise.all([listBackups(), getBackupProblem()])
-    const isDue = hasPassed(BACKUP_INTERVAL_MS.get(schedule) ?? Infinity, backups[0]?.createdAtMs)
+    const newestBackupMs = backups[0]?.createdAtMs ?? null
+    const isDue = isScheduledBackupDue({ schedule, newestBackupMs, nowMs: Date.now() })
     const backup = isDue
       ? await createDueBackup(schedule, preferences)
       : backups.find(({ name }) => name === before?.uncopied)

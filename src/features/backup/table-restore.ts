@@ -13,7 +13,6 @@ import type { Database, NewTableRow } from '#app/database/schema.ts'
 import { isChosenLibrary, NOTHING_SYNCED, switchOffOtherLibraries } from '#app/database/servers/servers.ts'
 import { withoutUrlLogin } from '#app/database/servers/sources.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { readCompletedDownloads } from '#app/features/downloads/storage/auto-delete-queries.ts'
 import { bookKeyMaps } from '#app/features/icloud-sync/records/pass-helpers.ts'
 import { getShowUuids, refreshPodcastSummary } from '#app/features/podcasts/queries.ts'
 import { isFileName } from '#app/lib/files/file-name.ts'
@@ -178,19 +177,19 @@ async function giveToLinkedCopies(handle: Handle, deferred: PendingRows): Promis
   }
 }
 
-/**
- * A book without a server can't be downloaded, and of a show only the episodes that this device wants. A show of which some
- * are here is downloaded.
- */
-async function unqueueNeedlessDownloads(handle: Handle): Promise<void> {
+/** Of a show, only the episodes that this device wants are downloaded. If it has some already, the show is downloaded. */
+async function unqueueShows(handle: Handle): Promise<void> {
+  await sql`update audiobook set download_status = iif(
+      book_uuid in (select book_uuid from podcast_episode where download_status = 'DOWNLOADED'), 'DOWNLOADED', 'NONE')
+    where download_status = 'QUEUED' and book_uuid in (
+      select book_uuid from podcast_episode episode join book on book.uuid = book_uuid
+      group by 1 having server_uuid is null or not max(episode.download_status = 'WANTED'))`.execute(handle)
+}
+
+async function unqueueBooksWithNoServer(handle: Handle): Promise<void> {
   for (const table of BOOK_FORMATS)
-    await sql`update ${sql.table(table)} set download_status = iif(
-        book_uuid in (select book_uuid from podcast_episode where download_status = 'DOWNLOADED'), 'DOWNLOADED', 'NONE')
-      where download_status = 'QUEUED'
-      and book_uuid in (select uuid from book where server_uuid is null
-        union select book_uuid from podcast_episode group by 1 having not max(download_status = 'WANTED'))`.execute(
-      handle,
-    )
+    await sql`update ${sql.table(table)} set download_status = 'NONE' where download_status = 'QUEUED'
+      and book_uuid in (select uuid from book where server_uuid is null)`.execute(handle)
 }
 
 /** The next sync also lists the episodes anew: the backup can have some that their server has deleted since. */
@@ -220,7 +219,6 @@ export async function restoreTables(
   const numberedBooks = await readNumberedBooks()
   const { departed } = await bookKeyMaps()
   await withoutForeignKeys(async (transaction) => {
-    const keepMarkedAsCompleted = await readCompletedDownloads(transaction)
     const here = await transaction
       .selectFrom('book')
       .select(['uuid', 'storageDir', 'ebookCoverLocalPath', 'audiobookCoverLocalPath'])
@@ -275,12 +273,12 @@ export async function restoreTables(
     await followLinkedCopies(transaction, knownBooks, links)
     await giveToLinkedCopies(transaction, deferred)
     await detachFromMissingServers(transaction)
-    await unqueueNeedlessDownloads(transaction)
+    await unqueueShows(transaction)
+    await unqueueBooksWithNoServer(transaction)
     // Without this, shows would be audiobooks until their server answers
     await sql`insert or ignore into podcast (book_uuid, source, added_at, updated_at)
       select book_uuid, 'audiobookshelf', min(podcast_episode.added_at), 0
       from podcast_episode join book on book.uuid = book_uuid group by book_uuid`.execute(transaction)
-    await keepMarkedAsCompleted()
     await beforeCommit(transaction, deferred)
   })
 
