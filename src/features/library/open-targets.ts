@@ -115,11 +115,12 @@ export function openingsOf(book: EntryBook, rows: readonly EntryFormatRow[] = fo
   const holderOf = (format: BookFormat) =>
     sources.find(({ bookUuid }) => bookUuid === heldRow(rows, format)?.holderUuid) ?? null
   const isLinkedHere = rows.some(({ state, holderIsOwn }) => state === 'on-device' && !holderIsOwn)
-  /** Another copy can provide the format, or the book's readaloud isn't waited for, as something else is here. */
+  /** Whether the format is taken from the book itself. While a linked copy is here, its readaloud isn't waited for. */
   function isOwn(format: BookFormat): boolean {
     const row = heldRow(rows, format)
-    const isSkipped = format === 'readaloud' && row?.state === 'downloadable' && isLinkedHere
-    return !row || (row.holderIsOwn && !isSkipped)
+    if (format === 'readaloud' && row?.state === 'downloadable' && isLinkedHere) return false
+    // A book whose server is switched off has no rows, but its files still open
+    return row ? row.holderIsOwn : book[format]?.downloadStatus === 'DOWNLOADED'
   }
   const availableFormats = getAvailableFormats(book).filter(isOwn)
   const downloadedFormats = getDownloadedFormats(book).filter(isOwn)
