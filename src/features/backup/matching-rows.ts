@@ -2,6 +2,7 @@ import { mapValues } from 'es-toolkit/object'
 import { db } from '#app/database/handles.ts'
 import { linkKeyOf } from '#app/database/links/book-keys.ts'
 import { listShelfKey } from '#app/features/shelves/shelf-order.ts'
+import { textOrNull } from '#app/lib/json/loose-json.ts'
 import type { BookKeyMap, Row, TableDump } from './archive-format.ts'
 import { textsOf } from './device-books.ts'
 import { mapTexts } from './map-texts.ts'
@@ -22,25 +23,29 @@ export async function findRowsHere(
   servers: ReadonlyMap<string, string>,
 ): Promise<Map<string, string>> {
   const found = new Map(servers)
-  const nameOf = ({ serverUuid, ...row }: Row) => {
-    const name = row.name ?? row.key ?? linkKeyOf(row)
-    return name ? JSON.stringify([servers.get(String(serverUuid)) ?? serverUuid, name]) : ''
+  const nameOf = (row: Row) => {
+    const [name, server] = [
+      textOrNull(row.name ?? row.key) ?? linkKeyOf(row),
+      textOrNull(row.serverUuid) ?? '',
+    ]
+    return name && `${servers.get(server) ?? server} ${name}`
   }
   for (const table of TABLES) {
-    if (!dump[table]?.length) continue
     const columns = (await columnsOf(table)).filter((column) => COLUMNS.includes(column))
     const here = await db
       .selectFrom(table as 'book')
       .select(columns as 'uuid'[])
       .execute()
     const uuids = new Set(here.map(({ uuid }) => uuid))
+    // Lists and books can have another name by now. Of the others, a server has no two with the same one
+    const isRenamed = table === 'list' || table === 'book'
+    const others = (dump[table] ?? []).filter(({ uuid }) => !isRenamed || !uuids.has(String(uuid)))
+    if (!others.length) continue
     const given = new Set(textsOf(dump[table], 'uuid'))
     const free = new Map(here.flatMap((row) => (given.has(row.uuid) ? [] : [[nameOf(row), row.uuid]])))
-    // Lists and books are renamed. Of the others, a server has no two with the same name
-    const isRenamed = table === 'list' || table === 'book'
-    for (const row of dump[table] ?? []) {
+    for (const row of others) {
       const [uuid, name] = [String(row.uuid), nameOf(row)]
-      const match = name && !(isRenamed && uuids.has(uuid)) && free.get(name)
+      const match = name && free.get(name)
       if (!match || !free.delete(name)) continue
       found.set(uuid, match)
       // The order of Home's shelves names the list as a shelf
