@@ -2,7 +2,7 @@ import { delay } from 'es-toolkit/promise'
 import { getPreferences } from '#app/database/preferences.ts'
 import { createSerializer } from '#app/lib/async/serialized.ts'
 import { CANCELLED } from '#app/lib/errors/failure-code.ts'
-import { openWebView, type WebViewHandlers } from '#app/platform/web/web-view.ts'
+import { openWebView, type WebViewOptions } from '#app/platform/web/web-view.ts'
 import { sharedValue } from '#app/ui/hooks/shared-value.ts'
 import {
   type PageKind,
@@ -26,19 +26,29 @@ export class RoyalRoadPageError extends Error {
   }
 }
 
-/**
- * A page load that waits until the user has passed the site's check. `view` contains the options for the visible web
- * view.
- */
-type RoyalRoadCheck = {
-  view: { url: string; script: string } & Pick<WebViewHandlers, 'onMessage' | 'onError' | 'onClosed'>
-  cancel: () => void
+type RoyalRoadPageRequest = {
+  url: string
+  kind: PageKind
+  onMessage: (message: RoyalRoadPageMessage) => void
+  onGiveUp: (error: RoyalRoadPageError) => void
 }
 
-const pendingCheck = sharedValue<RoyalRoadCheck | null>(null)
+/** The page load that waits until the user has passed the site's check. */
+const pendingCheck = sharedValue<RoyalRoadPageRequest | null>(null)
 export const getRoyalRoadCheck = pendingCheck.read
-const setRoyalRoadCheck = pendingCheck.set
+const setRoyalRoadCheck = (request: RoyalRoadPageRequest | null) => pendingCheck.set(request)
 export const useRoyalRoadCheck = pendingCheck.useValue
+
+export const cancelledLoad = () => new RoyalRoadPageError(CANCELLED, 'unavailable')
+
+export const webViewOf = ({ url, kind, onMessage, onGiveUp }: RoyalRoadPageRequest): WebViewOptions => ({
+  url,
+  script: pageScript(kind),
+  onMessage: ({ data }) => onMessage(parsePageMessage(data)),
+  onError: ({ description }) => onGiveUp(new RoyalRoadPageError(description, 'error')),
+  onClosed: () => onGiveUp(cancelledLoad()),
+})
+
 let lastEndedAt = 0
 const queue = createSerializer()
 
@@ -57,29 +67,26 @@ async function readPage(
   { mayAsk = true }: PageOptions,
 ): Promise<RoyalRoadPageMessage> {
   const { promise, resolve, reject } = Promise.withResolvers<RoyalRoadPageMessage>()
-  const cancel = () => reject(new RoyalRoadPageError(CANCELLED, 'unavailable'))
   const timer = setTimeout(
     () => reject(new RoyalRoadPageError('Royal Road took too long to answer.', 'timeout')),
     PAGE_TIMEOUT_MS,
   )
   let checkRaised = false
-  const view: RoyalRoadCheck['view'] = {
+  const request: RoyalRoadPageRequest = {
     url,
-    script: pageScript(kind),
-    onMessage({ data }) {
-      const message = parsePageMessage(data)
+    kind,
+    onMessage(message) {
       if (message.type !== 'challenge') return resolve(message)
-      if (!mayAsk) return cancel()
+      if (!mayAsk) return reject(cancelledLoad())
       if (checkRaised) return
       checkRaised = true
       clearTimeout(timer)
-      setRoyalRoadCheck({ view, cancel })
+      setRoyalRoadCheck(request)
       import('expo-router').then(({ router }) => router.push(ROYAL_ROAD_PAGE_ROUTE), reject)
     },
-    onError: ({ description }) => reject(new RoyalRoadPageError(description, 'error')),
-    onClosed: cancel,
+    onGiveUp: reject,
   }
-  const hidden = openWebView({ ...view, hidden: true })
+  const hidden = openWebView({ ...webViewOf(request), hidden: true })
   try {
     return await promise
   } finally {

@@ -1,6 +1,11 @@
 import { router, Stack } from 'expo-router'
 import { useEffect } from 'react'
-import { getRoyalRoadCheck, useRoyalRoadCheck } from '#app/services/royal-road/page-loader.ts'
+import {
+  cancelledLoad,
+  getRoyalRoadCheck,
+  useRoyalRoadCheck,
+  webViewOf,
+} from '#app/services/royal-road/page-loader.ts'
 import { WebView } from '#app/ui/messages/web-view.tsx'
 import { Text } from '#app/ui/text/text.tsx'
 
@@ -12,14 +17,14 @@ export function RoyalRoadPageScreen() {
   useEffect(() => {
     if (!check && router.canGoBack()) router.back()
   }, [check])
-  useEffect(() => () => getRoyalRoadCheck()?.cancel(), [])
+  useEffect(() => () => getRoyalRoadCheck()?.onGiveUp(cancelledLoad()), [])
   return (
     <>
       <Stack.Screen options={{ unstable_headerLeftItems: cancelButton }} />
       <Text variant="muted" className="px-5 py-3 text-center">
         {"Royal Road wants to check that you're a person. Once you pass, the chapter opens in Lectern."}
       </Text>
-      {check && <WebView {...check.view} />}
+      {check && <WebView {...webViewOf(check)} />}
     </>
   )
 }
