@@ -1,5 +1,6 @@
-import { type DownloadSourceState, serverIsOn } from '#app/database/storage/download-sources.ts'
+import { serverIsOn } from '#app/database/storage/download-sources.ts'
 import type { PodcastEpisodeRecord } from './episode-queries.ts'
+import type { PodcastShowSource } from './queries.ts'
 
 const PODCAST_AUTO_DOWNLOAD_DEFAULT = 0
 export const PODCAST_AUTO_DOWNLOAD_CHOICES = [0, 1, 2, 3, 5, 10]
@@ -16,7 +17,7 @@ export function autoDownloadLabel(count: number): string {
 }
 
 /** Only servers have new episodes. */
-export const showSourceIsOn = (show: DownloadSourceState): boolean =>
+export const showSourceIsOn = (show: PodcastShowSource): boolean =>
   show.serverUuid !== null && serverIsOn(show)
 
 type Planned = Pick<

@@ -2,7 +2,6 @@ import { delay } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookPreferences } from '#app/database/book-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
-import { getDownloadSources } from '#app/database/storage/download-sources.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -11,7 +10,7 @@ import { requestEpisodeDownloads, type StoreAccess } from './endpoints.ts'
 import { removeEpisodeFiles } from './episode-files.ts'
 import { getPlayableEpisodes } from './episode-queries.ts'
 import { episodeForHref } from './episode-rules.ts'
-import { getShowUuids, listShowsDownloadingFromServer } from './queries.ts'
+import { listPodcastShowSources, listShowsDownloadingFromServer } from './queries.ts'
 
 /** All shows, or those with these book uuids. */
 type PassTarget = 'all' | readonly string[]
@@ -54,9 +53,9 @@ async function runPass(store: StoreAccess, target: PassTarget): Promise<void> {
   const { podcasts } = await getPreferences()
   if (target === 'all') passes.hasRefusal = false
   if (!podcasts.enabled) return
-  const bookUuids = target === 'all' ? [...(await getShowUuids())] : target
-  for (const [bookUuid, source] of await getDownloadSources(bookUuids)) {
-    if (!showSourceIsOn(source)) continue
+  for (const show of await listPodcastShowSources()) {
+    const { bookUuid } = show
+    if ((target !== 'all' && !target.includes(bookUuid)) || !showSourceIsOn(show)) continue
     await applyShow(store, bookUuid, autoDownloadCount(podcasts.autoDownload)).catch((error: unknown) =>
       logger.warn('[podcasts] auto-download failed for a show', { bookUuid, error: syncErrorMessage(error) }),
     )

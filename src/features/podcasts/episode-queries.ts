@@ -12,7 +12,7 @@ import { valueList } from '#app/database/value-list.ts'
 import { keyByUnique } from '#app/lib/collections/key-by-unique.ts'
 import { extractPath } from '#app/lib/publication/hrefs.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
-import { episodeLocalFilename, nextEpisode } from './episode-rules.ts'
+import { episodeLocalFilename, type EpisodeProgress, nextEpisode } from './episode-rules.ts'
 import { canBePlayed, canBeStreamed, DELETED_SORT_INDEX, refreshPodcastSummary } from './queries.ts'
 
 /** How many episodes to write at a time: one statement for a long show would block the screen. */
@@ -267,13 +267,13 @@ const updateEpisodes = (bookUuid: string, episodeIds?: readonly string[]) =>
 export async function writeEpisodeProgress(
   bookUuid: string,
   before: ShownEpisode,
-  after: Pick<EpisodeRow, 'positionSeconds' | 'finishedAt' | 'lastPlayedAt'>,
+  after: EpisodeProgress,
 ): Promise<void> {
   const { positionSeconds, finishedAt, lastPlayedAt } = after
   await updateEpisodes(bookUuid, [before.episodeId]).set(after).execute()
   const started = before.positionSeconds <= 0 && before.finishedAt === null && positionSeconds > 0
   const flipped = (before.finishedAt === null) !== (finishedAt === null)
-  if (started || flipped) await refreshPodcastSummary(bookUuid, lastPlayedAt ?? Date.now())
+  if (started || flipped) await refreshPodcastSummary(bookUuid, lastPlayedAt)
 }
 
 /** Without ids, marks all episodes of the show. */

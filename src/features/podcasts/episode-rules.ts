@@ -12,6 +12,7 @@ export const END_SECONDS = 2
 export const EPISODE_PROGRESS_WRITE_MS = 15_000
 
 type PlayState = { positionSeconds: number; finishedAt: number | null }
+export type EpisodeProgress = PlayState & { lastPlayedAt: number }
 
 const isEpisodeFinishedAt = (positionSeconds: number, durationSeconds: number): boolean =>
   durationSeconds > 0 &&
@@ -25,7 +26,7 @@ const isEpisodeFinishedAt = (positionSeconds: number, durationSeconds: number): 
 export function nextEpisodeProgress(
   stored: PlayState,
   sample: { positionSeconds: number; durationSeconds: number; now: number },
-): (PlayState & { lastPlayedAt: number }) | null {
+): EpisodeProgress | null {
   const reached = Math.max(0, sample.positionSeconds)
   const finishedNow = isEpisodeFinishedAt(reached, sample.durationSeconds)
   const finishedAt = stored.finishedAt ?? (finishedNow ? sample.now : null)

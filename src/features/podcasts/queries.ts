@@ -3,6 +3,7 @@ import { NEW_EPISODE_WINDOW_MS } from '#app/database/books/serials.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import type { TableRow } from '#app/database/schema.ts'
+import { type DownloadSourceState, getDownloadSources } from '#app/database/storage/download-sources.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { type PodcastShowType, summarizeShow } from './episode-rules.ts'
 
@@ -59,6 +60,12 @@ export async function countPodcastShows(serverUuid?: string): Promise<number> {
 
 export const getShowUuids = async (): Promise<Set<string>> =>
   new Set((await db.selectFrom('podcast').select('bookUuid').execute()).map(({ bookUuid }) => bookUuid))
+
+export type PodcastShowSource = DownloadSourceState & { bookUuid: string }
+export async function listPodcastShowSources(): Promise<PodcastShowSource[]> {
+  const sources = await getDownloadSources([...(await getShowUuids())])
+  return Array.from(sources, ([bookUuid, source]) => ({ bookUuid, ...source }))
+}
 
 /** Returns the shows of all servers with null. */
 export async function listShowsDownloadingFromServer(serverUuid: string | null): Promise<string[]> {
