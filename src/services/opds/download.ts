@@ -19,18 +19,21 @@ import { getOpdsAcquisitionUrl } from './download-endpoints.ts'
 import { readOpdsCatalogsAgain } from './indexing/runs.ts'
 import { type BearerToken, LCP_NOT_YET_MESSAGE, looksLikeLcpLicense, parseBearerToken } from './loans.ts'
 
-type LoanHandoff = { kind: 'bearer'; token: BearerToken } | { kind: 'locked'; reason: string }
+type LoanHandoff = { kind: 'bearer'; token: BearerToken } | { kind: 'lcp' | 'adobe' }
 const ADOBE_MESSAGE = "This book is protected with Adobe DRM. Lectern Voduro can't open protected copies yet."
 const MAX_HANDOFF_BYTES = 65_536
 
-/** A library may send a small document instead of the book. Returns null when the file is something else. */
-async function readLoanHandoff(path: string): Promise<LoanHandoff | null> {
-  if (((await fileSize(path)) ?? Infinity) > MAX_HANDOFF_BYTES) return null
-  const text = await files.readText(path).catch(() => '')
+/** A library may send a small document instead of the book. Returns null when the text is something else. */
+function loanHandoffFromText(text: string): LoanHandoff | null {
   const token = parseBearerToken(text)
   if (token) return { kind: 'bearer', token }
-  if (text.includes('<fulfillmentToken')) return { kind: 'locked', reason: ADOBE_MESSAGE }
-  return looksLikeLcpLicense(text) ? { kind: 'locked', reason: LCP_NOT_YET_MESSAGE } : null
+  if (looksLikeLcpLicense(text)) return { kind: 'lcp' }
+  return text.includes('<fulfillmentToken') ? { kind: 'adobe' } : null
+}
+
+async function readLoanHandoff(path: string): Promise<LoanHandoff | null> {
+  if (((await fileSize(path)) ?? Infinity) > MAX_HANDOFF_BYTES) return null
+  return loanHandoffFromText(await files.readText(path).catch(() => ''))
 }
 
 async function isWebPage(path: string): Promise<boolean> {
@@ -63,7 +66,8 @@ async function fetchFrom(url: string, job: DownloadJob): Promise<void> {
   const handoff = await readLoanHandoff(archive)
   if (handoff) {
     await deleteArchive(job)
-    if (handoff.kind === 'locked') throw new ExplainedError('refused', handoff.reason)
+    if (handoff.kind !== 'bearer')
+      throw new ExplainedError('refused', handoff.kind === 'lcp' ? LCP_NOT_YET_MESSAGE : ADOBE_MESSAGE)
     const { location, accessToken } = handoff.token
     logger.info(`${logPrefix} following the library's download token to ${URL.parse(location)?.origin}`)
     await fetchArchive(
