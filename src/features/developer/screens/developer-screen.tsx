@@ -154,7 +154,7 @@ function DeveloperTools() {
   )
 }
 
-/** Empty in other builds, whose users can still reach the route by a link. */
+/** The users of other builds can still reach the route by a link. */
 export const DeveloperSettings = () =>
   DEV_FEATURES_ENABLED ? (
     <DeveloperTools />
