@@ -75,7 +75,7 @@ export async function createBooks(handle: Kysely<Database>, books: readonly NewB
     handle,
     'bookToStatus',
     books.flatMap(({ book, status }) =>
-      status ? { uuid: randomUUID(), bookUuid: book.uuid, statusUuid: status } : [],
+      status ? { uuid: randomUUID(), bookUuid: book.uuid, statusUuid: status, ownStatusUuid: status } : [],
     ),
     // A status is kept when its book is deleted. If the same book comes back, the user's choice is used
     sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid where dirty = 'false'`,

@@ -4,18 +4,18 @@ import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { ownKeysOf } from './book-keys.ts'
 
-/** In the schedule of auto-delete, the due time of a download that stays until the user sets the book's status. */
-export const WHEN_FINISHED_AGAIN = Number.MAX_SAFE_INTEGER
-
 /**
  * Linked copies are finished together. Call this when they no longer count as one book: auto-delete then keeps their
  * files that no server can send again.
  */
 export async function keepFinishedImports(handle: Kysely<Database>, bookUuids: readonly string[]) {
-  await sql`insert into auto_delete_schedule (book_uuid, due_at) select book.uuid, ${sql.lit(WHEN_FINISHED_AGAIN)}
-    from book join book_to_status on book_uuid = book.uuid join status on status.uuid = status_uuid
-    where book.uuid in ${valueList(bookUuids)} and server_uuid is null and status.name = 'Completed'
-    on conflict (book_uuid) do update set due_at = excluded.due_at`.execute(handle)
+  await handle
+    .updateTable('bookToStatus')
+    .set({ ownStatusUuid: null })
+    .where('ownStatusUuid', 'is not', null)
+    .where('bookUuid', 'in', valueList(bookUuids))
+    .where('bookUuid', 'in', handle.selectFrom('book').select('uuid').where('serverUuid', 'is', null))
+    .execute()
 }
 
 /** How the user chose a match. All other matches were found by identifiers or the title. */

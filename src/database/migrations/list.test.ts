@@ -401,6 +401,22 @@ const cases: Case[] = [
     asked: 'select book_uuid from readaloud order by book_uuid',
     answer: [['here'], ['made'], ['restored']],
   },
+  {
+    step: '1865300000000_finished_copies',
+    what: 'auto-delete still takes what was finished, and leaves what came later or stays until then',
+    given: `${server('s', 'plex')} ${book('from a server', { server_uuid: 's' })} ${book('stays', { server_uuid: 's' })}
+      ${['import', 'came later', 'is being read'].map((uuid) => book(uuid)).join(' ')}
+      insert into book_to_status (uuid, book_uuid, status_uuid, set_at) select book.uuid, book.uuid, status.uuid,
+        iif(title = 'came later', 1, 9e12) from book join status on name = iif(title = 'is being read', 'Reading', 'Completed');
+      insert into auto_delete_schedule (book_uuid, due_at) values ('stays', 9007199254740991), ('import', 5);`,
+    asked: `select book_uuid, due_at from book_to_status left join auto_delete_schedule using (book_uuid)
+      where own_status_uuid = status_uuid union all select book_uuid, due_at from auto_delete_schedule order by 1`,
+    answer: [
+      ['from a server', null],
+      ['import', 5],
+      ['import', 5],
+    ],
+  },
 ]
 
 describe('what a library held is carried along', () => {

@@ -132,6 +132,7 @@ import * as heardPage from './steps/1864900000000_heard_page.ts'
 import * as booksByName from './steps/1865000000000_books_by_name.ts'
 import * as recordedBooks from './steps/1865100000000_recorded_books.ts'
 import * as jumpedPlaces from './steps/1865200000000_jumped_places.ts'
+import * as finishedCopies from './steps/1865300000000_finished_copies.ts'
 
 /** Most steps name their functions after themselves, such as `bookLinksUp` and `bookLinksDown`. */
 function named(step: Record<string, unknown>): Migration {
@@ -282,5 +283,6 @@ export const migrations: Record<MigrationName, Migration> = {
   '1865000000000_books_by_name': named(booksByName),
   '1865100000000_recorded_books': named(recordedBooks),
   '1865200000000_jumped_places': named(jumpedPlaces),
+  '1865300000000_finished_copies': named(finishedCopies),
   '1757893743063_init': init,
 }

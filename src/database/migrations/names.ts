@@ -139,5 +139,6 @@ export const migrationNames = [
   '1865000000000_books_by_name',
   '1865100000000_recorded_books',
   '1865200000000_jumped_places',
+  '1865300000000_finished_copies',
 ] as const
 export type MigrationName = (typeof migrationNames)[number]

@@ -73,7 +73,7 @@ export async function columnsOf(table: BackupTable, handle: Kysely<Database> = d
  */
 const NEW_COLUMNS: Partial<Record<BackupTable, readonly string[]>> = {
   book: ['firstAuthor', 'coversOutdated'],
-  bookToStatus: ['setAt'],
+  bookToStatus: ['ownStatusUuid', 'setAt'],
   podcastEpisode: ['streamed'],
   position: ['heardPage', 'jumped'],
   readaloud: ['serverStatus'],

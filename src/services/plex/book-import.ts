@@ -120,7 +120,7 @@ export async function writeAlbums(
   const defaultStatus = statuses.find(({ isDefault }) => isDefault === 'true')
   const statusRows = books.flatMap(({ uuid: bookUuid, album }) => {
     const status = statuses.find(({ name }) => name === plexAlbumStatus(album)) ?? defaultStatus
-    return status ? { uuid: randomUUID(), bookUuid, statusUuid: status.uuid } : []
+    return status ? { uuid: randomUUID(), bookUuid, statusUuid: status.uuid, ownStatusUuid: status.uuid } : []
   })
   const authors = books.flatMap(({ uuid: bookUuid, album }) => {
     const name = album.parentTitle?.trim()

@@ -117,7 +117,9 @@ async function writeStatuses(handle: Handle, books: WrittenBook[]): Promise<stri
   const rows = books.flatMap(({ record, bookUuid }) => {
     const given = localStatusName(record.status?.name)
     const status = statuses.find(({ name }) => name === given) ?? byDefault
-    return status ? [{ uuid: randomUUID(), bookUuid, statusUuid: status.uuid }] : []
+    return status
+      ? [{ uuid: randomUUID(), bookUuid, statusUuid: status.uuid, ownStatusUuid: status.uuid }]
+      : []
   })
   await insertRows(handle, 'bookToStatus', rows, orSkip)
   const sent = await handle
