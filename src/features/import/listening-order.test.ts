@@ -58,11 +58,21 @@ test.each([
     order(['First Part', 'Fourth Part', 'Second Part', 'Third Part']),
     'First Part, Second Part, Third Part, Fourth Part',
   ],
+  [
+    'numbers in words alone',
+    order(['Prologue', 'One - Storm', 'Three - Home', 'Two - Ball']),
+    'Prologue, One - Storm, Two - Ball, Three - Home',
+  ],
   ['letters', order(['Book A', 'Book B', 'Book C']), 'Book A, Book B, Book C'],
   [
     'discs behind the tracks',
     order(['Track 01 (CD 1)', 'Track 01 (CD 2)', 'Track 02 (CD 1)'], [1, 1, 2], [1, 2, 1]),
     'Track 01 (CD 1), Track 02 (CD 1), Track 01 (CD 2)',
+  ],
+  [
+    'parts of several discs',
+    order(['Part 1 - CD 1', 'Part 1 - CD 2', 'Part 2 - CD 1', 'Part 2 - CD 2']),
+    'Part 1 - CD 1, Part 1 - CD 2, Part 2 - CD 1, Part 2 - CD 2',
   ],
   [
     'discs, and a track without a number',

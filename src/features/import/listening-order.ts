@@ -1,9 +1,9 @@
 import { sortBy } from 'es-toolkit/array'
-import { inEnglish } from '#app/lib/publication/chapter-titles.ts'
+import { chapterKey, inEnglish } from '#app/lib/publication/chapter-titles.ts'
 import { comparableText } from '#app/lib/text/comparable-text.ts'
-import { DISCS } from '#app/lib/text/title-numbers.ts'
+import { DISCS, PARTS } from '#app/lib/text/title-numbers.ts'
 import { withoutExtension } from './file-kinds.ts'
-import { inOrderOfNames, withDigits } from './track-names.ts'
+import { inOrderOfNames, VOLUME, withDigits } from './track-names.ts'
 
 type Track = { name: string; tags: { disc: number | null; track: number | null } }
 
@@ -20,10 +20,17 @@ function placeAroundStory({ name }: Track): number {
   return before < 0 ? indexIn(AFTER, words) + 1 : before - 10
 }
 
-const discAtEnd = new RegExp(String.raw`^(.*)(?<!\p{L})(?:cd|dis[ck]|${DISCS})[\s._-]{0,3}(\d+)[)\]]?$`, 'iu')
-/** Returns the numbers in a name, that of the disc first. It, or "Fahrenheit 451", is the same in several names. */
+/** Finds the last disc in "Track 1 (CD 2)", and before it the part or volume to which it belongs, as in "Part 1 - CD 2". */
+const discAtEnd = new RegExp(
+  String.raw`^(.*(?<!\p{L})(?:part|${PARTS}|${VOLUME})[\s._-]{0,3}\d+)?(.*)(?<!\p{L})(?:cd|dis[ck]|${DISCS})[\s._-]{0,3}(\d+)[)\]]?$`,
+  'iu',
+)
+/** Returns the numbers in a name, that of the disc before the track's. "Fahrenheit 451" is the same in several names. */
 const numbersIn = ({ name }: Track) =>
-  withoutExtension(withDigits(name)).replace(discAtEnd, '$2 $1').match(/\d+/g)?.join(' ') ?? ''
+  withoutExtension(withDigits(name)).replace(discAtEnd, '$1 $3 $2').match(/\d+/g)?.join(' ') ?? ''
+/** Returns the number of a track that is called "Two", "IV" or "Two - The Storm". */
+const numberInWords = ({ name }: Track) =>
+  /^#(\d+)$/.exec(chapterKey(withoutExtension(name)) ?? '')?.[1] ?? ''
 const areDistinct = (numbers: readonly unknown[]) =>
   numbers.every(Boolean) && new Set(numbers).size === numbers.length
 
@@ -34,8 +41,9 @@ const areDistinct = (numbers: readonly unknown[]) =>
 export function inListeningOrder<T extends Track>(tracks: readonly T[]): T[] {
   const numberInTags = ({ tags: { disc, track } }: T) => track && (disc ?? 1) * 10_000 + track
   const story = tracks.filter((track) => !placeAroundStory(track))
-  if (!areDistinct(story.map(numbersIn)) && areDistinct(tracks.map(numberInTags)))
-    return sortBy(tracks, [numberInTags])
+  const found = [numbersIn, numberInWords].find((read) => areDistinct(story.map(read)))
+  if (!found && areDistinct(tracks.map(numberInTags))) return sortBy(tracks, [numberInTags])
+  const numberIn = found ?? numbersIn
   const named = inOrderOfNames(tracks, ({ name }) => name)
-  return sortBy(inOrderOfNames(named, numbersIn), [placeAroundStory, (track) => !numbersIn(track)])
+  return sortBy(inOrderOfNames(named, numberIn), [placeAroundStory, (track) => !numberIn(track)])
 }

@@ -67,6 +67,11 @@ test.each<[what: string, files: Record<string, Tags>, books: string[]]>([
     [': あとがき.mp3 第一章 春.mp3 第二章 夏.mp3'],
   ],
   [
+    'parts with an article, and a prologue',
+    untagged('Emma/Prologue.mp3', 'Emma/The First Part.mp3', 'Emma/The Second Part.mp3'),
+    ['Emma: Prologue.mp3 The First Part.mp3 The Second Part.mp3'],
+  ],
+  [
     'chapters that begin with the same letter as the credits',
     untagged('Chapter 1.mp3', 'Chapter 2.mp3', 'Closing Credits.mp3'),
     [': Chapter 1.mp3 Chapter 2.mp3 Closing Credits.mp3'],
@@ -109,8 +114,22 @@ test.each<[what: string, files: Record<string, Tags>, books: string[]]>([
   ],
   [
     'volumes',
-    untagged('Том 1.mp3', 'Том 2.mp3', 'Wheel Book 1.m4b', 'Wheel Book 2.m4b'),
-    ['Том 1.mp3', 'Том 2.mp3', 'Wheel Book 1.m4b', 'Wheel Book 2.m4b'],
+    untagged(
+      'Mist - First Book.mp3',
+      'Mist - Second Book.mp3',
+      'Том 1.mp3',
+      'Том 2.mp3',
+      'Wheel Book 1.m4b',
+      'Wheel Book 2.m4b',
+    ),
+    [
+      'Mist - First Book.mp3',
+      'Mist - Second Book.mp3',
+      'Том 1.mp3',
+      'Том 2.mp3',
+      'Wheel Book 1.m4b',
+      'Wheel Book 2.m4b',
+    ],
   ],
   [
     'M4Bs with chapters',

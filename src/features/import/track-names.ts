@@ -7,7 +7,7 @@ import { compareNames, withoutExtension } from './file-kinds.ts'
 /* What the names of audio files, folders and albums say about the book to which they belong. */
 
 const PART = `cd|dis[ck]|part|tape|side|chapter|${DISCS}|${PARTS}|${CHAPTERS}`
-const VOLUME = `book|vol|volume|${VOLUMES}|${BOOKS}`
+export const VOLUME = `book|vol|volume|${VOLUMES}|${BOOKS}`
 
 const AROUND_STORY =
   'intro|introduction|outro|prologue|epilogue|foreword|preface|afterword|interlude|prolog|epilog|пролог|эпилог'
@@ -41,12 +41,13 @@ export const inOrderOfNames = <T>(all: readonly T[], nameOf: (one: T) => string)
     .toSorted((a, b) => compareNames(a.name, b.name))
     .map(({ one }) => one)
 
-const NUMBERED_VOLUME = String.raw`(?:${VOLUME})[\s._-]{0,3}\d+`
+/** Finds "Book 2" and "2. Book", but not "451 Book 2" or "2 Book of Hours". */
+const NUMBERED_VOLUME = String.raw`(?:(?:${VOLUME})[\s._-]{0,3}\d+|\d+\.? (?:${VOLUME})(?= ?(?:$|[^\p{L}\d ])))`
 /** Finds "Long Tale, Book 2": parts of a book aren't called so. */
 const upToVolume = new RegExp(String.raw`^.*?(?<!\p{L})${NUMBERED_VOLUME}|^.*\d ?[巻卷冊册部권]`, 'iu')
 export const namesVolume = (name: string): boolean => upToVolume.test(withDigits(name))
 const onlyVolume = new RegExp(
-  String.raw`^(?:${NUMBERED_VOLUME}|\d+\.? (?:${VOLUME})|[第제]? ?\d+ ?[巻卷冊册部권부]|[上中下])$`,
+  String.raw`^(?:${NUMBERED_VOLUME}|[第제]? ?\d+ ?[巻卷冊册部권부]|[上中下])$`,
   'iu',
 )
 /** The folder "Book 2" in "Long Tale" is called "Long Tale, Book 2", as are the tracks "Book 2 - 01" and "Book 2 - 02". */
@@ -57,7 +58,7 @@ export function titleAt(path: string): string {
 
 /** Words that say nothing about the book to which a track belongs. */
 const NO_TITLE = new RegExp(
-  String.raw`(?<!\p{L})(?:${PART}|track|titel|spur|трек|дорожка|piste|pista|トラック|音轨|트랙|audio|audiobook|full|unabridged|of|opening|closing|end|credits|${AROUND_STORY})(?!\p{L})`,
+  String.raw`(?<!\p{L})(?:${PART}|the$|track|titel|spur|трек|дорожка|piste|pista|トラック|音轨|트랙|audio|audiobook|full|unabridged|of|opening|closing|end|credits|${AROUND_STORY})(?!\p{L})`,
   'giu',
 )
 const SHORT_NUMBER = /(?<!\d)\d{1,3}(?!\d)/
