@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useImperativeHandle, useRef, useState } from 'react'
 import { View } from 'react-native'
 import type { Server } from '#app/database/servers/servers.ts'
 import { readSourceUrl } from '#app/database/servers/sources.ts'
@@ -139,28 +139,29 @@ function ConnectionForm({
   )
 }
 
-/**
- * Returns `sheet`, which the screen renders, and `edit`, which opens it for an address, or without one to add an
- * address.
- */
-export function useConnectionEditor(server: Server) {
-  const ref = useRef<SheetHandle>(null)
+export type ConnectionEditor = {
+  presentEdit: (connection: ServerConnectionView) => void
+  presentAdd: () => void
+}
+
+export function EditConnectionSheet({ server, ref }: { server: Server; ref: Ref<ConnectionEditor> }) {
+  const sheet = useRef<SheetHandle>(null)
   const [opened, setOpened] = useState<{ count: number; editing?: ServerConnectionView }>({ count: 0 })
-  function edit(editing?: ServerConnectionView) {
+  function present(editing?: ServerConnectionView) {
     setOpened({ count: opened.count + 1, editing })
-    ref.current?.present()
+    sheet.current?.present()
   }
-  const sheet = (
-    <BottomSheet label={opened.editing ? 'Edit Connection' : 'Add Connection'} ref={ref} detents={['auto']}>
+  useImperativeHandle(ref, () => ({ presentEdit: present, presentAdd: () => present() }))
+  return (
+    <BottomSheet label={opened.editing ? 'Edit Connection' : 'Add Connection'} ref={sheet} detents={['auto']}>
       <ConnectionForm
         key={opened.count}
         server={server}
         editing={opened.editing}
-        close={() => void ref.current?.dismiss()}
+        close={() => void sheet.current?.dismiss()}
       />
     </BottomSheet>
   )
-  return { edit, sheet }
 }
 
 /** Shows a remove button when it is swiped. A server's only address can't be removed. */

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useRef } from 'react'
 import { View } from 'react-native'
 import type { Server } from '#app/database/servers/servers.ts'
 import {
@@ -17,10 +17,11 @@ import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text/text.tsx'
 import { cn } from '#app/ui/theme/variants.ts'
 import {
+  type ConnectionEditor,
+  EditConnectionSheet,
   InsecureLabel,
   RemovableConnection,
   SmallButton,
-  useConnectionEditor,
   useOfferedConnection,
 } from './connection-editor.tsx'
 import { ServerNotFound } from './server-not-found.tsx'
@@ -100,7 +101,7 @@ function Connections({ server }: { server: Server }) {
   const serverUuid = server.uuid
   const { data: connections = [] } = useListServerConnectionsQuery({ serverUuid })
   const [checkHealth, { isLoading: isTesting }] = useCheckServerConnectionsHealthMutation()
-  const { edit, sheet } = useConnectionEditor(server)
+  const editor = useRef<ConnectionEditor>(null)
   const use = useOfferedConnection(server)
   return (
     <ServersPageLayout>
@@ -119,7 +120,7 @@ function Connections({ server }: { server: Server }) {
               <ConnectionBlock
                 connection={connection}
                 onUse={() => void use(connection).catch(alertFailure("Couldn't use this address"))}
-                onEdit={() => edit(connection)}
+                onEdit={() => editor.current?.presentEdit(connection)}
                 removeButton={removeButton}
               />
             )}
@@ -128,7 +129,7 @@ function Connections({ server }: { server: Server }) {
       </ListSection>
       <ListSection>
         <View className="flex-row gap-2 px-5 py-3">
-          <SmallButton label="Add address" onPress={() => edit()} />
+          <SmallButton label="Add address" onPress={() => editor.current?.presentAdd()} />
           <SmallButton
             label={isTesting ? 'Testing…' : 'Test all'}
             disabled={isTesting}
@@ -136,7 +137,7 @@ function Connections({ server }: { server: Server }) {
           />
         </View>
       </ListSection>
-      {sheet}
+      <EditConnectionSheet server={server} ref={editor} />
     </ServersPageLayout>
   )
 }
