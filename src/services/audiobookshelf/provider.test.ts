@@ -265,7 +265,7 @@ test('a place written to a finished item is kept', async () => {
     serverBookUuid: 'tale',
     label: '',
     current: null,
-    told: null,
+    lastPushed: null,
     book,
   }))!
   expect(await connection.read()).toBeNull()
@@ -300,7 +300,7 @@ test('the end of a downloaded audiobook isn’t that of its item, which has got 
   await expect.poll(status, { timeout: 10_000 }).toBe('DOWNLOADED')
   peer.put({ id: 'tale', files: [absFile('1.mp3', 60), absFile('2.mp3', 40), absFile('3.mp3', 100)] })
   await sync()
-  const described = { bookUuid, server, serverBookUuid: 'tale', label: '', current: null, told: null }
+  const described = { bookUuid, server, serverBookUuid: 'tale', label: '', current: null, lastPushed: null }
   const connection = (await absProgress({ ...described, book: readBook }))!
   await connection.write({ fraction: 1, at: 1 })
   expect(peer.progress.get('tale')).toMatchObject({ currentTime: 100, progress: 0.5, isFinished: false })

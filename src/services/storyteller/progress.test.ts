@@ -21,8 +21,8 @@ import {
 import { updateServer } from '#app/database/servers/servers.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { noteJump, settlePlace } from '#app/features/positions/places.ts'
+import { forgetPushed } from '#app/features/positions/server-sync/last-pushed.ts'
 import {
-  forgetTold,
   sendUnsentPlaces,
   syncServerProgress,
   syncServerProgressNow,
@@ -620,7 +620,7 @@ test.each(['in the text', 'unknown'])(
 
     // Without its text here, the server's copy gets the second of the same chapter
     peer.positions.delete(uuid)
-    await forgetTold([uuid])
+    await forgetPushed([uuid])
     await db.updateTable('ebook').set({ manifest: null }).where('bookUuid', '=', uuid).execute()
     await db.updateTable('audiobook').set({ manifest: null }).where('bookUuid', '=', uuid).execute()
     await syncServerProgress(imported)
@@ -630,3 +630,29 @@ test.each(['in the text', 'unknown'])(
     })
   },
 )
+
+test('the first place in a readaloud is sent as its page, though its last chapters aren’t narrated', async () => {
+  const { uuid: serverBookUuid } = peer.addBook({ uuid: 'narrated', title: 'narrated' })
+  await addBooks({
+    printed: { ebook: 'DOWNLOADED' },
+    narrated: { on: serverUuid, serverBookUuid, readaloud: 'DOWNLOADED' },
+  })
+  const contents = (ending: string, count: number) => {
+    const toc = Array.from({ length: count }, (_, at) => ({
+      title: `Chapter ${at + 1}: ${'Rain Snow Wind Sun Fog Hail Ice Dew Frost Tide Ash Moss'.split(' ')[at]}`,
+      href: `${at + 1}.${ending}`,
+      duration: 600,
+    }))
+    return JSON.stringify({ metadata: {}, toc, readingOrder: toc })
+  }
+  const [manifest, audioManifest] = [contents('xhtml', 12), contents('mp3', 10)]
+  await db.updateTable('ebook').set({ manifest }).where('bookUuid', '=', 'printed').execute()
+  const spoken = db.updateTable('readaloud').where('bookUuid', '=', 'narrated')
+  await spoken.set({ epubManifest: manifest, audioManifest }).execute()
+  await linkBooks('printed', 'narrated')
+  const locations = { progression: 0.25, totalProgression: 6.25 / 12 }
+  await upsertBookPosition('printed', JSON.stringify({ ...text(0), href: '7.xhtml', locations }), 2000)
+  await settlePlace({ bookUuid: 'printed', reason: 'close' })
+  await syncServerProgress('printed')
+  expect(peer.positions.get('narrated')?.locator).toMatchObject({ href: '7.xhtml', locations })
+})
