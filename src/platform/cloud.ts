@@ -7,6 +7,8 @@ export type CloudFields = Fields
 export const ICloudSync = service('cloud')
 export const isICloudSyncAvailable = (): boolean => facts().hasCloud
 
-/** Returns the function that stops listening. */
-export const onDriveDownloadProgress = (listener: (progress: { name: string; percent: number }) => void) =>
-  onDeviceEvent('driveDownloadProgress', listener)
+/** Returns null without a cloud. */
+export const addDriveDownloadProgressListener = (
+  listener: (progress: { name: string; percent: number }) => void,
+): { remove: () => void } | null =>
+  isICloudSyncAvailable() ? { remove: onDeviceEvent('driveDownloadProgress', listener) } : null

@@ -18,7 +18,7 @@ import {
 } from '#app/features/icloud-sync/passes.ts'
 import { getSavedBackupPassphrase, syncPassphraseDown } from '#app/features/icloud-sync/passphrase.ts'
 import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
-import { isICloudSyncAvailable, onDriveDownloadProgress } from '#app/platform/cloud.ts'
+import { addDriveDownloadProgressListener, isICloudSyncAvailable } from '#app/platform/cloud.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { DEVICE } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -77,13 +77,13 @@ async function confirmBundle(backup: ICloudBackupEntry): Promise<boolean> {
 
 async function download(name: string, report: Report) {
   report({ stage: 'downloading' })
-  const stopListening = onDriveDownloadProgress((event) => {
+  const listening = addDriveDownloadProgressListener((event) => {
     if (event.name === name) report({ stage: 'downloading', fraction: clamp(event.percent / 100, 0, 1) })
   })
   try {
     return await fetchICloudBackup(name)
   } finally {
-    stopListening()
+    listening?.remove()
   }
 }
 
