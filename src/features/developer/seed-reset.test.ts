@@ -141,6 +141,7 @@ test('each reset removes more than the one before, and a wiped library is as usa
   ]
   for (const folder of folders) await files.makeDirectoryAsync(folder, { intermediates: true })
   const account = await upsertReadingAccount({
+    provider: 'hardcover',
     providerUserId: '1',
     username: 'ida',
     displayName: null,

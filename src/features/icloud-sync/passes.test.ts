@@ -430,6 +430,7 @@ test('an imported book keeps its place in a list that another device puts in ano
 test('a list that another device deletes stands for no shelf of a reading account any more', async () => {
   const paused = await createList('Paused')
   const account = await upsertReadingAccount({
+    provider: 'hardcover',
     providerUserId: '7',
     username: null,
     displayName: null,

@@ -16,7 +16,9 @@ export const readingAccountsEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     listReadingAccounts: build.query(reads(listReadingAccounts, 'ReadingAccounts')),
     signInToReadingProvider: build.mutation(
-      works(async () => (await loadSignIn()).signInToReadingProvider()),
+      works(async ({ provider }: { provider: string }) =>
+        (await loadSignIn()).signInToReadingProvider(provider),
+      ),
     ),
     updateReadingAccountOptions: build.mutation(
       works(({ uuid, patch }: { uuid: string; patch: Partial<ReadingAccountOptions> }) =>

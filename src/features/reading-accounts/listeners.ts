@@ -59,7 +59,7 @@ function startOutboxListeners() {
       const isLeft = textLeft(bookUuid, listener, voduroEndOfBookReached.match)
       await module?.holdChanges([bookUuid, lasting], isLeft)
     }
-    if (READING_ACCOUNTS_ENABLED) await (await prompts())?.offerFinish(lasting)
+    if (READING_ACCOUNTS_ENABLED) await (await prompts())?.openFinishSheetIfDue(lasting)
   })
   onAction(listEndpoints.endpoints.addBookToList.matchFulfilled, async ({ meta }) => {
     const { bookUuid, listUuid } = meta.arg.originalArgs
@@ -87,10 +87,12 @@ function startOutboxListeners() {
 function startFinishListeners() {
   onAction(bookProviderLinksEndpoints.endpoints.confirmBookMatch.matchFulfilled, async ({ meta }) => {
     const { bookUuid, purpose } = meta.arg.originalArgs
-    if (purpose !== 'fill') await (await prompts())?.offerFinish(bookUuid)
+    if (purpose !== 'fill') await (await prompts())?.openFinishSheetIfDue(bookUuid)
   })
   onAction(voduroEndOfBookReached, async ({ payload }) =>
-    (await prompts())?.offerFinish(await findLastingCopy(payload.bookUuid), { isAtEnd: true }),
+    (await prompts())?.openFinishSheetIfDue(await findLastingCopy(payload.bookUuid), {
+      onlyIfCompleted: false,
+    }),
   )
 }
 

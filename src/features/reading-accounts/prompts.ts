@@ -17,12 +17,12 @@ import { updateTracking } from './tracking-preference.ts'
  */
 export const finishSheets = new Set<string>()
 
-/** `isAtEnd`: the book is about to be completed. */
-export const offerFinish = (bookUuid: string, { isAtEnd = false } = {}): Promise<void> =>
+/** At the end of a book, its status is only about to be "Completed". */
+export const openFinishSheetIfDue = (bookUuid: string, { onlyIfCompleted = true } = {}): Promise<void> =>
   logFailure('finish sheet check', async () => {
     const book = await trackable(bookUuid)
     if (!book?.account.options.askReviewOnFinish || !isLinkedHardcover(book.account)) return
-    if (!isAtEnd && (await getBook(bookUuid))?.status?.name !== 'Completed') return
+    if (onlyIfCompleted && (await getBook(bookUuid))?.status?.name !== 'Completed') return
     if (!(await existingLink(book.keys))) return
     // The audiobook and the ebook beside it end at the same time
     const copies = await entryMemberUuidsOf(bookUuid)

@@ -101,10 +101,9 @@ export async function hardcoverAccount(): Promise<ReadingAccount | null> {
 export async function upsertReadingAccount({
   scopes,
   ...profile
-}: ReadingProfile & { scopes: string[] }): Promise<ReadingAccount> {
+}: ReadingProfile & { provider: string; scopes: string[] }): Promise<ReadingAccount> {
   const fields = {
     ...profile,
-    provider: HARDCOVER,
     scopes: scopes.join(' '),
     state: 'linked',
     updatedAt: Date.now(),
@@ -118,8 +117,8 @@ export async function upsertReadingAccount({
   return decodeAccount(row)
 }
 
-export async function markNeedsSignIn(uuid: string): Promise<void> {
-  await updateRows(db, 'readingAccount', { uuid }, { state: 'needs-sign-in', updatedAt: Date.now() })
+export async function setReadingAccountState(uuid: string, state: ReadingAccount['state']): Promise<void> {
+  await updateRows(db, 'readingAccount', { uuid }, { state, updatedAt: Date.now() })
 }
 
 const serialized = createSerializer()

@@ -10,6 +10,7 @@ import type { TrackingRemoval } from '#app/features/book-menu/action-runner.ts'
 import type { BookMenuTracker } from '#app/features/book-menu/menu-types.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { hasUserBook, loadMatchableEntry } from '#app/services/hardcover/links.ts'
+import { hardcoverProvider } from '#app/services/hardcover/reading-provider.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { useLinkedHardcoverAccount } from './endpoints.ts'
@@ -100,7 +101,7 @@ export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } 
     if (!account) return {}
     const { options } = account
     const { listSync, listMappings } = options
-    const providerName = 'Hardcover'
+    const providerName = hardcoverProvider.name
     const onMatch = () => router.push({ pathname: '/reading-match/[uuid]', params: { uuid } })
     const onToggleSync = () =>
       runLoaded(import('./tracking-actions.ts'), ({ setDontTrack }) =>

@@ -1,6 +1,7 @@
 import { useListReadingAccountsQuery } from '#app/features/reading-accounts/endpoints.ts'
 import { accountHolder } from '#app/features/reading-accounts/texts.ts'
 import { LinkRow } from '#app/features/settings/rows.tsx'
+import { getReadingProvider, READING_PROVIDERS } from '#app/services/hardcover/reading-provider.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
@@ -11,29 +12,31 @@ const CONNECT_FOOTER =
 
 export function ReadingAccountsSection() {
   const { data: accounts = [], isLoading } = useListReadingAccountsQuery()
-  const { signIn, isSigningIn } = useReadingSignIn('Could not connect')
+  const { signIn, signingInTo } = useReadingSignIn('Could not connect')
   if (isLoading) return null
+  const unconnected = READING_PROVIDERS.filter(({ id }) => !accounts.some(({ provider }) => provider === id))
   return (
-    <ListSection header="Reading Progress" footer={accounts.length ? undefined : CONNECT_FOOTER}>
+    <ListSection header="Reading Progress" footer={unconnected.length ? CONNECT_FOOTER : undefined}>
       {accounts.map((account) => (
         <LinkRow
           key={account.uuid}
           href={`settings/reading-accounts/${account.uuid}`}
-          title="Hardcover"
+          title={getReadingProvider(account.provider)?.name ?? account.provider}
           subtitle={accountHolder(account) + (account.state === 'linked' ? '' : ', sign in again')}
           icon={
             account.state === 'linked' ? 'person.crop.circle.badge.checkmark' : 'exclamationmark.triangle'
           }
         />
       ))}
-      {!accounts.length && (
+      {unconnected.map(({ id, name }) => (
         <ListRow
+          key={id}
           icon="link"
-          title={isSigningIn ? 'Connecting to Hardcover…' : 'Connect Hardcover'}
-          disabled={isSigningIn}
-          onPress={() => void signIn()}
+          title={signingInTo === id ? `Connecting to ${name}…` : `Connect ${name}`}
+          disabled={!!signingInTo}
+          onPress={() => void signIn(id)}
         />
-      )}
+      ))}
     </ListSection>
   )
 }

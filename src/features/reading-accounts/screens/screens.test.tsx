@@ -84,7 +84,13 @@ test.each([
   vi.stubEnv('LECTERN_HARDCOVER_API', server.url)
   const held = Promise.withResolvers<void>()
   server.fail('GET /.well-known/oauth-authorization-server', { times: 1, until: held.promise })
-  const profile = { providerUserId: '7', username: 'reader', displayName: null, avatarUrl: null }
+  const profile = {
+    provider: 'hardcover',
+    providerUserId: '7',
+    username: 'reader',
+    displayName: null,
+    avatarUrl: null,
+  }
   const { uuid } = await upsertReadingAccount({ scopes: [], ...profile })
   await writeTokens(uuid, { accessToken: 'token', refreshToken: null, expiresAt: null })
   store.dispatch(localApi.util.resetApiState())
