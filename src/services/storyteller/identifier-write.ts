@@ -6,7 +6,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
-import { httpStatusOf } from '#app/lib/errors/failure-code.ts'
+import { httpError, httpStatusOf } from '#app/lib/errors/failure-code.ts'
 import { isRecord } from '#app/lib/json/is-record.ts'
 import {
   fileOf,
@@ -89,7 +89,8 @@ async function writeStorytellerIdentifiers({
     if (plan.kind === 'skip') return { status: 'skipped', reason: plan.reason }
     const body = JSON.stringify({ identifiers: plan.identifiers })
     const { ok, status } = await signedInRequest(session, `${path}/identifiers`, { method: 'PUT', body })
-    return ok ? { status: 'written', added: plan.added } : { status: 'failed', httpStatus: status }
+    if (!ok) throw httpError(`write refused ${status}`, status)
+    return { status: 'written', added: plan.added }
   } catch (error) {
     logger.warn(`[StorytellerIdentifiers] write failed for ${serverBookUuid}`, { error: errorText(error) })
     return { status: 'failed', httpStatus: httpStatusOf(error) ?? null }
