@@ -74,7 +74,7 @@ function valueOf(word: string): number | null {
 }
 
 /** Returns the number that is written in digits, words or Roman numerals, such as "третья", "Twenty-One" and "dix-sept". */
-export function numberOf(written: string): number | null {
+export function wordsToNumber(written: string): number | null {
   let total: number | null = null
   for (const word of comparableText(written).split(' ')) {
     if (word === 'hundred') total = (total ?? 1) * 100
@@ -101,6 +101,8 @@ export function digitsBeside(words: string): (text: string) => string {
   )
   return (text) =>
     text.replace(numbers, (written) =>
-      String(numberOf(written) ?? written.replace(FIRST_WORD, (word) => String(numberOf(word) ?? word))),
+      String(
+        wordsToNumber(written) ?? written.replace(FIRST_WORD, (word) => String(wordsToNumber(word) ?? word)),
+      ),
     )
 }

@@ -1,6 +1,6 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { comparableText, memoizeText } from '#app/lib/text/comparable-text.ts'
-import { numberOf } from '#app/lib/text/title-numbers.ts'
+import { wordsToNumber } from '#app/lib/text/title-numbers.ts'
 import type { MatchCandidate } from './candidates.ts'
 import {
   comparableTitle,
@@ -155,7 +155,7 @@ export const namesSameBook = (a: string, b: string): boolean =>
 export const ownVolume = memoizeText((title): number => {
   const label = segmentsOf(title)[1] ?? ''
   const [kind = '', number = '', ...others] = wordsOf(label.replace(/\bof\s+\d+\s*$/i, ''))
-  return (VOLUME_WORDS.has(kind) && !others.length && numberOf(number)) || 1
+  return (VOLUME_WORDS.has(kind) && !others.length && wordsToNumber(number)) || 1
 })
 
 type InSeries = Pick<MatchCandidate, 'series'>
