@@ -70,11 +70,11 @@ export const bookDetailPressed = createAction<OfBook & { format: BookFormat }>('
 export const mediaSessionExited = createAction<OfBook>('mediaSessionExited')
 export const bookDoubleTapped = createAction<Moved>('bookDoubleTapped')
 /**
- * `initial` reports leave the audio where it is. A page turned just after opening is both `initial` and `turned`.
- * `chosen`: no report of the view, but a place that the user picked, such as a search result.
+ * `initial`: the view only shows the page to which it was sent, or reports it again. `chosen`: no report of the view, but a
+ * place that the user picked, such as a search result.
  */
 export const bookLocatorChanged = createAction<
-  Moved & { format: BookFormat; initial?: boolean; turned?: boolean; chosen?: boolean }
+  Moved & { format: BookFormat; initial?: boolean; chosen?: boolean }
 >('bookLocatorChanged')
 /**
  * A place has reached the database. `urgent`: playback has just started or stopped there. `chosen`: the user has jumped

@@ -34,7 +34,7 @@ const someoneReads = isAnyOf(
 /** The reader goes where the book was read on another device, or reports the page that it was given. */
 const onlyShows = (action: Action): boolean =>
   (navItemPressed.match(action) && action.payload.follows === true) ||
-  (bookLocatorChanged.match(action) && action.payload.initial === true && !action.payload.turned)
+  (bookLocatorChanged.match(action) && action.payload.initial === true)
 
 export function startHistoryListeners(): void {
   startListeningTimeListener()

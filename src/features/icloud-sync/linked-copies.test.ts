@@ -346,7 +346,7 @@ test('a place where the user only looks something up isn’t shared until a page
   await sync()
   expect(await shared()).toMatchObject({ progression: 0.4 })
   await show(0.9, { chosen: true })
-  await show(0.3, { turned: true })
+  await show(0.3, {})
   expect(await shared()).toMatchObject({ progression: 0.3 })
 })
 

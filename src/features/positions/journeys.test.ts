@@ -109,7 +109,7 @@ const report = (bookUuid: string, at: number, more = {}) =>
   )
 async function readOn(bookUuid: string, from: number) {
   for (const turn of [0, 1, 2, 3]) {
-    report(bookUuid, from + turn / 1000, { turned: true })
+    report(bookUuid, from + turn / 1000)
     await expect.poll(() => shown(bookUuid)).toBeCloseTo(from + turn / 1000, 5)
   }
 }
@@ -203,7 +203,6 @@ test('a recording of the first part stays where it was heard while the later cha
           locator,
           timestamp: Date.now(),
           format: 'ebook',
-          turned: true,
         }),
       )
     }
@@ -390,9 +389,9 @@ test('the last page holds of those that are turned quickly after a clock that ra
   await readOn('quick', 0.1)
   await placesSettled()
   vi.useRealTimers()
-  report('quick', 0.2, { turned: true })
+  report('quick', 0.2)
   await delay(1)
-  report('quick', 0.15, { turned: true })
+  report('quick', 0.15)
   await vi.waitUntil(async () => (await stored('quick')).timestamp <= Date.now(), 10_000)
   await delay(100)
   expect((await stored('quick')).locator.locations?.totalProgression).toBe(0.15)
@@ -426,7 +425,7 @@ test.each([
     await setEntryPosition([{ bookUuid: 'audio', locator: moment(0.4444) }], timestamp - 1)
     await db.deleteFrom('positionSeed').execute()
   }
-  report('text', 0.44, { initial: true, turned: false })
+  report('text', 0.44, { initial: true })
   dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
   await placesSettled()
   expect((await stored('audio')).locator).toEqual(moment(0.4444))
@@ -439,7 +438,7 @@ test('on a slow device, a page that is turned right after a pause wins over what
   await hear('audio', 0.7)
   for (const turn of [0, 1]) {
     await delay(5)
-    report('text', 0.4 + turn / 1000, { turned: true })
+    report('text', 0.4 + turn / 1000)
   }
   await expect.poll(() => settledAt('audio')).toBeCloseTo(0.401, 5)
   expect(await settledAt('text')).toBeCloseTo(0.401, 5)
@@ -450,7 +449,7 @@ test('a book that lay open for a day is no newer for being closed', async () => 
   const yesterday = Date.now() - 86_400_000
   const turn = { bookUuid: 'text', locator: page(0.6), timestamp: yesterday, format: 'ebook' } as const
   await setEntryPosition([{ bookUuid: 'text', locator: page(0.2) }], yesterday - 60_000)
-  dispatch(bookLocatorChanged({ ...turn, turned: true }))
+  dispatch(bookLocatorChanged({ ...turn }))
   dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
   await expect.poll(() => settledAt('text')).toBe(0.6)
   expect((await stored('text')).settledAt).toBeLessThan(yesterday + 60_000)
@@ -465,7 +464,7 @@ test('a book that another copy has placed keeps its times when it is opened and 
     ],
     at,
   )
-  report('text', 0.299, { initial: true, turned: false })
+  report('text', 0.299, { initial: true })
   dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
   // Later events are handled after these
   await readOn('both', 0.4)
@@ -584,7 +583,7 @@ test('the page stays at a sentence that the listener chose, until the voice has 
 
 test('a book with text and audio has one place, which either finds', async () => {
   await hearTo('both', 0.8)
-  report('both', 0.02, { initial: true, turned: false })
+  report('both', 0.02, { initial: true })
   await readOn('text', 0.4)
   expect((await stored('both')).locator).toEqual(moment(0.8))
   const book = getBook.select({ uuid: 'both' })(store.getState()).data!
@@ -708,7 +707,7 @@ test('after a slip in a short book, the history leads back to the page', async (
     (await loadSpotRows({ bookUuid: 'poem', sources: [], now: Date.now() })).map(({ percent }) => percent)
   // Each page is a tenth of the book
   for (const at of [0.1, 0.2, 0.3]) {
-    report('poem', at, { turned: true })
+    report('poem', at)
     await expect.poll(() => shown('poem')).toBe(at)
   }
   goTo(0.9)
@@ -904,8 +903,8 @@ test('a server hears of a book that is marked as finished, then as unread while 
 test('a page that is turned as the app closes is found again, and one that was only shown moves nothing', async () => {
   await readOn('both', 0.5)
   for (const [at, more] of [
-    [0.31, { turned: true }],
-    [0.3, { initial: true, turned: false }],
+    [0.31, {}],
+    [0.3, { initial: true }],
   ] as const) {
     interceptDeviceCalls((call) => {
       if (call.startsWith('database.')) throw new Error('The page is gone')
@@ -946,7 +945,7 @@ test.each([
       disk.mockRestore()
     }
     onTestFinished(mend)
-    report('both', 0.35, { turned: true })
+    report('both', 0.35)
     await service('player').recordPosition({
       bookUuid: 'audio',
       locator: JSON.stringify(moment(0.95)),

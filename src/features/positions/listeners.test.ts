@@ -357,7 +357,7 @@ test('in a new edition of its file, a book stands at the page that it opens on',
     .execute()
   await setEntryPosition([{ bookUuid: 'text', locator: at(0.6) }], 1000)
   const report = { bookUuid: 'text', locator: at(0.35), timestamp: 5000, format: 'ebook' } as const
-  store.dispatch(bookLocatorChanged({ ...report, initial: true, turned: false }))
+  store.dispatch(bookLocatorChanged({ ...report, initial: true }))
   await expect.poll(live).toBe(0.35)
   expect(await getBookPosition('text')).toMatchObject({ timestamp: 1000, settledAt: 1000 })
 
@@ -378,7 +378,7 @@ test('what is read aloud is kept as the place, and its page is only shown after 
   }
   await expect.poll(live).toBe(0.42)
   store.dispatch(speakPlayingChanged({ playing: false }))
-  store.dispatch(bookLocatorChanged({ ...move(0.41), format: 'ebook', initial: true, turned: false }))
+  store.dispatch(bookLocatorChanged({ ...move(0.41), format: 'ebook', initial: true }))
   store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
   await expect
     .poll(async () => (await getBookPosition('text'))?.settledLocator?.text?.highlight)
@@ -398,17 +398,15 @@ test('the page that opens tells only a vague place better, and one turned at onc
     }),
   )
   store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
-  for (const [at, turned, stored] of [
-    [0.31, false, 0.31],
+  for (const [at, initial, stored] of [
+    [0.31, true, 0.31],
     // A larger page begins earlier
-    [0.305, false, 0.31],
-    [0.32, true, 0.32],
+    [0.305, true, 0.31],
+    [0.32, false, 0.32],
     // Looking for the beginning of a scene
-    [0.12, true, 0.12],
+    [0.12, false, 0.12],
   ] as const) {
-    store.dispatch(
-      bookLocatorChanged({ ...move(at), timestamp: 5000, format: 'ebook', initial: true, turned }),
-    )
+    store.dispatch(bookLocatorChanged({ ...move(at), timestamp: 5000, format: 'ebook', initial }))
     await expect.poll(live).toBe(stored)
   }
   expect(written).toEqual([
@@ -418,7 +416,7 @@ test('the page that opens tells only a vague place better, and one turned at onc
   ])
 
   await setEntryPosition([{ bookUuid: 'text', locator: page(0.32) }], 6000)
-  store.dispatch(bookLocatorChanged({ ...move(0.4), format: 'ebook', turned: true }))
+  store.dispatch(bookLocatorChanged({ ...move(0.4), format: 'ebook' }))
   store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
   await expect
     .poll(async () => (await getBookPosition('text'))?.settledLocator?.locations?.totalProgression)
@@ -437,7 +435,7 @@ test('a short book is as far as before when it is only opened', async () => {
   })
   await setEntryPosition([{ bookUuid: 'text', locator: page(0.2) }], 7000)
   store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
-  store.dispatch(bookLocatorChanged({ ...move(0.19), format: 'ebook', initial: true, turned: false }))
+  store.dispatch(bookLocatorChanged({ ...move(0.19), format: 'ebook', initial: true }))
   await moveUnderway('text')
   expect(await live()).toBe(0.2)
 })
@@ -471,7 +469,7 @@ test.each([
   store.dispatch(bookOpened({ bookUuid: 'heard', format: 'audiobook', surface: 'read', autoPlay: false }))
   store.dispatch(opened)
   // As when a new edition of the file lacks the stored chapter
-  store.dispatch(bookLocatorChanged({ ...move(0), format: 'ebook', initial: false, turned: false }))
+  store.dispatch(bookLocatorChanged({ ...move(0), format: 'ebook', initial: true }))
   await moveUnderway('text')
   expect(await live()).toBe(0.8)
 })
@@ -583,7 +581,7 @@ test('a short book whose last pages are turned quickly ends as finished', async 
   })
   onTestFinished(() => stop())
   const turn = (at: number) =>
-    store.dispatch(bookLocatorChanged({ ...move(at), bookUuid: 'short', format: 'ebook', turned: true }))
+    store.dispatch(bookLocatorChanged({ ...move(at), bookUuid: 'short', format: 'ebook' }))
   for (const at of [0.25, 0.5, 0.75]) turn(at)
   store.dispatch(voduroSessionEnded({ bookUuid: 'short', reason: 'closed', onLastPage: true }))
   await expect.poll(() => statuses.at(-1)).toBe('Completed')
@@ -615,7 +613,7 @@ test('a look at the glossary finishes no book, and one at an earlier page begins
     return statusOf(bookUuid)
   }
   async function turn(at: number) {
-    store.dispatch(bookLocatorChanged({ ...move(at), bookUuid, format: 'ebook', turned: true }))
+    store.dispatch(bookLocatorChanged({ ...move(at), bookUuid, format: 'ebook' }))
     await moveUnderway(bookUuid)
   }
   expect(await lookAt(0.99)).toBe('Reading')
@@ -690,7 +688,7 @@ test('a long serial is completed at its end also if a large screen shows its las
     const { locator, timestamp } = move(at)
     const locations = { ...locator.locations, position: at * 500 + 1 }
     const lastPage = { bookUuid, locator: { ...locator, locations }, timestamp }
-    store.dispatch(bookLocatorChanged({ ...lastPage, format: 'ebook', turned: true }))
+    store.dispatch(bookLocatorChanged({ ...lastPage, format: 'ebook' }))
     await expect.poll(() => statusOf(bookUuid)).toBe('Reading')
     store.dispatch(voduroSessionEnded({ bookUuid, reason: 'closed', onLastPage: true }))
   }
@@ -703,8 +701,7 @@ test('pages that are stored late, as after a key was held down, replace no later
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
-  const turn = (at: number) =>
-    store.dispatch(bookLocatorChanged({ ...move(at), format: 'ebook', turned: true }))
+  const turn = (at: number) => store.dispatch(bookLocatorChanged({ ...move(at), format: 'ebook' }))
   for (let number = 20; number < 40; number++) turn(number / 100)
   // By then, no report can be caused by opening the book
   vi.setSystemTime(Date.now() + 16_000)

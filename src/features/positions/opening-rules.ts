@@ -1,13 +1,21 @@
 import { isBackwardRegression, parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator, TimedLocator } from '#app/lib/publication/locator.ts'
-import { locatorKey } from './echo-filter.ts'
 import { isAtEnd } from './place-rules.ts'
 
 /* What the reader view shows and reports while a book opens. */
 
 export const OPEN_REGRESSION_TOLERANCE = 0.02
+
+/** The same for two locators of one place. */
+export const locatorKey = ({ href, locations }: Locator): string =>
+  JSON.stringify([
+    href,
+    locations?.progression ?? null,
+    (locations?.fragments ?? []).filter((fragment) => !isAudioCoordinate(fragment)),
+  ])
 
 /** A locator that only names a chapter, such as one from the table of contents. */
 const isVague = ({ locations, text }: Locator) =>
@@ -16,34 +24,22 @@ const isVague = ({ locations, text }: Locator) =>
   (typeof locations?.progression !== 'number' || typeof locations.totalProgression !== 'number')
 
 /**
- * "move" means that the reader left the stored position. "confirm" means that it shows the page that contains it. The
- * start of that page is stored only if the stored position is less exact; otherwise the book would move back a little
- * with every larger page.
+ * What follows for the stored position when the reader shows the page to which it was sent. The start of that page is
+ * stored only if the stored position is less exact ("confirm"); otherwise the book would move back a little with every
+ * larger page.
  */
 export function screenOpeningReport(
   stored: Locator | null,
-  report: { locator: Locator; initial?: boolean; turned?: boolean },
-): 'move' | 'confirm' | 'keep' | 'regression' {
-  const { locator } = report
-  const shownOnly = Boolean(report.initial && !report.turned)
+  locator: Locator,
+): 'confirm' | 'keep' | 'regression' {
   // A text that was never opened only follows its audiobook
-  if (!stored) return shownOnly ? 'keep' : 'move'
-  if (locatorKey(stored) === locatorKey(locator)) return 'keep'
-  if (isAtEnd(stored)) return shownOnly ? 'keep' : 'move'
+  if (!stored || locatorKey(stored) === locatorKey(locator) || isAtEnd(stored)) return 'keep'
   // The reader only shows the text for a position in the audio
-  if (shownOnly && isAudioLocator(stored) !== isAudioLocator(locator)) return 'keep'
-  // In another edition, the same page has another fraction of the book, and a user who turns pages may go far back
-  if (
-    !report.turned &&
-    !(shownOnly && !isVague(stored) && isSameChapter(stored.href, locator.href)) &&
-    isBackwardRegression(
-      parseTotalProgression(stored),
-      parseTotalProgression(locator),
-      OPEN_REGRESSION_TOLERANCE,
-    )
-  )
-    return 'regression'
-  if (!shownOnly) return 'move'
+  if (isAudioLocator(stored) !== isAudioLocator(locator)) return 'keep'
+  // In another edition, the same page has another fraction of the book
+  if (!isVague(stored) && isSameChapter(stored.href, locator.href)) return 'keep'
+  const [before, now] = [stored, locator].map(parseTotalProgression)
+  if (isBackwardRegression(before, now, OPEN_REGRESSION_TOLERANCE)) return 'regression'
   return isVague(stored) ? 'confirm' : 'keep'
 }
 

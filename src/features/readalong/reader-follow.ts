@@ -150,7 +150,7 @@ export function startReaderFollowListeners(): void {
     const move = linkedVoduroMove({
       kind: isTurn ? 'pageTurn' : bookDoubleTapped.match(action) ? 'doubleTap' : 'jump',
       bookUuid,
-      initial: isTurn && action.payload.initial === true && !action.payload.turned,
+      initial: isTurn && action.payload.initial === true,
       isPlaying: getIsPlaying(state),
       sync: state.linkedReadalong,
       currentTrackBookUuid: getCurrentTrack(state)?.bookUuid,

@@ -725,7 +725,7 @@ test('Play goes on where a copy was read that was linked while the book was load
   await flushRecordedPositions('pause')
   vi.useRealTimers()
   const page = { bookUuid: 'readApart', locator: at('2.xhtml', 'text/html', 0.75), format: 'ebook' } as const
-  dispatch(bookLocatorChanged({ ...page, timestamp: Date.now(), turned: true }))
+  dispatch(bookLocatorChanged({ ...page, timestamp: Date.now() }))
   await expect.poll(async () => (await readLastPlace('loaded'))?.bookUuid).toBe('readApart')
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(place).toEqual(['loaded', 'two b.mp3', 300])
