@@ -25,7 +25,11 @@ import { SENTENCE_SEEK_NUDGE } from '#app/features/readalong/linked-seek-rules.t
 import { keepSpotBeforeMove, noticeUnrecorded, readPlayerPlace } from '#app/features/readalong/linked-seek.ts'
 import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
-import { enrichLocatorWithAudioCoords, isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
+import {
+  enrichLocatorWithAudioCoords,
+  isAudioCoordinate,
+  shouldEnrichWithAudio,
+} from '#app/lib/publication/audio-coordinates.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
@@ -143,7 +147,12 @@ async function anchorAudio(
     const [place, row] = await Promise.all([readPlayerPlace(bookUuid), getBookPosition(bookUuid)])
     const stored = parseLocator(row?.locator)
     const hasSecond = isAudioLocator(stored) || stored?.locations?.fragments?.some(isAudioCoordinate)
-    if (place && row && stored && !hasSecond && isLatest() && format === 'readaloud')
+    const isSpoken = shouldEnrichWithAudio({
+      format,
+      trackBookUuid: held.bookUuid,
+      readingBookUuid: bookUuid,
+    })
+    if (place && row && stored && !hasSecond && isLatest() && isSpoken)
       await refinePlace(
         bookUuid,
         enrichLocatorWithAudioCoords(stored, place.relativeUri, place.seconds),

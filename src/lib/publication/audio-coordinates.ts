@@ -1,3 +1,4 @@
+import type { BookFormat } from '#app/database/schema.ts'
 import type { Locator } from './locator.ts'
 
 /* A readaloud's text place can carry the track and second at which it is spoken, as two of its fragments. */
@@ -14,6 +15,13 @@ export function enrichLocatorWithAudioCoords(locator: Locator, trackHref: string
     },
   }
 }
+
+/** Whether a text place gets the second at which it is spoken: that of a readaloud does, while the player has its audio. */
+export const shouldEnrichWithAudio = (facts: {
+  format: BookFormat | null | undefined
+  trackBookUuid: string | null | undefined
+  readingBookUuid: string
+}): boolean => facts.format === 'readaloud' && facts.trackBookUuid === facts.readingBookUuid
 
 /** Whether a text place carries this second of this track. */
 export function isSpokenAt({ locations }: Locator, trackHref: string, seconds: number): boolean {
