@@ -1,8 +1,8 @@
 import { TimeoutError } from 'es-toolkit/error'
-import { noop } from 'es-toolkit/function'
+import { type memoize, noop } from 'es-toolkit/function'
 import { withTimeout } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
-import type { BookRow } from '#app/database/books/book-query.ts'
+import type { BookRow, getBookRow } from '#app/database/books/book-query.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { getPositionsForBooks } from '#app/database/positions/positions.ts'
 import { PROVIDER_FACTS } from '#app/database/servers/provider-facts.ts'
@@ -20,13 +20,10 @@ import type { SyncPlace } from './server-rules.ts'
 
 const TIME_LIMIT_MS = 8000
 
-/** Reads a book's row once in a pass. */
-export type ReadBook = ((bookUuid: string) => Promise<BookRow | null>) & {
-  cache: { delete: (bookUuid: string) => unknown }
-}
-export type SyncCandidate = {
-  copy: ServerCopy
-  connection: ProgressConnection
+/** Reads each book's row once in a pass. */
+export type ReadBook = ReturnType<typeof memoize<typeof getBookRow>>
+type Connected = { copy: ServerCopy; connection: ProgressConnection }
+export type SyncCandidate = Connected & {
   /** The server's place. Null if it has none, or hasn't answered. */
   remote: SyncPlace | null
   failure: FailureCode | null
@@ -58,7 +55,7 @@ const connect = async (copy: ServerCopy) => (await loadProvider(copy.server.prov
 /** Leaves out the books of servers on which the user is signed out. */
 async function serverCopiesOf(books: readonly ServerBook[], readBook: ReadBook) {
   const rows = await getPositionsForBooks(books.map(({ bookUuid }) => bookUuid))
-  const copies: Pick<SyncCandidate, 'copy' | 'connection'>[] = []
+  const copies: Connected[] = []
   for (const serverBook of books) {
     const { bookUuid } = serverBook
     const copy: ServerCopy = {
@@ -94,7 +91,7 @@ async function findAgain({ server }: ServerCopy, failure: unknown, dispatch?: Ap
 }
 
 async function readServerPlace(
-  { copy, connection }: Pick<SyncCandidate, 'copy' | 'connection'>,
+  { copy, connection }: Connected,
   dispatch?: AppDispatch,
 ): Promise<SyncCandidate> {
   try {
