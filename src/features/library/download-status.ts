@@ -1,5 +1,6 @@
 import type { DownloadStatus } from '#app/database/schema.ts'
 import { ExplainedError, failureCodeOf, httpStatusOf } from '#app/lib/errors/failure-code.ts'
+import { recordOf } from '#app/lib/json/loose-json.ts'
 
 export const DOWNLOAD_STATUS_WORDS = {
   queued: 'Waiting to download',
@@ -17,13 +18,22 @@ type StoredFailure = string | null | undefined
 export const isDownloadActive = (status: DownloadStatus | null | undefined): boolean =>
   status === 'DOWNLOADING' || status === 'QUEUED'
 
+/** Such as "ECONNREFUSED". */
+function networkCodeOf(error: unknown): string | null {
+  const { code, cause } = recordOf(error)
+  if (typeof code === 'string' && /^[A-Z_]+$/.test(code)) return code
+  return cause ? networkCodeOf(cause) : null
+}
+
 /**
- * Returns what the row of a failed download keeps: a code and the HTTP status, such as "unreachable 503", and the words of
- * an `ExplainedError`.
+ * Returns what the row of a failed download keeps: a code with the HTTP status or the network's code, such as "unreachable
+ * 503", and the words of an `ExplainedError`.
  */
 export function toDownloadFailureMessage(error: unknown): string {
+  const code = failureCodeOf(error)
+  const detail = httpStatusOf(error) ?? (code === 'unreachable' && networkCodeOf(error))
   const explanation = error instanceof ExplainedError ? `: ${error.message.replace(/\.$/, '')}` : ''
-  return [failureCodeOf(error), httpStatusOf(error)].filter(Boolean).join(' ') + explanation
+  return [code, detail].filter(Boolean).join(' ') + explanation
 }
 
 const TRY_AGAIN = 'Try the download again. If it still fails, check the server and your connection.'
@@ -50,12 +60,14 @@ const FAILURES: Partial<Record<string, { reason: string; advice?: string }>> = {
 
 /** In rows of earlier versions, the error's message stands in place of the code. They have no reason. */
 function readFailure(stored: StoredFailure) {
-  const [, code = '', status, explanation] = /^(\w+)(?: (\d{3}))?(?:: (.+))?$/.exec(stored ?? '') ?? []
+  const [, code = '', status, networkCode, explanation] =
+    /^(\w+)(?: (?:(\d{3})|([A-Z_]+)))?(?:: (.+))?$/.exec(stored ?? '') ?? []
   const known = FAILURES[code]
   const general = code === 'unreachable' && status ? 'The server had a problem' : known?.reason
   return {
     code,
     status,
+    networkCode,
     reason: (known && explanation) ?? general ?? null,
     // An explanation says what to do
     advice: known?.advice ?? (known && explanation ? null : TRY_AGAIN),
@@ -68,9 +80,15 @@ export const needsSignIn = (stored: StoredFailure): boolean => readFailure(store
 export const downloadFailureReason = (stored: StoredFailure): string | null => readFailure(stored).reason
 
 export function downloadErrorExplanation(stored: StoredFailure): string {
-  const { status, reason, advice } = readFailure(stored)
-  const answer = status && `Server response: HTTP ${status}.`
-  return [`${reason ?? 'The download could not finish'}.`, answer, advice].filter(Boolean).join('\n\n')
+  const { status, networkCode, reason, advice } = readFailure(stored)
+  return [
+    `${reason ?? 'The download could not finish'}.`,
+    status && `Server response: HTTP ${status}.`,
+    networkCode && `Network error code: ${networkCode}.`,
+    advice,
+  ]
+    .filter(Boolean)
+    .join('\n\n')
 }
 
 export function downloadStatusLabel(
