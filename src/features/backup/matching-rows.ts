@@ -1,4 +1,3 @@
-import { mapValues } from 'es-toolkit/object'
 import { db } from '#app/database/handles.ts'
 import { linkKeyOf } from '#app/database/links/book-keys.ts'
 import { listShelfKey } from '#app/features/shelves/shelf-order.ts'
@@ -59,20 +58,19 @@ export async function findRowsHere(
 const isReference = (column: string) =>
   /^(uuid|.+Uuid|ref|bookKey)$/.test(column) && column !== 'serverBookUuid'
 
-export function withRowsHere(dump: TableDump, uuids: ReadonlyMap<string, string>): TableDump {
-  if (!uuids.size) return dump
+/** Changes the rows themselves, because copies of a large library take half a second. */
+export function renameReferences(dump: TableDump, uuids: ReadonlyMap<string, string>): void {
+  if (!uuids.size) return
   // A book's key begins with the server's uuid if that numbers its books
   const rename = (text: string) =>
     uuids.get(text) ?? text.replace(/^[^/]+(?=\/\d+$)/, (server) => uuids.get(server) ?? server)
-  return mapValues(dump, (rows, table) =>
-    table === 'preferences' || table === 'readingAccount'
-      ? mapTexts(rows, rename)
-      : rows?.map((row) =>
-          mapValues(row, (value, column) =>
-            typeof value === 'string' && isReference(column) ? rename(value) : value,
-          ),
-        ),
-  )
+  for (const rows of Object.values(dump)) {
+    const references = Object.keys(rows?.[0] ?? {}).filter(isReference)
+    for (const row of rows ?? [])
+      for (const column of references) if (typeof row[column] === 'string') row[column] = rename(row[column])
+  }
+  for (const table of ['preferences', 'readingAccount'] as const)
+    if (dump[table]) dump[table] = mapTexts(dump[table], rename)
 }
 export const withBooksHere = (keys: BookKeyMap, uuids: ReadonlyMap<string, string>): BookKeyMap =>
   new Map([...keys].map(([uuid, key]) => [uuids.get(uuid) ?? uuid, key]))

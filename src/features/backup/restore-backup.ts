@@ -28,7 +28,7 @@ import {
 } from './archive-format.ts'
 import { inBackupsFolder, readJson, readOptionalJson, withStagingFolder } from './backup-folder.ts'
 import { countDeferredRows } from './book-remapping.ts'
-import { findRowsHere, withBooksHere, withoutDanglingRows, withRowsHere } from './matching-rows.ts'
+import { findRowsHere, renameReferences, withBooksHere, withoutDanglingRows } from './matching-rows.ts'
 import { findServersHere, secretsHere, serversOfBooks, withoutUnreachableBooks } from './matching-servers.ts'
 import { confirmLoginAddresses } from './passphrase-prompt.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
@@ -122,7 +122,8 @@ export const restoreBackup = (
 
     const serversHere = await findServersHere(dump, travellingKeys)
     const uuidsHere = await findRowsHere(dump, serversHere)
-    dump = await withoutDanglingRows(withRowsHere(dump, uuidsHere))
+    renameReferences(dump, uuidsHere)
+    dump = await withoutDanglingRows(dump)
     const bookServers = serversOfBooks(dump)
     dump = await withoutUnreachableBooks(dump)
     if (secrets) secrets = await secretsHere(secrets, serversHere)
