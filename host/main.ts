@@ -49,8 +49,9 @@ if (process.platform === 'win32' && resolve(data).startsWith('\\\\'))
   giveUp(`Give the network folder ${data} the letter of a drive, and choose that with --data.`)
 if (!Number.isInteger(port) || port < 0 || port > 65535)
   giveUp('A port is a number from 1 to 65535: choose one with --port.')
-const startsLikeLink = /^[a-z][a-z\d+.-]+:/i
-if (link !== undefined && !startsLikeLink.test(link)) {
+/** Finds "dididevidozur://library" and "/launch?seed=all". */
+const isLink = /^[a-z][a-z\d+.-]+:|^\/\w+\?/i
+if (link !== undefined && !isLink.test(link)) {
   if (!existsSync(link)) giveUp(`There is no file ${link}.`)
   if (statSync(link).isDirectory()) giveUp(`${link} is a folder. To import it, drop it on the app's window.`)
 }

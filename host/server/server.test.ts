@@ -159,7 +159,8 @@ test('a start that can’t go on says what to do', async () => {
   const rebuilt = join(data, 'cache/rebuilt')
   mkdirSync(rebuilt)
   writeFileSync(join(rebuilt, 'build.json'), '{}')
-  expect(await start('--data', data, '--app', rebuilt)).toMatchObject({
+  // A link to a page isn't taken for a file
+  expect(await start('--data', data, '--app', rebuilt, '/launch?seed=all')).toMatchObject({
     status: 1,
     stderr: expect.stringContaining('was updated'),
   })
