@@ -7,13 +7,9 @@ import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { fileSize } from '#app/features/downloads/runners/transfer.ts'
 import { isSameSpot } from '#app/features/positions/place-rules.ts'
 import { shareIn } from '#app/features/positions/project-spot.ts'
+import { heldShare, placeInFiles } from '#app/features/positions/server-sync/older-download.ts'
 import type { ProgressSource, ServerCopy } from '#app/features/positions/server-sync/progress-source.ts'
-import {
-  heldShare,
-  MAX_FUTURE_SKEW_MS,
-  placeInFiles,
-  type SyncPlace,
-} from '#app/features/positions/server-sync/server-rules.ts'
+import { MAX_FUTURE_SKEW_MS, type SyncPlace } from '#app/features/positions/server-sync/server-rules.ts'
 import { syncErrorMessage } from '#app/lib/errors/error-text.ts'
 import { bookPath } from '#app/lib/publication/epub-spine.ts'
 import { pageAtShare } from '#app/lib/publication/pages.ts'
