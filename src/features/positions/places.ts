@@ -7,11 +7,12 @@ import {
   noteHeardPage,
   type PositionEntry,
   type PositionRow,
+  type Reached,
   refinePlace,
   setEntryPositionIf,
   settleElsewhere,
 } from '#app/database/positions/positions.ts'
-import { COMPLETION_THRESHOLD, parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { createSerializer } from '#app/lib/async/serialized.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
 import { isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
@@ -148,42 +149,28 @@ export async function lastPlaceSettled(bookUuid: string, leftOut?: string): Prom
  */
 export const copiesSettled = (bookUuid: string): Promise<void> => lastPlaceSettled(bookUuid, bookUuid)
 
-/** Whether the user has jumped to the last pages, perhaps to a glossary, and only turned pages there. */
-async function isLookingAtEnd(bookUuid: string): Promise<boolean> {
-  const row = await getBookPosition(bookUuid)
-  return row?.jumped === 1 && (parseTotalProgression(row.locator) ?? 0) >= COMPLETION_THRESHOLD
-}
-
 /**
- * Stores a place to which the user has turned a page, has jumped, or goes back. A jump settles only once they go on from
- * there, or leave the book.
+ * Stores the place to which the user has turned a page, or has jumped. With "return" they go on where the book was read,
+ * here or elsewhere.
+ *
+ * A jump may only look something up, so it settles once they read on from there, or leave the text. Until then, the book
+ * is neither finished nor begun again, and servers and other devices don't get the place. What no recording contains, as
+ * the notes, doesn't settle without being read: the book stays where it was left.
  */
-export async function movePlace(store: Store, place: Place, by: 'page' | 'jump' | 'return'): Promise<void> {
+export async function movePlace(store: Store, place: Place, by: Reached): Promise<void> {
   const { bookUuid, locator } = place
   const fraction = parseTotalProgression(locator)
-  const jumped =
-    by === 'jump' ||
-    (by === 'page' && (fraction ?? 0) >= COMPLETION_THRESHOLD && (await isLookingAtEnd(bookUuid)))
-  if (!(await storeLivePlace(place, { jumped })))
+  // The jump replaces what was read since the place last settled
+  const row = by === 'jump' ? await getBookPosition(bookUuid) : undefined
+  if (!(await storeLivePlace(place, by)))
     return patchCachedPosition(store.dispatch, bookUuid, { locator, timestamp: place.at })
   if (by === 'page')
     await Promise.all(onTextReport(positionEvents, bookUuid, fraction).map((request) => settlePlace(request)))
   store.dispatch(positionStored({ bookUuid, chosen: by !== 'page' }))
   await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
-}
-
-/**
- * Handles a jump in the text, perhaps to look something up. A recording ends before the notes of its ebook: who jumps to
- * these and doesn't read on there hasn't heard the book to its end. So it stays settled where it was left.
- */
-export async function lookUpPlace(store: Store, place: Place): Promise<void> {
-  const { bookUuid, locator, at } = place
-  // The jump replaces what was read since the place last settled
-  const row = await getBookPosition(bookUuid)
-  await movePlace(store, place, 'jump')
-  if (!(await isUnrecorded(bookUuid, locator))) return
+  if (by !== 'jump' || !(await isUnrecorded(bookUuid, locator))) return
   const left = parseLocator(row && isSettledElsewhere(row) ? row.settledLocator : row?.locator)
-  await settleElsewhere(bookUuid, left ?? START_OF_BOOK, at)
+  await settleElsewhere(bookUuid, left ?? START_OF_BOOK, place.at)
 }
 
 type Followed = {

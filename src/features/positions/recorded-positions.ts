@@ -6,6 +6,7 @@ import {
   correctTimesAhead,
   getBookPosition,
   markBookPositionSettled,
+  type Reached,
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
@@ -58,13 +59,13 @@ async function noticeClock(): Promise<void> {
 /** Returns false when the library can't be written. The place is then stored as soon as it can be. */
 export async function storeLivePlace(
   place: { bookUuid: string; locator: Locator; at: number },
-  { jumped = false } = {},
+  reached?: Reached,
 ): Promise<boolean> {
   const { bookUuid, at: timestamp } = place
   const locator = JSON.stringify(place.locator)
   try {
     await noticeClock()
-    await upsertBookPosition(bookUuid, locator, timestamp, { jumped })
+    await upsertBookPosition(bookUuid, locator, timestamp, { reached })
     return true
   } catch (error) {
     if (!noticeUnsaved(error, NOTICE_GAP_MS)) throw error

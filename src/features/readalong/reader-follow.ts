@@ -7,7 +7,7 @@ import { isStartPrepared } from '#app/features/playback/open/begin-playing.ts'
 import { audioSeeked, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getIsPlaying, getTracks } from '#app/features/playback/selectors.ts'
 import { patchCachedPosition } from '#app/features/positions/cached-positions.ts'
-import { followPlace, lookUpPlace, type Store } from '#app/features/positions/places.ts'
+import { followPlace, movePlace, type Store } from '#app/features/positions/places.ts'
 import { moveUnderway } from '#app/features/positions/position-writes.ts'
 import { isJump } from '#app/features/positions/settle-tracker.ts'
 import type { ListenerApi } from '#app/features/transcripts/recognizer.ts'
@@ -73,7 +73,7 @@ async function stayInText(
   const at = Date.now()
   leaveSentence(store, bookUuid, { locator, timestamp: at })
   await moveUnderway(bookUuid)
-  await lookUpPlace(store, { bookUuid, locator, at })
+  await movePlace(store, { bookUuid, locator, at }, 'jump')
   store.dispatch(noticeUnrecorded())
 }
 

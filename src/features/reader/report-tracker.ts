@@ -13,6 +13,7 @@ export function createReportTracker(first: Locator) {
   let lastPage: string | undefined
   let jumpedAt: number | undefined
   const known = new Set<number>()
+  const isReportedEcho = (number: number | undefined) => number !== undefined && known.has(number)
   let last: { key: string; at?: number; handed: { locator: Locator; locatorIsEcho: boolean } } | undefined
 
   return {
@@ -41,7 +42,7 @@ export function createReportTracker(first: Locator) {
       const number = stored?.locator === input ? at : undefined
       // The end of the book is stored once it is reached. Who turns back from there must stay on that page
       const isEnd = isAtEnd(input) && (number === undefined || number !== jumpedAt)
-      const locatorIsEcho = isEnd || (number !== undefined && known.has(number))
+      const locatorIsEcho = isEnd || isReportedEcho(number)
       if (locatorIsEcho)
         voduroDiag('locator.staleEcho', {
           href: input.href,

@@ -69,15 +69,12 @@ export function useReaderAudio({
   const speechFailed = useAppSelector(({ speak }) => speak.status === 'error')
   const miniPlayer = speakingBookUuid ? null : (ownPlayer ?? linkedPlayer)
 
-  const findTargets = () => playTargetsFor(book, format === 'readaloud' || playsReadaloud || undefined)
-  const { readaloudUuid, audiobookUuid } = findTargets()
-  const hasRecording = !!(readaloudUuid ?? audiobookUuid)
+  const targets = playTargetsFor(book, format === 'readaloud' || playsReadaloud || undefined)
+  const hasRecording = !!(targets.readaloudUuid ?? targets.audiobookUuid)
   const narration = book.readaloud?.audioManifest
   const isUnfinished = !!narration?.metadata?.unfinished
   const isMissing = ({ href }: Locator) => lacksNarration(narration, href)
-  const playFromHere = (locator: Locator) => {
-    // The network may have gone or come back since the text was drawn
-    const targets = findTargets()
+  const playFromHere = (locator: Locator) =>
     dispatch(
       playFromHereRequested({
         bookUuid,
@@ -86,7 +83,6 @@ export function useReaderAudio({
         targets: isMissing(locator) ? { ...targets, readaloudUuid: null } : targets,
       }),
     )
-  }
 
   const speaks = (!hasRecording || isUnfinished) && HAS_NARRATION
   const generateFromHere = async ({ href }: Locator) =>

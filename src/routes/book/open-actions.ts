@@ -9,7 +9,7 @@ import { openListenSession, openReadSession } from '#app/features/navigation/ope
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
-import { lookUpPlace } from '#app/features/positions/places.ts'
+import { movePlace } from '#app/features/positions/places.ts'
 import { projectSpotInto } from '#app/features/positions/project-spot.ts'
 import type { SpotRow } from '#app/features/positions/spot-rows.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
@@ -78,7 +78,7 @@ export function createOpenActions(
       await (await import('#app/features/icloud-sync/sync-book.ts')).takeFurtherPlaces(bookUuid)
     const pages = format === 'audiobook' ? [] : await readBookPositions(dispatch, { bookUuid, format })
     const place = pages.length ? onVoduroScale(locator, pages) : locator
-    await lookUpPlace(store, { bookUuid, locator: place, at: Date.now() })
+    await movePlace(store, { bookUuid, locator: place, at: Date.now() }, 'jump')
   }
 
   async function openAtLocator({

@@ -138,7 +138,7 @@ test('a page to which the user has only jumped is sent once they read on there, 
   await addBook('looked up')
   await setEntryProgression('looked up', text(0.4), 1000)
   await sendUnsentPlaces()
-  await upsertBookPosition('looked up', JSON.stringify(text(0.99)), 2000, { jumped: true })
+  await upsertBookPosition('looked up', JSON.stringify(text(0.99)), 2000, { reached: 'jump' })
   await sendUnsentPlaces()
   await syncServerProgress('looked up')
   expect(peer.positions.get('looked up')?.locator).toEqual(text(0.4))
