@@ -1,5 +1,6 @@
-import { sql } from 'kysely'
+import { type SqlBool, sql } from 'kysely'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
+import { hasStatus } from '#app/database/entries/library-filter.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 
@@ -22,18 +23,20 @@ export async function clearAutoDelete(bookUuid: string): Promise<void> {
 
 /**
  * The copies with which a book was finished. One that was linked or restored since has its status, but `ownStatusUuid` says
- * that it came without being finished.
+ * that it came without being finished. A book isn't finished while a copy that was linked since is being read.
  */
 const selectFinishedCopies = () =>
   db
-    .selectFrom('bookToStatus')
+    .selectFrom('book')
+    .innerJoin('bookToStatus', 'bookUuid', 'book.uuid')
     .innerJoin('status', 'status.uuid', 'statusUuid')
-    .select('bookUuid')
+    .select('book.uuid')
     .where('status.name', '=', 'Completed')
     .whereRef('ownStatusUuid', '=', 'statusUuid')
+    .where(sql<SqlBool>`not ${hasStatus('Reading')}`)
 
 export const wasCopyFinished = async (bookUuid: string): Promise<boolean> =>
-  !!(await selectFinishedCopies().where('bookUuid', '=', bookUuid).executeTakeFirst())
+  !!(await selectFinishedCopies().where('book.uuid', '=', bookUuid).executeTakeFirst())
 
 /** Whether the user has highlighted or bookmarked anything in this copy. */
 export async function hasMarks(bookUuid: string): Promise<boolean> {
@@ -43,12 +46,9 @@ export async function hasMarks(bookUuid: string): Promise<boolean> {
 }
 
 export async function getUnqueuedCompletedDownloads(): Promise<string[]> {
-  const books = await db
-    .selectFrom('book')
-    .select('uuid')
+  const books = await selectFinishedCopies()
     .where(isDownloaded('book'))
-    .where('uuid', 'in', selectFinishedCopies())
-    .where('uuid', 'not in', db.selectFrom('autoDeleteSchedule').select('bookUuid'))
+    .where('book.uuid', 'not in', db.selectFrom('autoDeleteSchedule').select('bookUuid'))
     .execute()
   return books.map(({ uuid }) => uuid)
 }
