@@ -321,12 +321,13 @@ export const withEveryFormat = (
 /** The order of the formats in summaries: audio first. */
 export const SUMMARY_FORMAT_ORDER = ['readaloud', 'audiobook', 'ebook'] as const satisfies BookFormat[]
 
+/** Whether any copy has the format on the device, also if the user chose another one for it. */
+export const isHere = ({ copies }: EntryFormatRow): boolean => copies.some(({ onDevice }) => onDevice)
+
 export function summarizeEntryFormats(rows: readonly EntryFormatRow[]): EntryFormatSummary {
   const held = SUMMARY_FORMAT_ORDER.flatMap(
     (format) => rows.find((row) => row.format === format && row.holderUuid) ?? [],
   )
-  const isHere = (row: EntryFormatRow) =>
-    row.state === 'on-device' || row.copies.some((copy) => copy.onDevice)
   const isOnServer = (row: EntryFormatRow) => row.onServer || row.copies.some((copy) => copy.onServer)
   return {
     downloaded: held.filter(isHere).map((row) => row.format),

@@ -151,6 +151,24 @@ test.each<[SmallBook[], BookFormat]>([
   }
 })
 
+test.each<[string, SmallBook[], isChosen: boolean]>([
+  ['was read last', [{ ebook: 'NONE' }, { ebook: 'NONE', audiobook: 'NONE', progress: 0.5 }], false],
+  [
+    'the user chose',
+    [{ ebook: 'DOWNLOADED' }, { ebook: 'NONE', audiobook: 'NONE', readaloud: 'NONE' }],
+    true,
+  ],
+])('Read, beside Listen, downloads the ebook that %s', async (_, [other, copy], isChosen) => {
+  const { sources } = await addEntry({ on: 'Shelf', ...other }, { on: 'Tales', ...copy })
+  const [shownUuid, holderUuid] = sources.map(({ bookUuid }) => bookUuid) as [string, string]
+  if (isChosen) await setPreferredCopy({ bookUuid: shownUuid, format: 'ebook', chosenUuid: holderUuid })
+  for (const uuid of [shownUuid, holderUuid]) {
+    const state = deriveBookState((await getEntryBook(uuid))!)
+    expect(state.readDownload).toMatchObject({ item: { format: 'ebook', holderUuid } })
+    expect(planPrimaryActions(state, null).showDualModeActions).toBe(true)
+  }
+})
+
 test('a story that is followed again is read in its ebook, though audio was made of it', async () => {
   const { uuid } = await addEntry({ ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED' })
   const reads = async () => homeOpenTargets((await getEntryBook(uuid))!).read?.format
