@@ -26,7 +26,6 @@ import {
 } from '#app/features/narration/speak/slice.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
 import { createMediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
-import { skipBy } from '#app/features/playback/open/begin-playing.ts'
 import { ensurePublicationOpen } from '#app/features/playback/open/open-context.ts'
 import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack } from '#app/features/playback/selectors.ts'
@@ -214,7 +213,7 @@ export const app = {
   },
   play: () => void dispatch(playPressed({ automaticRewind: true })),
   pause: () => nativePlayer.pause(),
-  seekBy: (seconds: number) => skipBy(store, seconds),
+  seekBy: (seconds: number) => nativePlayer.seekBy(seconds),
   /** The seek bar of the player. */
   async seekTo(bookSeconds: number): Promise<void> {
     const track = getCurrentTrack(getState())

@@ -136,7 +136,7 @@ export const getBufferedPosition = (_state?: RootState) => playbackClock.getBuff
 const getRemainingTime = (state: RootState) => Math.max(0, getRemainingFromTrackStart(state) - getPosition())
 /** A long book counts as finished some seconds before its end, and its audio can be shorter than stated. */
 export const LAST_SECONDS = 60
-export const hasHeardEnd = (state: RootState) => getRemainingTime(state) < LAST_SECONDS
+export const isInLastSeconds = (state: RootState) => getRemainingTime(state) < LAST_SECONDS
 export const getBookPosition = (state: RootState) => getBookDuration(state) - getRemainingTime(state)
 /**
  * Tells what is left of the book, or of an episode: a show has no end. Empty while the book's audio is being generated, as

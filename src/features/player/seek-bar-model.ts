@@ -1,30 +1,23 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { clamp } from 'es-toolkit/math'
 import { type ComponentProps, useEffect, useMemo, useState } from 'react'
-import { findStartInTracks } from '#app/core/native/clips.ts'
 import { perfMark } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
 import { audioChapterTiming, getChapterState, resolveTrackSeek } from '#app/features/playback/chapters.ts'
-import { nearSeconds, tellsSecond } from '#app/features/playback/open/begin-playing.ts'
 import { audioPositionChanged } from '#app/features/playback/playback-slice.ts'
 import {
   getBufferedPosition,
   getCurrentTrack,
   getCurrentTrackIndex,
-  getIsPlaying,
   getPlaybackRate,
   getPosition,
   getTracks,
-  hasHeardEnd,
 } from '#app/features/playback/selectors.ts'
 import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
 import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
-import { isAtEnd } from '#app/features/positions/place-rules.ts'
-import { placeIn } from '#app/features/positions/project-spot.ts'
-import { bookSecondsAt } from '#app/features/readalong/linked-seek-rules.ts'
 import { resolveBookToc } from '#app/lib/publication/toc.ts'
 import {
   miniPlayerSliderChapterPositionChanged,
@@ -112,40 +105,6 @@ export function useSeek() {
   }
 }
 
-/**
- * The place that the mini player shows. While an audiobook is paused and its ebook is read on, that isn't where the player is
- * but where Play will begin: at the page, if the book has both formats, else at the place that was carried over from the
- * ebook, which has the same time there.
- */
-export function useShownPlace(book: EntryBook | null | undefined, live: boolean) {
-  const position = usePlaybackClockSelector(getPosition, live)
-  const isOver = usePlaybackClockSelector(hasHeardEnd, live)
-  const track = useAppSelector(getCurrentTrack)
-  const trackIndex = useAppSelector(getCurrentTrackIndex)
-  const tracks = useAppSelector(getTracks)
-  const isPlaying = useAppSelector(getIsPlaying)
-  const here = { position, track, trackIndex }
-  // Where the player was when the page was read. After a seek, it takes half a second until the book has the new place
-  const readAt = track && !isPlaying ? book?.position?.timestamp : undefined
-  const [left, setLeft] = useState({ readAt, position, trackIndex })
-  if (left.readAt !== readAt) setLeft({ readAt, position, trackIndex })
-  const hasSought = left.readAt === readAt && (left.position !== position || left.trackIndex !== trackIndex)
-  if (isPlaying || hasSought || !book?.position || track?.format !== 'audiobook') return here
-  const { locator, timestamp } = book.position
-  // A finished book begins anew. Who has heard the end stays there
-  if (isAtEnd(locator) && !book.podcast)
-    return isOver ? here : { position: 0, track: tracks[0], trackIndex: 0 }
-  const last = book.entryPosition
-  const isCarried = last && last.bookUuid !== book.uuid && last.timestamp === timestamp
-  if (!isCarried && tellsSecond(locator)) return here
-  const found = findStartInTracks(placeIn(book, locator, 'audiobook'), tracks)
-  const from = bookSecondsAt(tracks, track.bookUuid, track.relativeUri, position)
-  const to = found && bookSecondsAt(tracks, track.bookUuid, found.relativeUrl, found.start)
-  if (!found || from === null || to === null || Math.abs(to - from) < nearSeconds(!!isCarried)) return here
-  const index = tracks.findIndex(({ relativeUri }) => relativeUri === found.relativeUrl)
-  return { position: found.start, track: tracks[index], trackIndex: index }
-}
-
 function useAudioSeekBar({ book, format, scope, live = true }: SeekBarInput): SeekBarModel | null {
   const seek = useSeek()
   const shown = format !== 'ebook' && scope !== 'off'
@@ -156,7 +115,8 @@ function useAudioSeekBar({ book, format, scope, live = true }: SeekBarInput): Se
   } = useBookChapters(book, format)
   const tracks = useAppSelector(getTracks)
   const rate = useAppSelector(getPlaybackRate)
-  const { position, trackIndex: currentIndex } = useShownPlace(book, shown && live)
+  const position = usePlaybackClockSelector(getPosition, shown && live)
+  const currentIndex = useAppSelector(getCurrentTrackIndex)
   const buffered = usePlaybackClockSelector(getBufferedPosition, shown && live)
   const drag = useDrag<{ origin: number; stop: number }>()
   if (!shown || total <= 0) return null

@@ -1,9 +1,7 @@
 import { View } from 'react-native'
-import { useStore } from 'react-redux'
-import { skipBy } from '#app/features/playback/open/begin-playing.ts'
+import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getSkipBackwardSeconds, getSkipForwardSeconds } from '#app/features/playback/selectors.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
-import type { RootState } from '#app/store/types.ts'
 import { Button } from '#app/ui/controls/button.tsx'
 import { Icon } from '#app/ui/icons/icon.tsx'
 import { Text } from '#app/ui/text/text.tsx'
@@ -52,7 +50,6 @@ export function SkipButton({
   className?: string
   onSkip: (seconds: number) => void
 }) {
-  const store = useStore<RootState>()
   const forward = direction === 'forward'
   const seconds = useAppSelector(forward ? getSkipForwardSeconds : getSkipBackwardSeconds)
   return (
@@ -63,7 +60,7 @@ export function SkipButton({
       accessibilityLabel={`${forward ? 'Skip forward' : 'Rewind'} ${seconds} seconds`}
       onPress={() => {
         onSkip(seconds)
-        void skipBy(store, forward ? seconds : -seconds)
+        void nativePlayer.seekBy(forward ? seconds : -seconds)
       }}
     >
       <SkipIcon direction={direction} seconds={seconds} size={size} />

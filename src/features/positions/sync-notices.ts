@@ -5,15 +5,12 @@ import { getPositions } from '#app/core/native/native-player.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
-import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
-import { showStart } from '#app/features/playback/open/begin-playing.ts'
 import {
   getCurrentlyPlayingBookUuid,
   getCurrentlyPlayingFormat,
   getCurrentTrack,
   getIsAudioLoading,
-  getIsPlaying,
   getOpenText,
   getTracks,
 } from '#app/features/playback/selectors.ts'
@@ -175,13 +172,6 @@ async function announce(store: Store, notice: Notice): Promise<void> {
   waiting.set(bookUuid, { complete, timer: setTimeout(complete, PAGE_WAIT_MS) })
 }
 
-/** Otherwise a paused audiobook would show its former place, and beside the text it would be rewound from there. */
-async function bringAudioAlong(store: Store, bookUuid: string): Promise<void> {
-  const track = getCurrentTrack(store.getState())
-  if (track?.format !== 'audiobook' || getIsPlaying(store.getState())) return
-  if ((await entryMemberUuidsOf(bookUuid)).includes(track.bookUuid)) await showStart(store)
-}
-
 export function startSyncNoticeListeners(): void {
   onAction(progressSyncedFromSibling, ({ payload }, store) =>
     announce(store, { ...payload, from: `the ${payload.fromWord}` }),
@@ -205,12 +195,6 @@ export function startSyncNoticeListeners(): void {
     }
     moveTo(store, payload.bookUuid, targetKind, payload.next, readAt)
     await announce(store, { ...payload, from: payload.deviceName, targetKind })
-    if (targetKind === 'text') await bringAudioAlong(store, payload.bookUuid)
-  })
-  // Marked as unread or finished, it begins anew
-  onAction(bookRecordEndpoints.endpoints.updateStatus.matchFulfilled, async ({ meta }, store) => {
-    const { bookUuid, place } = meta.arg.originalArgs
-    if (place) await bringAudioAlong(store, bookUuid)
   })
   onAction(bookLocatorChanged, async ({ payload: { bookUuid, locator } }) => {
     if (locator?.locations?.position) await waiting.get(bookUuid)?.complete(locator)

@@ -11,11 +11,13 @@ import {
   isPlayingChanged,
 } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
+import { isAtEnd } from '#app/features/positions/place-rules.ts'
 import { followPlace, type Store } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
-import { seedLinkedEbookBeforeOpen } from '#app/features/positions/sibling-seeds.ts'
+import { readLastPlace, seedLinkedEbookBeforeOpen } from '#app/features/positions/sibling-seeds.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import {
@@ -44,7 +46,8 @@ import {
  * sentence.
  */
 
-type Pair = { audio: string; ebook: string }
+/** An audiobook, and the ebook that follows it. */
+export type Pair = { audio: string; ebook: string }
 const memory: { heard: (Pair & { sentence: Locator }) | null; writtenKey: string | null } = {
   heard: null,
   writtenKey: null,
@@ -158,18 +161,19 @@ async function catchUp(store: Store): Promise<void> {
   logger.info('[linkedFollowWrite] caught up on return', { via })
 }
 
-/** Shows the sentence to which the listener has moved the paused player, once it is recognised. */
+/** Shows the sentence at which the player is paused, once it is recognised. A page that was read since is newer. */
 async function showSought(store: Store): Promise<void> {
   const { linkedReadalong, playback } = store.getState()
   const pair = getFollowedPair(store.getState())
   if (!pair || linkedReadalong.locator || playback.isPlaying) return
-  const [clip, soughtAt, text] = await Promise.all([
+  const [clip, soughtAt, last] = await Promise.all([
     nativePlayer.getCurrentClip(),
     nativePlayer.getHeardAt(),
-    getBookPosition(pair.ebook),
+    readLastPlace(pair.audio),
   ])
-  // A page that was turned since is newer
-  if (clip && soughtAt > (text?.timestamp ?? 0)) store.dispatch(playerClipChanged({ clip }))
+  // A finished book is at its end, but the player has gone back to the beginning
+  const isHeard = isAudioLocator(last?.locator) && !isAtEnd(last?.locator)
+  if (clip && (isHeard || soughtAt > (last?.at ?? 0))) store.dispatch(playerClipChanged({ clip }))
 }
 
 export function startFollowWriteListeners(): void {

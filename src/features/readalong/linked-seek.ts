@@ -55,6 +55,9 @@ const describeTrack = ({ uri, duration }: PlayerTrack) => ({
   duration,
 })
 
+/** The last place that a search has missed in a recording. Nobody needs to search for it again. */
+let unrecorded: string | undefined
+
 /**
  * Returns the second at which the audiobook speaks the ebook's sentence, "unrecorded" when it ends before that or begins
  * after it, or null when the device can't align the two in time. Uses the parts that were recognised before; with
@@ -71,6 +74,8 @@ export async function findSpoken(
   const query = locateQueryFor(locator)
   if (!aligner || !query) return null
   if ((await findLinkedEbookFor(audioBookUuid)) !== ebookBookUuid) return null
+  const place = JSON.stringify([audioBookUuid, query])
+  if (place === unrecorded) return 'unrecorded'
   const tracks = tracksOf(getTracks(store.getState()), audioBookUuid).map(describeTrack)
   const language = searchMs ? await getSpokenLanguage(audioBookUuid) : undefined
   const fallBack = (reason: string) => {
@@ -86,7 +91,10 @@ export async function findSpoken(
       () => aligner.locate({ ...files, audioBookUuid, ebookBookUuid, ...query, tracks, language, searchMs }),
       LOOKUP_TIMEOUT_MS + searchMs,
     )
-    if (sentence === 'unrecorded') return sentence
+    if (sentence === 'unrecorded') {
+      unrecorded = place
+      return sentence
+    }
     return sentence && (seekTargetFor(getTracks(store.getState()), sentence) ?? fallBack('track-missing'))
   } catch (error) {
     if (error instanceof TimeoutError) {

@@ -105,9 +105,14 @@ function recordPosition(at?: number) {
  * Records where the player goes on after a restart of the app, without changing the book's own position. That changes
  * once the player plays there, also if it was further on, as in a book that was finished on another device.
  */
-export function recordSessionPosition(): void {
+function recordSessionPosition(): void {
   recorder.rewound = true
   keepSession()
+}
+/** Call this when the app, and not the listener, has moved the player. */
+export function recordAnchor(): void {
+  recorder.heardAt = 0
+  recordSessionPosition()
 }
 /**
  * Call this when the listener has chosen a place that isn't spoken. Where the player is becomes the book's place again as

@@ -212,8 +212,8 @@ class TrackPlayer {
     // An element at its very end would start again
     const last = element.readyState ? Math.max(0, element.duration - 0.05) : Infinity
     const seconds = Math.min(to.seconds, last)
-    if (!element.readyState) deck.startsAt = seconds
-    else if (element.currentTime !== seconds) {
+    deck.startsAt = element.readyState ? undefined : seconds
+    if (element.readyState && element.currentTime !== seconds) {
       if (canSeek(deck)) element.currentTime = seconds
       else this.reportError('fixed', false)
     }
@@ -228,9 +228,21 @@ class TrackPlayer {
     const { index } = this.place
     this.openAt(to)
     if (this.isPlaying) this.start()
-    if (to.index !== index)
-      emitNativeEvent('trackChanged', { track: this.tracks[to.index]!, position: to.seconds })
+    this.reportTrack(index)
     if (this.isPlaying) await untilLoaded(this.decks![0])
+  }
+  private reportTrack(before: number) {
+    const { index, seconds } = this.place
+    if (index !== before) emitNativeEvent('trackChanged', { track: this.tracks[index]!, position: seconds })
+  }
+  /** Moves the paused player, and loads no audio: at most one of many pages that it follows will be played. */
+  waitAt(to: Place): void {
+    const { index } = this.currentPlace()
+    this.command++
+    this.place = to
+    this.isOver = false
+    if (this.decks) this.decks[0].startsAt = to.seconds
+    this.reportTrack(index)
   }
 
   private start() {

@@ -92,7 +92,7 @@ import { addSignedInServer } from '../../../../test/servers/add-server.ts'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../../../../test/servers/audiobookshelf.ts'
 import { startStoryteller } from '../../../../test/servers/storyteller.ts'
 import { addBooks, addServer, linkBooks } from '../../../../test/small-library.ts'
-import { beginPlaying, skipBy } from './begin-playing.ts'
+import { beginPlaying } from './begin-playing.ts'
 import { condemnMissingDownload } from './failures.ts'
 import { openEbookBeside } from './open-book.ts'
 import { storeAudioManifest } from './queries.ts'
@@ -778,7 +778,7 @@ test('after the end of a recording that is shorter than stated, one can skip bac
   await nativePlayer.seekTo('two b.mp3', 590)
   await finishPlayedBook(dispatch, 'shorter', 'audiobook')
   expect((await getBook('shorter'))?.status?.name).toBe('Completed')
-  await skipBy(store, -30)
+  await nativePlayer.seekBy(-30)
   expect(await place()).toEqual(['shorter', 'two b.mp3', 560])
 })
 

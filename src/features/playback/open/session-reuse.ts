@@ -20,7 +20,7 @@ import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import { rehostPlexUrl } from '#app/lib/addresses/rehost-plex-url.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { playerClipChanged } from '#app/store/actions.ts'
-import { beginPlaying, showStart } from './begin-playing.ts'
+import { beginPlaying, movePausedPlayer } from './begin-playing.ts'
 import { bookOpenFailed } from './failures.ts'
 import type { LazyStream } from './manifests.ts'
 import { type AudioOpenContext, ensurePublicationOpen, openLog } from './open-context.ts'
@@ -199,7 +199,7 @@ export async function reuseSession(
     Math.abs(seek.position - snapshot.position) < SAME_PLACE_SECONDS
   const hasMovedOn = (await nativePlayer.getSeekCount()) !== (await open.seeksBefore)
   if (seek && !isThere && !hasMovedOn) await nativePlayer.seekTo(seek.relativeUri, seek.position, true)
-  if (!open.autoPlay && !seekToHref && surface === 'listen') await showStart(open)
+  if (!open.autoPlay && !seekToHref && surface === 'listen') await movePausedPlayer(open)
   if (!open.autoPlay) return
   openLog.info('auto-playing (reuse path)')
   if (seek) return playAt(null, pausesBefore)

@@ -142,17 +142,16 @@ export async function writeOriginPosition(
 }
 
 /**
- * Returns the second of the stored place, or the one that was asked for. Read from the database, as the cached book may
- * lack a newer place.
+ * Returns the second of the place, or the one that was asked for. Without a place, that of the stored one. It is read from
+ * the database, as the cached book may lack a newer one.
  */
 export async function findStoredSecond(
   open: Opened & { seekToHref?: string },
   book: EntryBook,
   tracks: readonly PlayerTrack[],
-  { completed = false } = {},
+  { completed = false, place }: { completed?: boolean; place?: Locator } = {},
 ): Promise<SeekTarget | null> {
-  const row = await getBookPosition(open.bookUuid)
-  const stored = parseLocator(row?.locator)
+  const stored = parseLocator(place ?? (await getBookPosition(open.bookUuid))?.locator)
   const locator = stored && placeIn(book, stored, open.format)
   const approxResume = locator && findStartInTracks(locator, tracks)
   const positions = await streamAwarePositions(open, book)

@@ -6,7 +6,6 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { hydratesAudioManifest } from '#app/database/servers/provider-facts.ts'
 import { isFennowMode } from '#app/features/playback/listening-modes.ts'
 import { createMediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
-import { showPageRead, skipBy } from '#app/features/playback/open/begin-playing.ts'
 import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
@@ -82,21 +81,11 @@ function usePlayerKeys(active: boolean) {
         if (getIsPlaying(store.getState())) void nativePlayer.pause()
         else if (getCurrentTrack(store.getState())) store.dispatch(playPressed({ automaticRewind: true }))
       },
-      ArrowLeft: () => void skipBy(store, -getSkipBackwardSeconds(store.getState())),
-      ArrowRight: () => void skipBy(store, getSkipForwardSeconds(store.getState())),
+      ArrowLeft: () => void nativePlayer.seekBy(-getSkipBackwardSeconds(store.getState())),
+      ArrowRight: () => void nativePlayer.seekBy(getSkipForwardSeconds(store.getState())),
     },
     active,
   )
-}
-
-/** Shows where Play will begin when the reader, in which pages may have been turned, gives way to the player. */
-function usePageRead(active: boolean) {
-  const store = useStore<RootState>()
-  const wasActive = useRef(active)
-  useEffect(() => {
-    if (active && !wasActive.current) void showPageRead(store)
-    wasActive.current = active
-  }, [active, store])
 }
 
 function IssueBanner({ bookUuid }: { bookUuid: string }) {
@@ -133,7 +122,6 @@ export function ListenPanel(props: ListenPanelProps) {
   useManifestHydration(book)
   useCloseAtEnd(uuid, onClose)
   usePlayerKeys(active)
-  usePageRead(active)
 
   const seekToChapter = useCallback(
     (index: number) => {

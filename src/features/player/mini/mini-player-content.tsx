@@ -6,11 +6,17 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { audioChapterTiming, getChapterState } from '#app/features/playback/chapters.ts'
 import { NO_RECORDINGS, NOT_RECORDED_YET, type PlaybackIssue } from '#app/features/playback/playback-slice.ts'
-import { getPlaybackRate } from '#app/features/playback/selectors.ts'
+import {
+  getCurrentTrack,
+  getCurrentTrackIndex,
+  getPlaybackRate,
+  getPosition,
+} from '#app/features/playback/selectors.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
+import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
 import { findCurrentChapter, useBookChapters } from '#app/features/player/book-chapters.ts'
 import { PlayPause } from '#app/features/player/play-pause.tsx'
-import { type SeekBarScope, useSeekBarModel, useShownPlace } from '#app/features/player/seek-bar-model.ts'
+import { type SeekBarScope, useSeekBarModel } from '#app/features/player/seek-bar-model.ts'
 import { SkipButton } from '#app/features/player/skip-button.tsx'
 import { useTallSession } from '#app/features/player/tall-session.ts'
 import { isRetractableCause } from '#app/features/sources/health/use-book-server-status.ts'
@@ -44,7 +50,9 @@ const silencesPlayer = ({ cause }: PlaybackIssue, isPlaying: boolean) =>
 
 /** The chapter being heard and the time in it; the track's, for a book without chapters. */
 function useChapterProgress(book: EntryBook, format: BookFormat, live: boolean) {
-  const { position, track, trackIndex } = useShownPlace(book, live)
+  const position = usePlaybackClockSelector(getPosition, live)
+  const track = useAppSelector(getCurrentTrack)
+  const trackIndex = useAppSelector(getCurrentTrackIndex)
   const rate = useAppSelector(getPlaybackRate)
   const model = useBookChapters(book, format)
   const { chapters, listChapters, cumulativeTrackOffsets, totalDurationSeconds: total } = model
