@@ -10,8 +10,6 @@ import type { LinkedReadalongState } from './slice.ts'
 
 /** In seconds. Seeks into the sentence, not to the end of the one before. */
 export const SENTENCE_SEEK_NUDGE = 0.01
-/** Turning to a page further away than this doesn't move the paused audio: the reader only looks ahead. */
-export const PAUSED_TURN_MAX_SECONDS = 900
 
 export type ReaderMoveKind = 'doubleTap' | 'pageTurn' | 'jump'
 export function linkedVoduroMove(facts: {

@@ -147,7 +147,7 @@ export const readPlayerLocator = async (bookUuid: string): Promise<Locator | nul
   (await readPlayerPlace(bookUuid)) && nativePlayer.getCurrentLocator()
 
 /** Returns how far the player is from there, or 0 when it doesn't know. */
-export async function secondsToMove(
+async function secondsToMove(
   bookUuid: string,
   tracks: readonly PlayerTrack[],
   { relativeUri, seconds }: SeekTarget,

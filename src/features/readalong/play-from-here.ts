@@ -17,10 +17,8 @@ import { bookDoubleTapped } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
-import { noteHeard } from './follow-write.ts'
 import { choosePlayFromHere } from './linked-seek-rules.ts'
-import { noteSpoken, playPassage, type SeekTarget, seekTargetNear } from './linked-seek.ts'
-import { findChosen } from './reader-follow.ts'
+import { playChosen } from './reader-follow.ts'
 
 /* Plays or speaks a book from a sentence that was selected in its text. */
 
@@ -92,20 +90,10 @@ export function startPlayFromHereListeners(): void {
           })
         }
       }
-      const spot = {
-        ebookBookUuid: bookUuid,
-        audioBookUuid: choice.bookUuid,
-        locator: fraction === null ? locator : withTotalProgression(locator, fraction),
-      }
-      const play = (target: SeekTarget | null) => playPassage(store, choice.bookUuid, target, pausesBefore)
-      const playNear = async () => play(await seekTargetNear(store, spot))
+      const pair = { audio: choice.bookUuid, ebook: bookUuid }
+      const place = fraction === null ? locator : withTotalProgression(locator, fraction)
       try {
-        const { target, isLate } = await findChosen(store, bookUuid, choice.bookUuid, spot.locator, playNear)
-        if (!target) return
-        if (isLate) await nativePlayer.seekTo(target.relativeUri, target.seconds)
-        else await play(target)
-        await noteSpoken(store, choice.bookUuid, spot.locator, target)
-        await noteHeard(store, { audio: choice.bookUuid, ebook: bookUuid }, spot.locator)
+        await playChosen(store, pair, place, pausesBefore)
       } finally {
         await nativePlayer.notePlaceLeft(false)
       }

@@ -23,16 +23,14 @@ import {
   navItemPressed,
 } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
-import { noteHeard } from './follow-write.ts'
-import { linkedVoduroMove, PAUSED_TURN_MAX_SECONDS, tracksOf } from './linked-seek-rules.ts'
+import { noteHeard, type Pair } from './follow-write.ts'
+import { linkedVoduroMove, tracksOf } from './linked-seek-rules.ts'
 import {
-  keepSpotBeforeMove,
   findSpoken,
+  keepSpotBeforeMove,
   linkedSeekTarget,
   noteSpoken,
-  secondsToMove,
   noticeUnrecorded,
-  playAt,
   playPassage,
   readPlayerPlace,
   type SeekTarget,
@@ -40,7 +38,14 @@ import {
 } from './linked-seek.ts'
 import { linkedReadalongSentenceCleared, linkedSearchChanged } from './slice.ts'
 
-/* Moves an audiobook along with the text of its linked ebook. */
+/*
+ * While an ebook follows the voice of its audiobook, the audiobook follows the reader, too:
+ * - A double tap plays the sentence.
+ * - A jump, such as to a chapter or a search result, takes the audio there, whether or not it plays.
+ * - A turned page takes the paused audio there. While it plays, the reader only looks around.
+ * The second at which a sentence is spoken is known once that part of the recording was recognised. Until then, the device
+ * searches for it. Only the latest move counts.
+ */
 
 /** How much time a search may take. It recognises audio that hasn't been recognised yet. */
 const SEARCH_MS = 120_000
@@ -50,6 +55,10 @@ const NEAR_AFTER_MS = 2000
 const TURN_SETTLE_MS = 700
 
 export const isOtherPlaceChosen = isAnyOf(isJump, playFromHereRequested, isPlayerMove, playerQueued)
+/** A seek in the player during the search is newer than the page. */
+const isOtherPlaceSought = isAnyOf(isOtherPlaceChosen, audioSeeked)
+type Searching = Store & Pick<ListenerApi, 'take' | 'pause' | 'signal'>
+
 /**
  * Ends the following of the spoken sentence. Without it, the reader shows the ebook's stored place, so it gets the new
  * one before that is stored.
@@ -65,7 +74,8 @@ function leaveSentence({ dispatch }: Store, ebookBookUuid: string, place: TimedL
  */
 async function stayInText(
   store: Store,
-  { bookUuid, locator }: { bookUuid: string; locator: Locator },
+  bookUuid: string,
+  locator: Locator,
   playerPlace: SeekTarget | null,
 ): Promise<void> {
   await nativePlayer.pause()
@@ -78,33 +88,33 @@ async function stayInText(
 }
 
 /**
- * Returns the second at which a sentence that the listener chose is spoken. Recognises audio for it if necessary; when
- * that takes long, `playNear` is called first. Returns null when the sentence isn't found, or another position was
- * chosen first.
+ * Returns the second at which a chosen sentence is spoken, or null when it isn't found, or another place was chosen first.
+ * When the search takes long, `playNear` is called, and the answer is late.
  */
-export async function findChosen(
-  store: Store & Pick<ListenerApi, 'take' | 'pause' | 'signal'>,
-  ebookBookUuid: string,
-  audioBookUuid: string,
+async function findChosen(
+  store: Searching,
+  { audio, ebook }: Pair,
   locator: Locator,
   playNear?: () => Promise<void>,
 ): Promise<{ target: SeekTarget | null; isLate: boolean }> {
   const find = (searchMs?: number) =>
-    findSpoken(store, ebookBookUuid, audioBookUuid, locator, searchMs).then((found) => found ?? 'unknown')
+    findSpoken(store, ebook, audio, locator, searchMs).then((found) => found ?? 'unknown')
   const conclude = async (found: Awaited<ReturnType<typeof find>> | 'elsewhere', isLate: boolean) => {
     if (found === 'unrecorded' && (playNear || wasPlaying))
-      await stayInText(store, { bookUuid: ebookBookUuid, locator }, playerPlace)
+      await stayInText(store, ebook, locator, playerPlace)
     return { target: typeof found === 'string' ? null : found, isLate }
   }
   const wasPlaying = getIsPlaying(store.getState())
   store.dispatch(linkedSearchChanged({ isSearching: true }))
-  const playerPlace = await readPlayerPlace(audioBookUuid).catch(() => null)
+  const playerPlace = await readPlayerPlace(audio).catch(() => null)
   try {
     const known = await store.pause(find())
     if (known !== 'unknown') return await conclude(known, false)
-    leaveSentence(store, ebookBookUuid, { locator, timestamp: Date.now() })
+    leaveSentence(store, ebook, { locator, timestamp: Date.now() })
     const found = find(SEARCH_MS)
-    const isElsewhere = store.take(isOtherPlaceChosen).then(() => 'elsewhere' as const)
+    // To play near there, the player seeks as well
+    const isOther = playNear ? isOtherPlaceChosen : isOtherPlaceSought
+    const isElsewhere = store.take(isOther).then(() => 'elsewhere' as const)
     const soon = await store.pause(Promise.race([found, isElsewhere, delay(NEAR_AFTER_MS)]))
     if (soon && soon !== 'unknown') return await conclude(soon, false)
     await playNear?.()
@@ -115,25 +125,68 @@ export async function findChosen(
   }
 }
 
+/** Plays the loaded audiobook from a sentence of its ebook, unless Pause is pressed before that is found. */
+export async function playChosen(
+  store: Searching,
+  pair: Pair,
+  locator: Locator,
+  pausesBefore: ReturnType<typeof nativePlayer.getPauseCount>,
+): Promise<void> {
+  const { audio: audioBookUuid, ebook: ebookBookUuid } = pair
+  const play = (target: SeekTarget | null) => playPassage(store, audioBookUuid, target, pausesBefore)
+  const playNear = async () => play(await seekTargetNear(store, { ebookBookUuid, audioBookUuid, locator }))
+  const { target, isLate } = await findChosen(store, pair, locator, playNear)
+  if (!target) return
+  // By then, the audio plays near there, unless the listener has paused it
+  await (isLate ? nativePlayer.seekTo(target.relativeUri, target.seconds) : play(target))
+  await noteSpoken(store, audioBookUuid, locator, target)
+  await noteHeard(store, pair, locator)
+}
+
 /**
  * Returns the second at which the turned-to page is spoken. Returns null when the audio plays by then, because Play has
  * searched for the page itself.
  */
 async function findTurned(
-  store: Store & Pick<ListenerApi, 'pause' | 'delay' | 'take'>,
-  ...[ebookBookUuid, audioBookUuid, locator]: [string, string, Locator]
+  store: Searching & Pick<ListenerApi, 'delay'>,
+  { audio, ebook }: Pair,
+  locator: Locator,
 ): Promise<SeekTarget | null> {
-  const find = (searchMs?: number) =>
-    store.pause(linkedSeekTarget(store, ebookBookUuid, audioBookUuid, locator, searchMs))
+  const find = (searchMs?: number) => store.pause(linkedSeekTarget(store, ebook, audio, locator, searchMs))
   const known = await find()
   if (known) return known
-  const otherChoice = store.take(isAnyOf(isOtherPlaceChosen, audioSeeked))
+  const otherChoice = store.take(isOtherPlaceSought)
   await store.delay(TURN_SETTLE_MS)
   // A search ends the one before
   if (isStartPrepared() || getIsPlaying(store.getState())) return null
-  // A seek in the player during the search is newer than the page
   const found = await Promise.race([otherChoice.then(() => null), find(SEARCH_MS)])
   return getIsPlaying(store.getState()) ? null : found
+}
+
+/** Takes the audiobook to the second at which a place of its ebook is spoken, and stores that. */
+async function takeAlong(
+  store: Searching,
+  pair: Pair,
+  { locator, timestamp: at }: TimedLocator,
+  target: SeekTarget,
+): Promise<void> {
+  const { audio: bookUuid, ebook } = pair
+  const { relativeUri, seconds } = target
+  const tracks = tracksOf(getTracks(store.getState()), bookUuid)
+  await store.pause(keepSpotBeforeMove(bookUuid, tracks, target))
+  await noteSpoken(store, bookUuid, locator, target)
+  await nativePlayer.anchorTo(relativeUri, seconds)
+  // A book with both formats has one position, which contains the sentence and the second
+  const place =
+    bookUuid === ebook
+      ? enrichLocatorWithAudioCoords(locator, relativeUri, seconds)
+      : audioLocatorAtTrackTime(tracks, relativeUri, seconds)
+  if (place)
+    await followPlace({ from: { bookUuid: ebook, at }, bookUuid, locator: place }, 'audio').catch(
+      (error: unknown) =>
+        logger.warn('[linkedVoduroFollow] audio write failed', { bookUuid, error: errorText(error) }),
+    )
+  if (getIsPlaying(store.getState())) await noteHeard(store, pair, locator)
 }
 
 export function startReaderFollowListeners(): void {
@@ -156,54 +209,18 @@ export function startReaderFollowListeners(): void {
       currentTrackBookUuid: getCurrentTrack(state)?.bookUuid,
     })
     if (!move) return
-    const { audioBookUuid, play } = move
-    // After a jump whose sentence hasn't been found yet, the page's reports and turns decide where the audio goes
-    const isChosen = !isTurn || state.linkedReadalong.isSearching
-    if (!play && state.linkedReadalong.locator) leaveSentence(store, bookUuid, { locator, timestamp })
-    // Only the latest move counts: `pause` ends a cancelled effect
+    if (!move.play && state.linkedReadalong.locator) leaveSentence(store, bookUuid, { locator, timestamp })
+    // `pause` ends a cancelled effect
     store.cancelActiveListeners()
+    const pair = { audio: move.audioBookUuid, ebook: bookUuid }
     try {
-      const spot = { ebookBookUuid: bookUuid, audioBookUuid, locator }
-      const playNear = async () =>
-        playPassage(store, audioBookUuid, await seekTargetNear(store, spot), pausesBefore)
-      const { target, isLate } = isChosen
-        ? await findChosen(store, bookUuid, audioBookUuid, locator, play ? playNear : undefined)
-        : { target: await findTurned(store, bookUuid, audioBookUuid, locator), isLate: false }
-      if (!target) return
-      const pair = { audio: audioBookUuid, ebook: bookUuid }
-      if (play && isLate) {
-        // The audio already plays near there, unless the listener has paused it
-        await nativePlayer.seekTo(target.relativeUri, target.seconds)
-        await noteSpoken(store, audioBookUuid, locator, target)
-        return await noteHeard(store, pair, locator)
-      }
-      const tracks = tracksOf(getTracks(store.getState()), audioBookUuid)
-      const away = isChosen ? 0 : await store.pause(secondsToMove(audioBookUuid, tracks, target))
-      if (away > PAUSED_TURN_MAX_SECONDS)
-        return logger.info('[linkedVoduroFollow] page far from the audio; not a turn', { bookUuid, away })
-      await store.pause(keepSpotBeforeMove(audioBookUuid, tracks, target))
-      await noteSpoken(store, audioBookUuid, locator, target)
-      if (play) {
-        await playAt(target, pausesBefore)
-        return await noteHeard(store, pair, locator)
-      }
-      await nativePlayer.anchorTo(target.relativeUri, target.seconds)
-      // A book with both formats has one position, which contains the sentence and the second
-      const place =
-        audioBookUuid === bookUuid
-          ? enrichLocatorWithAudioCoords(locator, target.relativeUri, target.seconds)
-          : audioLocatorAtTrackTime(tracks, target.relativeUri, target.seconds)
-      if (place)
-        await followPlace(
-          { from: { bookUuid, at: timestamp }, bookUuid: audioBookUuid, locator: place },
-          'audio',
-        ).catch((error: unknown) =>
-          logger.warn('[linkedVoduroFollow] audio write failed', {
-            bookUuid: audioBookUuid,
-            error: errorText(error),
-          }),
-        )
-      if (getIsPlaying(store.getState())) await noteHeard(store, pair, locator)
+      if (move.play) return await playChosen(store, pair, locator, pausesBefore)
+      // After a jump whose sentence hasn't been found yet, the page's reports and turns decide where the audio goes
+      const isChosen = !isTurn || state.linkedReadalong.isSearching
+      const target = isChosen
+        ? (await findChosen(store, pair, locator)).target
+        : await findTurned(store, pair, locator)
+      if (target) await takeAlong(store, pair, { locator, timestamp }, target)
     } finally {
       // A pause until here must not store where the player was before
       if (!store.signal.aborted) await nativePlayer.notePlaceLeft(false)

@@ -425,23 +425,25 @@ describe('a loaded audiobook', () => {
     expect(shown).not.toContain(undefined)
   })
 
-  test('stays where the listener has skipped to before the page that was turned to is found', async () => {
+  test.each([
+    ['page', (place: Moved) => bookLocatorChanged({ ...place, format: 'ebook' })],
+    ['chapter', navItemPressed],
+  ])('stays where the listener has skipped to before the next %s is found', async (uuid, turnTo) => {
     const found = Promise.withResolvers<{ trackKey: string; start: number }>()
     const locate = vi.spyOn(speech, 'locate')
     locate.mockImplementation(async ({ searchMs }) => (searchMs ? found.promise : null))
     const moves = vi.spyOn(nativePlayer, 'anchorTo')
     const ends = vi.spyOn(nativePlayer, 'notePlaceLeft')
-    await load('skipped', { ebook: true })
+    await load(uuid, { ebook: true })
     await sync().toMatchObject({ status: 'ready' })
     const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { progression: 0.5 } }
-    store.dispatch(
-      bookLocatorChanged({ bookUuid: 'skipped', format: 'ebook', locator, timestamp: Date.now() }),
-    )
+    store.dispatch(turnTo({ bookUuid: uuid, locator, timestamp: Date.now() }))
     await expect.poll(() => locate.mock.calls.some(([{ searchMs }]) => searchMs)).toBe(true)
-    await seek('skipped', 2)
-    found.resolve({ trackKey: 'skipped.mp3', start: 300 })
+    await seek(uuid, 2)
+    await delay(10)
+    found.resolve({ trackKey: `${uuid}.mp3`, start: 400 })
     await expect.poll(() => ends.mock.calls).toContainEqual([false])
-    expect(moves).not.toHaveBeenCalled()
+    expect(moves).not.toHaveBeenCalledWith(`${uuid}.mp3`, expect.closeTo(400, 0))
   })
 
   test.each([
