@@ -9,6 +9,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { createBooks } from '#app/database/books/books.ts'
+import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { getBooksOnList } from '#app/database/entries/entry-lists.ts'
@@ -1287,6 +1288,19 @@ test('a link that a restore undoes stays undone at the next sync, and the others
   await sync()
   expect(await linkedCopies()).toEqual(['first copy', 'second copy'])
   await unlinkBook('first copy', { veto: true })
+})
+
+test('a book that its server lacks for now stays on the lists of other devices after a restore', async () => {
+  await createServer({ uuid: 'shelf', provider: 'storyteller_manual', baseUrl: 'http://shelf' })
+  const ids = { serverUuid: 'shelf', serverBookUuid: 'key-lacking' }
+  await createBooks(db, [{ book: { uuid: 'lacking', title: 'Lacking', ...ids } }])
+  const list = await createList('For later')
+  await addBookToList('lacking', list)
+  await sync()
+  await removeDepartedBooks(['lacking'])
+  await restoreBackup((await createBackup(['settings', 'progress', 'books'])).name)
+  await sync()
+  expect(await read(`List_${list}`)).toMatchObject({ bookKeys: '["key-lacking"]' })
 })
 
 test('copies that a restore links again are no longer an ignored pair, also after a sync', async () => {

@@ -29,9 +29,11 @@ async function readPlaceTimes(): Promise<Times> {
   return Object.fromEntries(rows.map(({ bookUuid, timestamp }) => [bookUuid, timestamp]))
 }
 async function readListed(): Promise<string[]> {
-  const { keyByUuid } = await bookKeyMaps()
+  const { keyByUuid, departed } = await bookKeyMaps()
+  // Also those that their server lacks for now: in the backup they can be on fewer lists, or wait for their return
+  const keys = new Map([...[...departed].map(([key, uuid]) => [uuid, key] as const), ...keyByUuid])
   const members = await db.selectFrom('bookToList').select(['listUuid', 'bookUuid']).execute()
-  return members.map(({ listUuid, bookUuid }) => `${listUuid} ${keyByUuid.get(bookUuid)}`)
+  return members.map(({ listUuid, bookUuid }) => `${listUuid} ${keys.get(bookUuid)}`)
 }
 
 /** Adds to the data of earlier restores, after which no sync may have run. */
@@ -92,13 +94,11 @@ export async function prepareSyncAfterRestore(
   // Otherwise a server's later place would be ignored, as this device sent it
   await forgetPushed(restoredPlaces.map(([uuid]) => uuid))
   await forgetUndoneLinks()
-  const { uuidByKey } = await bookKeyMaps()
   const [before, after] = [new Set(listed), new Set(await readListed())]
-  const isKept = (key: string, member: string) =>
-    after.has(member) || (!syncedLists && (!uuidByKey.has(key) || !before.has(member)))
+  const isKept = (member: string) => after.has(member) || (!syncedLists && !before.has(member))
   await changePreference('icloudListSyncedKeys', (lists) =>
     mapValues({ ...lists, ...syncedLists }, (keys, uuid) =>
-      decodeStringArray(keys).filter((key) => isKept(key, `${uuid} ${key}`)),
+      decodeStringArray(keys).filter((key) => isKept(`${uuid} ${key}`)),
     ),
   )
   await noteRestoredStatuses(statuses)
