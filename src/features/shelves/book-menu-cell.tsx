@@ -2,7 +2,7 @@ import { memo, type ReactNode, useState } from 'react'
 import { type GestureResponderEvent, Pressable, type StyleProp, type ViewStyle } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { bookMenuConfig, bookMenuTitle } from '#app/features/book-menu/render-menu.ts'
+import { bookMenuTitle, renderBookMenu } from '#app/features/book-menu/render-menu.tsx'
 import { useBookTapAction } from '#app/features/book-menu/tap-action.ts'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
 import { homeOpenTargets } from '#app/features/library/open-targets.ts'
@@ -10,7 +10,6 @@ import { openListenSession, openReadSession } from '#app/features/navigation/ope
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { ignoreRelease, onRightClickOrMenuKey } from '#app/ui/controls/long-press.ts'
 import { ContextMenuRoot, type Opened } from '#app/ui/menus/dropdown-menu.tsx'
-import { MenuContent } from '#app/ui/menus/menu-button.tsx'
 import { cn } from '#app/ui/theme/variants.ts'
 import { homeBookLabel } from './book-progress.ts'
 
@@ -41,7 +40,7 @@ function CoverMenu({ book }: { book: EntryBook }) {
       },
     },
   })
-  return <MenuContent menuConfig={bookMenuConfig(model, bookMenuTitle(book))} onPressMenuItem={runAction} />
+  return renderBookMenu(model, runAction, bookMenuTitle(book))
 }
 
 type Props = {

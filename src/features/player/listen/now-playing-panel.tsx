@@ -1,7 +1,7 @@
 import { clamp } from 'es-toolkit/math'
 import { Pressable, View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { bookMenuConfig } from '#app/features/book-menu/render-menu.ts'
+import { renderBookMenu } from '#app/features/book-menu/render-menu.tsx'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
 import {
   getCurrentTrack,
@@ -20,7 +20,7 @@ import { SquareCover } from '#app/features/player/square-cover.tsx'
 import { LoopingTextTicker } from '#app/features/player/text-ticker.tsx'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { Icon } from '#app/ui/icons/icon.tsx'
-import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
+import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { ProgressBar } from '#app/ui/messages/progress-bar.tsx'
 import { useFontScale } from '#app/ui/text/text-scaling.ts'
 import { Text } from '#app/ui/text/text.tsx'
@@ -32,13 +32,16 @@ import { chapterWindow, type ListenViewModel } from './listen-view-model.ts'
 function ListenContextMenu({ book }: { book: EntryBook }) {
   const { model, runAction } = useBookMenu(book, { surface: 'listen' })
   return (
-    <AndroidMenuButton menuConfig={bookMenuConfig(model)} onPressMenuItem={runAction}>
-      <Pressable role="button" accessibilityLabel="More options" className={cn('rounded-full', glassPress)}>
-        <GlassCardBar className="size-11 items-center justify-center">
-          <Icon name="ellipsis" size={20} className="text-muted-foreground" />
-        </GlassCardBar>
-      </Pressable>
-    </AndroidMenuButton>
+    <DropdownMenu.Root>
+      <DropdownMenu.Trigger>
+        <Pressable role="button" accessibilityLabel="More options" className={cn('rounded-full', glassPress)}>
+          <GlassCardBar className="size-11 items-center justify-center">
+            <Icon name="ellipsis" size={20} className="text-muted-foreground" />
+          </GlassCardBar>
+        </Pressable>
+      </DropdownMenu.Trigger>
+      {renderBookMenu(model, runAction)}
+    </DropdownMenu.Root>
   )
 }
 

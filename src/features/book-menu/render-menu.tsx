@@ -1,3 +1,4 @@
+import { MenuContent } from '#app/ui/menus/menu-button.tsx'
 import {
   type MenuConfig,
   type MenuItem,
@@ -60,3 +61,8 @@ export const bookMenuConfig = ({ sections }: BookMenuModel, menuTitle = ''): Men
 /** The menu in the header of a book's page. */
 export const buildBookDetailsContextMenuConfig = (model: BookMenuModel): MenuConfig =>
   bookMenuConfig(model, 'Book actions')
+
+/** The content of a dropdown or context menu. */
+export const renderBookMenu = (model: BookMenuModel, runAction: (actionKey: string) => void, title = '') => (
+  <MenuContent menuConfig={bookMenuConfig(model, title)} onPressMenuItem={runAction} />
+)
