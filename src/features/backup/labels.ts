@@ -1,6 +1,6 @@
 import { capitalize } from 'es-toolkit/string'
 import { countOf, formatSmallSize } from '#app/lib/text/format.ts'
-import { clockTime, midnightOf, shortDate } from '#app/lib/time/days.ts'
+import { formatClockTime, midnightOf, shortDate } from '#app/lib/time/days.ts'
 import { CLOUD_DRIVE, IN_BROWSER } from '#app/platform/system.ts'
 import type { BackupCategory, BackupManifest } from './archive-format.ts'
 import type { BackupEntry } from './backup-folder.ts'
@@ -23,7 +23,7 @@ function dayText(ms: number, nowMs: number, words: [today: string, yesterday: st
 }
 
 export const formatBackupDate = (ms: number, nowMs: number): string =>
-  `${dayText(ms, nowMs, ['Today', 'Yesterday'])}, ${clockTime(ms)}`
+  `${dayText(ms, nowMs, ['Today', 'Yesterday'])}, ${formatClockTime(ms)}`
 
 export function formatBackupStatus(
   newest: BackupEntry | undefined,
@@ -33,7 +33,7 @@ export function formatBackupStatus(
   if (!newest) return 'No backups yet.'
   const { name, createdAtMs, sizeBytes } = newest
   const place = `on this ${IN_BROWSER ? 'computer' : 'iPhone'}${icloudNames.includes(name) ? ` and in ${CLOUD_DRIVE}` : ''}`
-  return `Last successful backup: ${dayText(createdAtMs, nowMs, ['today', 'yesterday'])} at ${clockTime(createdAtMs)}\n${formatSmallSize(sizeBytes)}, ${place}.`
+  return `Last successful backup: ${dayText(createdAtMs, nowMs, ['today', 'yesterday'])} at ${formatClockTime(createdAtMs)}\n${formatSmallSize(sizeBytes)}, ${place}.`
 }
 
 export const backupRowDetail = ({ automatic, sizeBytes }: BackupEntry): string =>

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { BookFormat } from '#app/database/schema.ts'
 import { shortDateLabel } from '#app/features/statistics/labels.ts'
-import { clockTime, midnightOf } from '#app/lib/time/days.ts'
+import { formatClockTime, midnightOf } from '#app/lib/time/days.ts'
 import { bookOrdinalLabel, dayLabel, formatSessionDuration, sessionFormatLabel } from './labels.ts'
 import { deriveBookSessionHistory, deriveSeriesHistory } from './session-history.ts'
 
@@ -128,7 +128,7 @@ test('after a journey to another time zone, times are named as there', () => {
   const labelsIn = (zone: string) => {
     vi.stubEnv('TZ', zone)
     const day = new Date(2026, 5, 16)
-    return [shortDateLabel(day.getTime()), clockTime(day.setHours(9))]
+    return [shortDateLabel(day.getTime()), formatClockTime(day.setHours(9))]
   }
   expect(labelsIn('Europe/Berlin')).toEqual(labelsIn('America/New_York'))
 })

@@ -17,7 +17,7 @@ import {
 } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { type Dimension, ownManifest } from '#app/lib/publication/toc.ts'
-import { clockTime, isDated, midnightOf, shortDate } from '#app/lib/time/days.ts'
+import { formatClockTime, isDated, midnightOf, shortDate } from '#app/lib/time/days.ts'
 import { describeSpot } from './spot-descriptions.ts'
 
 const SAME_SPOT_FRACTION = 0.003
@@ -96,7 +96,7 @@ function listSpots(candidates: readonly FoundSpot[]): FoundSpot[] {
 
 function spotWhenLabel(at: number, now: number): string {
   if (!isDated(at)) return 'Earlier'
-  const time = clockTime(at)
+  const time = formatClockTime(at)
   if (at >= midnightOf(now)) return `Today, ${time}`
   if (at >= midnightOf(now, 1)) return `Yesterday, ${time}`
   return `${shortDate(at, now)}, ${time}`

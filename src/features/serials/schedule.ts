@@ -1,7 +1,7 @@
 import { maxBy, uniq } from 'es-toolkit/array'
 import { range } from 'es-toolkit/math'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
-import { clockTime } from '#app/lib/time/days.ts'
+import { formatClockTime } from '#app/lib/time/days.ts'
 import { hasPassed } from '#app/lib/time/has-passed.ts'
 
 export type CheckInterval = GlobalPreferences['serialsCheckInterval']
@@ -136,5 +136,5 @@ export function describeSchedule({ minuteOfDay, weekdays }: ReleaseSchedule, now
     weekdays.length === 7
       ? 'daily'
       : weekdays.map((day) => WEEKDAY_NAMES[new Date(momentOf(day)).getDay()]).join(', ')
-  return `Usually ${days} around ${clockTime(momentOf(weekdays[0] ?? 0))}`
+  return `Usually ${days} around ${formatClockTime(momentOf(weekdays[0] ?? 0))}`
 }

@@ -9,7 +9,7 @@ import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { comparableName } from '#app/lib/text/comparable-text.ts'
-import { clockTime } from '#app/lib/time/days.ts'
+import { formatClockTime } from '#app/lib/time/days.ts'
 import { TimePicker } from '#app/platform/display/time-picker.tsx'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import { listPatreonCreatorNames } from '#app/services/patreon/queries.ts'
@@ -56,7 +56,7 @@ function serialsCheckTimeRows({
           {kept.length > 1 && (
             <Pressable
               role="button"
-              aria-label={`Remove ${clockTime(checkTimeAsDate(minutes).getTime())}`}
+              aria-label={`Remove ${formatClockTime(checkTimeAsDate(minutes).getTime())}`}
               hitSlop={8}
               onPress={() => onChange(kept.toSpliced(index, 1))}
             >

@@ -20,6 +20,6 @@ export function shortDate(time: number, now = Date.now(), weekday?: 'short'): st
 }
 
 /** "4:05 PM" */
-export const clockTime = (time: number): string =>
+export const formatClockTime = (time: number): string =>
   // A kept Intl.DateTimeFormat would go on in the time zone in which it was made
   new Date(time).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })

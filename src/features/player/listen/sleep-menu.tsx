@@ -9,7 +9,7 @@ import {
 import { getSleepTimer, getSleepTimerRemainingSeconds } from '#app/features/playback/selectors.ts'
 import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
 import { NumericText } from '#app/features/player/speed-sheet.tsx'
-import { clockTime } from '#app/lib/time/days.ts'
+import { formatClockTime } from '#app/lib/time/days.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useHapticsSetting } from '#app/ui/controls/haptics.ts'
 import { Icon } from '#app/ui/icons/icon.tsx'
@@ -78,7 +78,7 @@ function SleepChoices({ onPickTime }: { onPickTime: () => void }) {
           <Choice
             key={minutes}
             title={`${minutes} min`}
-            subtitle={`until ${clockTime(now + minutes * 60_000)}`}
+            subtitle={`until ${formatClockTime(now + minutes * 60_000)}`}
             icon="clock"
             onSelect={after(minutes * 60_000)}
           />
@@ -92,7 +92,7 @@ function SleepChoices({ onPickTime }: { onPickTime: () => void }) {
         {sleepUntilPresets(now).map((expiresAt) => (
           <Choice
             key={expiresAt}
-            title={clockTime(expiresAt)}
+            title={formatClockTime(expiresAt)}
             onSelect={() => dispatch(sleepTimerUntilSet({ expiresAt }))}
           />
         ))}

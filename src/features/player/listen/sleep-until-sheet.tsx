@@ -1,6 +1,6 @@
 import { type Ref, useImperativeHandle, useRef, useState } from 'react'
 import { View } from 'react-native'
-import { clockTime } from '#app/lib/time/days.ts'
+import { formatClockTime } from '#app/lib/time/days.ts'
 import { TimePicker } from '#app/platform/display/time-picker.tsx'
 import { DialogActions } from '#app/ui/controls/form-actions.tsx'
 import {
@@ -45,7 +45,11 @@ export function SleepUntilSheet({
             Playback stops at this time, whether or not you pause along the way.
           </Text>
         </View>
-        <TimePicker label={`Stop at ${clockTime(chosen.getTime())}`} value={chosen} onChange={setChosen} />
+        <TimePicker
+          label={`Stop at ${formatClockTime(chosen.getTime())}`}
+          value={chosen}
+          onChange={setChosen}
+        />
         <DialogActions confirmLabel="Set" onConfirm={confirm} onCancel={cancel} />
       </View>
     </TrueSheet>
