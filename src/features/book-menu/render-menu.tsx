@@ -39,7 +39,7 @@ const toConfigItem = ({
   ...((isDisabled || isDestructive) && { menuAttributes: [isDisabled ? 'disabled' : 'destructive'] }),
 })
 
-export const bookMenuConfig = ({ sections }: BookMenuModel, menuTitle = ''): MenuConfig => ({
+const bookMenuConfig = ({ sections }: BookMenuModel, menuTitle = ''): MenuConfig => ({
   menuTitle,
   menuItems: sections.map(({ title = '', nodes }): NestedMenu => ({
     type: 'menu',
