@@ -37,7 +37,6 @@ import {
   seekTargetAt,
 } from '#app/features/readalong/linked-seek.ts'
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
-import { createSerializer } from '#app/lib/async/serialized.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
 import { isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
 import { isSameChapter } from '#app/lib/publication/hrefs.ts'
@@ -241,13 +240,22 @@ export async function movePausedPlayer(store: Store): Promise<void> {
  * the history, or the start of a book that is marked as finished or unread.
  */
 export function startPausedPlayerListeners(dispatch: AppDispatch): void {
-  const oneByOne = createSerializer()
-  const move = (store: Store) => oneByOne('move', () => movePausedPlayer(store).catch(noop))
+  let moved = Promise.resolve()
+  let isWaiting = false
+  /** Pages can be turned faster than the player finds them: then it follows only the last one. */
+  function move(store: Store) {
+    if (isWaiting) return
+    isWaiting = true
+    moved = moved.then(() => {
+      isWaiting = false
+      return movePausedPlayer(store).catch(noop)
+    })
+  }
   const follow = (rows: PositionRow[]) => async (_dispatch: AppDispatch, getState: () => RootState) => {
     const bookUuid = getCurrentTrack(getState())?.bookUuid
     if (!bookUuid || getIsPlaying(getState())) return
     const copies = await entryMemberUuidsOf(bookUuid)
-    if (rows.some((row) => copies.includes(row.bookUuid))) await move({ dispatch, getState })
+    if (rows.some((row) => copies.includes(row.bookUuid))) move({ dispatch, getState })
   }
   onPlacesWritten((rows) => void dispatch(follow(rows)))
   // What was stored while the app was closed, or in the background
