@@ -7,7 +7,7 @@ type Listener = Pick<ListenerEffectAPI<RootState, AppDispatch>, 'condition' | 'g
 /**
  * Resolves once no copy of the book is in the reader, played or read aloud, or after an action that `isEnd` recognises.
  * Await this before anything that can't be undone is done to a completed book: its last pages may still be read, and
- * whoever only looks something up there goes back, and hasn't finished it.
+ * whoever turns back from them is reading it again.
  */
 export async function textLeft(
   bookUuid: string,

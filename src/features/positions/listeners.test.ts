@@ -159,10 +159,10 @@ test('who looks something up in the notes has neither heard the book to its end 
   expect(await leaveAt(0.7, 'jump')).toEqual([0.7, 0.7, 0.7])
 })
 
-test('who looks at the notes in the first minutes with a book goes on listening at the page that was left', async () => {
+test('who looks at the notes and the cover of a new book goes on listening at the page that was left', async () => {
   await addBooks({ annotated: { ebook: 'DOWNLOADED' }, unspoken: { audiobook: 'DOWNLOADED' } })
   await linkBooks('annotated', 'unspoken')
-  const toc = ['Chapter 1', 'Chapter 2', 'Notes'].map((title) => ({ href: title, title }))
+  const toc = ['Cover', 'Chapter 1', 'Chapter 2', 'Notes'].map((title) => ({ href: title, title }))
   const manifest = JSON.stringify({ toc, readingOrder: toc })
   await db.updateTable('ebook').set({ manifest }).where('bookUuid', '=', 'annotated').execute()
   for (const [href, totalProgression] of [
@@ -170,9 +170,10 @@ test('who looks at the notes in the first minutes with a book goes on listening 
     ['Chapter 1', 0.2],
     ['Chapter 2', 0.4],
     ['Notes', 0.8],
+    ['Cover', 0.01],
   ] as const) {
     const locator = { href, type: 'text/html', locations: { progression: 0.5, totalProgression } }
-    const chosen = href === 'Notes'
+    const chosen = !href.startsWith('Chapter')
     store.dispatch(
       bookLocatorChanged({ bookUuid: 'annotated', locator, timestamp: Date.now(), format: 'ebook', chosen }),
     )
