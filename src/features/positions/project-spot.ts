@@ -37,7 +37,7 @@ type Spot = {
 
 /** Finds a place of the text in the recording, or of the recording in the text, by the page that was last heard. */
 function findByHeardPage(
-  { book, locator }: Source,
+  { book, locator }: { book: Book; locator: Locator },
   target: Book,
   format: BookFormat,
   pages: readonly Locator[] | null | undefined,
@@ -54,7 +54,7 @@ function findByHeardPage(
     : null
 }
 
-type Source = { book: Book; locator: Locator }
+type Source = { book: Target; locator: Locator }
 
 /** The pages of the text in which `targetReadingOrder` places it. */
 const readPages = async ({ uuid, ebook }: Target): Promise<Locator[] | null> =>
@@ -67,13 +67,20 @@ const readPages = async ({ uuid, ebook }: Target): Promise<Locator[] | null> =>
 export async function projectPlace(source: Source, target: Target, format: BookFormat) {
   const { book, locator } = source
   const fraction = locatorFraction(locator)
-  const projected =
-    fraction === null
-      ? null
-      : projectFraction({ fraction, source: book, sourceLocator: locator, target, format })
+  if (fraction === null) return null
+  const pages = format === 'ebook' ? await readPages(target) : null
+  const ownPages = pages && sourceKindOf(book, locator) === 'text' ? await readPages(book) : null
+  const pageCounts = pages?.length && ownPages?.length ? ([ownPages.length, pages.length] as const) : null
+  const projected = projectFraction({
+    fraction,
+    source: book,
+    sourceLocator: locator,
+    target,
+    format,
+    pageCounts,
+  })
   if (!projected) return null
   const { mapped } = projected
-  const pages = format === 'ebook' ? await readPages(target) : null
   const known = findByHeardPage(source, target, format, pages, mapped !== null)
   // The end is only known there if the text goes on
   if (known) return { ...projected, ...known, isFirstPart: projected.isFirstPart || isAtEnd(locator) }
@@ -102,7 +109,7 @@ export function formatToPutAt({ book, locator }: Source, target: Target, format:
 }
 
 /** Returns a place of any copy in the target's text or recording, and its share of that. Null when it can't be carried over. */
-export async function shareIn(source: Source & { book: Target }, target: Target, format: BookFormat) {
+export async function shareIn(source: Source, target: Target, format: BookFormat) {
   const { book, locator } = source
   const isThere = book.uuid === target.uuid && isAudioLocator(locator) === (format !== 'ebook')
   const place = isThere ? { locator, isMissing: false } : await projectPlace(source, target, format)

@@ -21,11 +21,11 @@ export const endsBefore = (inA: number, inB: number): boolean =>
   inB + LONGEST_PREFACE < inA * (1 - LONGEST_NOTES)
 
 /**
- * Returns where copy A ends in copy B by the names of their chapters, or null if it doesn't end before. Two texts are also
- * numbered alike, but the numbers of a recording's files can have any meaning.
+ * Returns where copy A ends in copy B by the names of their chapters, or null if it doesn't end before. Numbers only tell if
+ * they mean the same chapters in both, as in a text and its sample.
  */
-export function endOfFirstPart(a: Spans, b: Spans, areTexts: boolean): number | null {
-  const nameOf = ({ key, title }: ChapterSpan) => chapterName(title) || (areTexts && key)
+export function endOfFirstPart(a: Spans, b: Spans, haveSameNumbers: boolean): number | null {
+  const nameOf = ({ key, title }: ChapterSpan) => chapterName(title) || (haveSameNumbers && key)
   const names = a.filter(({ content }) => content).map(nameOf)
   const known = new Set(names)
   if (known.size < 3 || known.has(false)) return null

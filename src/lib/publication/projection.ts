@@ -91,6 +91,14 @@ function areSameRecording(a: ReadingOrder, b: ReadingOrder): boolean {
   return longer > 0 && longer - Math.min(...lengths) <= longer * SAME_RECORDING_TOLERANCE
 }
 
+type PageCounts = readonly [source: number, target: number]
+const MOST_LENGTH_RATIO = 2
+/** Two ebooks can be divided differently: then a chapter of one is as long as several of the other. */
+function areChaptersAsLong([source, target]: PageCounts, sources: ChapterSpan[], targets: ChapterSpan[]) {
+  const lengths = [source / sources.length, target / targets.length]
+  return Math.max(...lengths) <= Math.min(...lengths) * MOST_LENGTH_RATIO
+}
+
 const spansBefore = (end: number | null, spans: ChapterSpan[]) =>
   end === null ? spans : spans.filter(({ start }) => start < end)
 
@@ -100,6 +108,8 @@ type Projection = {
   sourceLocator?: Locator | null
   target: BookManifests
   format: BookFormat
+  /** Known of two texts that were opened. */
+  pageCounts?: PageCounts | null
 }
 /** Projects a place into a format of another copy. Returns null when the target has no reading order. */
 export function projectFraction({
@@ -108,6 +118,7 @@ export function projectFraction({
   sourceLocator,
   target,
   format,
+  pageCounts,
 }: Projection): ProjectedPlace | null {
   const { kind, readingOrder, toc } = targetReadingOrder(target, format)
   const sourceKind = sourceKindOf(source, sourceLocator)
@@ -117,17 +128,24 @@ export function projectFraction({
   const onTextScale =
     sourceKind === 'text' && sourceLocator ? textSpanFraction(sourceLocator, from.readingOrder) : null
   const at = onTextScale ?? fraction
-  // The numbers of tracks may have no meaning, but those of two ebooks' chapters match
-  const areTexts = sourceKind === 'text' && kind === 'text'
+  // The numbers of tracks may have no meaning, but those of two ebooks' chapters match if these are about as long
+  const haveSameNumbers =
+    sourceKind === 'text' &&
+    kind === 'text' &&
+    (!pageCounts || areChaptersAsLong(pageCounts, sourceSpans, targetSpans))
   const areAudio = sourceKind === 'audio' && kind === 'audio'
   // Its files and embedded chapters can divide a recording differently, and have numbers of their own
   const isSameRecording = areAudio && areSameRecording(from.readingOrder, readingOrder)
   const endIn = (whole: ChapterSpan[], part: ChapterSpan[]) =>
-    isSameRecording ? null : endOfFirstPart(part, whole, areTexts)
+    isSameRecording ? null : endOfFirstPart(part, whole, haveSameNumbers)
   const [targetEnd, sourceEnd] = [endIn(sourceSpans, targetSpans), endIn(targetSpans, sourceSpans)]
   // Only what both have is compared
   const [sources, targets] = [spansBefore(targetEnd, sourceSpans), spansBefore(sourceEnd, targetSpans)]
-  const samePlace = areTexts ? mapFractionByChapters(at, sources, targets) : isSameRecording ? at : null
+  const samePlace = haveSameNumbers
+    ? mapFractionByChapters(at, sources, targets)
+    : isSameRecording
+      ? at
+      : null
   const mapped: MappedFraction | null =
     samePlace === null
       ? mapFractionAcrossFormats(at, sources, targets)
