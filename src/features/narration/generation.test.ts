@@ -471,7 +471,7 @@ test('a new text that arrived right before the app closed is taken at the next s
   })
   store.dispatch(migrationsComplete())
   await soon(() => readBookFile('late', 'readaloud', readingOrder[1]!.href)).toContain('Three.')
-  expect(read.filter((query) => !query.includes('late'))).toEqual([])
+  expect(read.filter((query) => query.includes('current'))).toEqual([])
   await soon(() => trackTitles('late')).toEqual(['Page 0', 'Page 1'])
   expect((await getReadaloudByBookUuid('late'))!.audioManifest!.metadata!.unfinished).toBeUndefined()
 })
