@@ -154,3 +154,15 @@ test.each([
   const spots = await listPositionHistory([book])
   expect(spots.map(({ locator }) => locator?.locations?.totalProgression)).toEqual(expected)
 })
+
+test('pages that are turned just after the clock was set back by seconds are kept', async () => {
+  await addBooks({ early: { ebook: 'DOWNLOADED' } })
+  for (const [progress, at] of [
+    [0.3, 60_000],
+    [0.32, 40_000],
+  ] as const) {
+    await upsertBookPosition('early', JSON.stringify(locatorAt(progress)), at)
+    await settlePlace({ bookUuid: 'early', reason: 'close' })
+  }
+  expect(await readLastPlace('early')).toMatchObject({ locator: locatorAt(0.32) })
+})

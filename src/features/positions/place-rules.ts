@@ -31,9 +31,12 @@ export type PlaceRow = Pick<
 > &
   Partial<Pick<PositionRow, 'startedAt' | 'unsent' | 'heardPage' | 'jumped'>>
 
-/** Whether the user has looked something up at the live place since the book settled at another one. */
+/**
+ * Whether the user has only looked something up at the live place: then the book has settled at another one, a millisecond
+ * later (`settleElsewhere`). After the clock was set back, pages that are read can have earlier times, too.
+ */
 export const isSettledElsewhere = ({ locator, timestamp, settledLocator, settledAt }: PlaceRow): boolean =>
-  (settledAt ?? 0) > timestamp && !isEqual(locator, settledLocator)
+  settledAt === timestamp + 1 && !isEqual(locator, settledLocator)
 
 /**
  * Whether the user has jumped to the live place and may go back from there. Servers and other devices, which wouldn't go
