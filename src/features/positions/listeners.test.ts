@@ -536,6 +536,23 @@ test('a book that was finished in a linked copy stays finished at the next start
   expect(await statusOf('half read')).toBe('Completed')
 })
 
+test('the next start finishes no book in whose glossary an earlier version was closed', async () => {
+  await addBooks({
+    'with glossary': { ebook: 'DOWNLOADED', status: 'Reading' },
+    'read next': { ebook: 'DOWNLOADED' },
+  })
+  for (const [uuid, at] of [
+    ['with glossary', 0.99],
+    ['read next', 0.5],
+  ] as const) {
+    await upsertBookPosition(uuid, JSON.stringify(page(at)), Date.now())
+    store.dispatch(migrationsComplete())
+    await expect.poll(async () => (await getBookPosition(uuid))?.settledLocator).toEqual(page(at))
+  }
+  await expect.poll(async () => (await getBookRow('read next'))?.status?.name).toBe('Reading')
+  expect((await getBookRow('with glossary'))?.status?.name).toBe('Reading')
+})
+
 test('the library shows how far a book was read though the app closed right after a page was turned', async () => {
   await addBooks({ novel: { ebook: 'DOWNLOADED', progress: 0.1, readAt: Date.now() - 5000 } })
   await upsertBookPosition('novel', JSON.stringify(page(0.14)), Date.now())

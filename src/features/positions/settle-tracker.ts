@@ -3,7 +3,7 @@ import { noop } from 'es-toolkit/function'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
-import { parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { COMPLETION_THRESHOLD, parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { getBookStatus } from '#app/database/shelves/statuses.ts'
 import { isReaderJump } from '#app/features/narration/speak/slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
@@ -28,6 +28,7 @@ import {
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
 import { errorText } from '#app/lib/errors/error-text.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import {
   appBackgrounded,
   bookDoubleTapped,
@@ -118,7 +119,11 @@ async function settleLastBook({ dispatch }: Store): Promise<void> {
   if (!row || book?.status?.name === 'Completed') return
   // The user may have set another status since
   if (((await getBookStatus(bookUuid))?.setAt ?? 0) >= row.timestamp) return
-  await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(row.locator), row.locator)
+  const fraction = parseTotalProgression(row.locator)
+  // The last pages of a text finish it as they are turned. If they haven't, the user has only jumped there, which a place
+  // that an earlier version stored doesn't say
+  if (!isAudioLocator(row.locator) && (fraction ?? 0) >= COMPLETION_THRESHOLD) return
+  await reconcileStatusWithUsage(dispatch, bookUuid, fraction, row.locator)
 }
 
 export function startSettleListeners(): void {
