@@ -10,7 +10,7 @@ type Spans = readonly ChapterSpan[]
  */
 
 /** A recording can begin with a preface that its text lacks, and a text can end with notes that nobody reads aloud. */
-const LONGEST_PREFACE = 0.1
+export const LONGEST_PREFACE = 0.1
 const LONGEST_NOTES = 0.25
 
 /**

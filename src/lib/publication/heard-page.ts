@@ -1,4 +1,4 @@
-import { endsBefore } from './first-part.ts'
+import { endsBefore, LONGEST_PREFACE } from './first-part.ts'
 import { audioLocatorAtFraction, getTotalDuration, type ReadingOrder } from './locator-fractions.ts'
 import type { Locator } from './locator.ts'
 import { pageAtShare, pageForLocator } from './pages.ts'
@@ -21,9 +21,21 @@ const shareOf = (place: Locator | null) => place?.locations?.totalProgression ??
 /** Whether the text goes on after the recording's end. */
 export const isOfFirstPart = ({ page, share }: HeardPage): boolean => endsBefore(share, shareOf(page))
 
-/** Carries a share over to the other scale. Its beginning and its end belong to those of the first one, too. */
-const carryShare = (at: number, from: number, to: number) =>
-  at < from ? (to * at) / from : to + ((1 - to) * (at - from)) / (1 - from || 1)
+/**
+ * Returns the share of the text at which the recording ends. One that is far ahead of its text ends before it: notes follow
+ * there, or parts of the book that are recorded elsewhere.
+ */
+function endInText({ page, share }: HeardPage): number {
+  const read = shareOf(page)
+  return share - read > LONGEST_PREFACE ? read / share : 1
+}
+
+type Scale = { known: number; end: number }
+/** Carries a share over to the other scale. The beginnings of both belong together, and so do the known places and the ends. */
+const carryShare = (at: number, from: Scale, to: Scale) =>
+  at < from.known
+    ? (to.known * at) / from.known
+    : to.known + ((to.end - to.known) * (at - from.known)) / (from.end - from.known || 1)
 
 const guess = (locator: Locator | null): FoundPlace | null =>
   locator && { locator, confidence: 'approximate' }
@@ -45,9 +57,8 @@ export function findHeardPage(
     !pages?.length || Math.abs(shareOf(pageForLocator(page, pages)) - shareOf(page)) < 1 / pages.length
   if (isInEdition && Math.abs(at - share) * getTotalDuration(recording) <= SAME_PAGE_SECONDS)
     return { locator: page, confidence: 'exact' }
-  const read = shareOf(page)
-  const reached = isOfFirstPart(heard) ? (at * read) / share : carryShare(at, share, read)
-  return isMapped ? null : guess(pageAtShare(reached, pages))
+  const inText = { known: shareOf(page), end: endInText(heard) }
+  return isMapped ? null : guess(pageAtShare(carryShare(at, { known: share, end: 1 }, inText), pages))
 }
 
 /** Finds the second for a share of the text. A recording that ends before that goes on where it was last heard. */
@@ -57,8 +68,9 @@ export function findSecondOf(
   { recording, isMapped }: Search,
 ): FoundPlace | null {
   const { page, share } = heard
-  const isAfterEnd = isOfFirstPart(heard) && at * share > shareOf(page)
-  const second = audioLocatorAtFraction(isAfterEnd ? share : carryShare(at, shareOf(page), share), recording)
+  const inText = { known: shareOf(page), end: endInText(heard) }
+  const reached = at > inText.end ? share : carryShare(at, inText, { known: share, end: 1 })
+  const second = audioLocatorAtFraction(reached, recording)
   if (second && Math.abs(at - shareOf(page)) < SAME_PAGE) return { locator: second, confidence: 'exact' }
   return isMapped ? null : guess(second)
 }

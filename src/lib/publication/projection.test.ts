@@ -279,11 +279,14 @@ test('without chapters, the recording of a first part leads to its pages, also f
   }))
   const heard = { page: pages[40]!, share: 0.8 }
   const recording = [{ href: '0.mp3', type: '', duration: 1000 }]
-  const found = [0.9, 1].map((at) => findHeardPage(heard, at, { recording, pages, isMapped: false }))
-  expect(found.map((place) => place?.locator.href)).toEqual(['45.xhtml', '50.xhtml'])
+  const pageAt = (of: typeof heard, at: number) =>
+    findHeardPage(of, at, { recording, pages, isMapped: false })?.locator.href
+  expect([0.9, 1].map((at) => pageAt(heard, at))).toEqual(['45.xhtml', '50.xhtml'])
   expect(isOfFirstPart(heard)).toBe(true)
-  // The rest are the notes of a study
-  expect(isOfFirstPart({ page: pages[62]!, share: 0.95 })).toBe(false)
+  // The rest are the notes of a study, in which the listener isn't either
+  const study = { page: pages[62]!, share: 0.95 }
+  expect(isOfFirstPart(study)).toBe(false)
+  expect(pageAt(study, 0.97)).toBe('63.xhtml')
 })
 
 test.each([
