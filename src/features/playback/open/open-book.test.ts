@@ -1005,6 +1005,9 @@ test('a double tap in a linked ebook does not undo a Pause pressed while its sen
 test('a linked text follows a jump of the paused player once its words are recognised, unless a page was turned since', async () => {
   await addAudiobook('jumped')
   await addBooks({ beside: { ebook: 'DOWNLOADED' } })
+  await linkBooks('jumped', 'beside')
+  setLinkingMode(true)
+  onTestFinished(() => setLinkingMode(false))
   await open('jumped')
   dispatch(linkedReadalongStarted({ audioBookUuid: 'jumped', ebookBookUuid: 'beside' }))
   onTestFinished(() => void dispatch(linkedReadalongStopped()))
@@ -1025,7 +1028,8 @@ test('a linked text follows a jump of the paused player once its words are recog
   const turnedTo = { href: '1.xhtml', type: 'text/html' }
   await setEntryPosition([{ bookUuid: 'beside', locator: turnedTo }], Date.now())
   await recognise('one.mp3')
-  await getStoredPosition('beside')
+  // The app looks at that as well before it shows a sentence
+  await readLastPlace('jumped')
   expect(lit()).toBeNull()
 })
 
