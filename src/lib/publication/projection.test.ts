@@ -204,6 +204,18 @@ test.each([
   expect(projectFraction({ ...lastSecond, target: text, format: 'ebook' })?.isFirstPart).toBe(isFirstPart)
 })
 
+test('who reads on after the end of a recorded part hasn’t heard that to its end', () => {
+  const titles = ['Rain', 'Snow', 'Wind', 'Sun', 'Ice', 'Fog', 'Hail', 'Dew']
+  const place = projectFraction({
+    fraction: 0.7,
+    source: ebook(titles),
+    sourceLocator: inFile('5.xhtml', 0.6),
+    target: audiobook(titles.slice(0, 4).map((title) => [title, 1000])),
+    format: 'audiobook',
+  })
+  expect(place).toMatchObject({ isMissing: true, fraction: 0.7 })
+})
+
 test('a book with a recording and a voice of the device keeps its chapter both ways', () => {
   const titles = ['Rain', 'Snow', 'Wind']
   const text = ebook(titles)

@@ -146,13 +146,15 @@ export function projectFraction({
     : isSameRecording
       ? at
       : null
-  const mapped: MappedFraction | null =
+  const found: MappedFraction | null =
     samePlace === null
       ? mapFractionAcrossFormats(at, sources, targets)
       : { fraction: samePlace, confidence: 'exact', via: 'key' }
+  const isMissing = targetEnd !== null && at >= targetEnd && spanAt(at, sourceSpans)!.content
+  // The end of a part would be taken for that of the book
+  const mapped = isMissing ? null : found
   const targetFraction = mapped?.fraction ?? fraction
   const locator = locatorAtFraction(target, format, targetFraction)
-  const isMissing = targetEnd !== null && at >= targetEnd && spanAt(at, sourceSpans)!.content
   const isFirstPart = sourceEnd !== null
   return (
     locator && { locator, fraction: targetFraction, mapped, isMissing, isFirstPart, sourceSpans, targetSpans }
