@@ -47,10 +47,11 @@ const place = async () => {
   const { currentTrack, position, isPlaying } = await getPlaybackSnapshot()
   return [currentTrack?.relativeUri, Math.floor(position / 60), isPlaying]
 }
+/** Also in minutes: the player plays on until a button is found. */
 const placesLeft = async () =>
   (await listPositionHistory(['book'])).map(({ locator }) => {
     const { relativeUri, position } = audioSeekOf(locator!)
-    return `${relativeUri} ${Math.floor(position)}`
+    return `${relativeUri} ${Math.floor(position / 60)}`
   })
 
 beforeAll(async () => {
@@ -79,24 +80,24 @@ test('a slip leaves its place in the history, from which it plays on', async () 
   )
   await expect.poll(place).toEqual(['a.mp3', 0, true])
   await press('tab', 'Chapters')
-  for (const [second, slip, to] of [
-    [100, () => press('button', 'Next track'), 'c.mp3'],
-    [200, () => press('button', 'Previous track'), 'a.mp3'],
-    [300, () => press('button', /Part c/), 'c.mp3'],
+  for (const [minute, slip, to] of [
+    [1, () => press('button', 'Next track'), 'c.mp3'],
+    [3, () => press('button', 'Previous track'), 'a.mp3'],
+    [5, () => press('button', /Part c/), 'c.mp3'],
   ] as const) {
-    await nativePlayer.seekTo('b.mp3', second)
+    await nativePlayer.seekTo('b.mp3', minute * 60 + 20)
     vi.setSystemTime(Date.now() + 60_000)
     // Two such minutes at once would count as a sleep of the computer, which pauses the player
     noticeSleep()
     await slip()
     await expect.poll(place).toEqual([to, 0, true])
-    await expect.poll(placesLeft).toContain(`b.mp3 ${second}`)
+    await expect.poll(placesLeft).toContain(`b.mp3 ${minute}`)
   }
 
   await nativePlayer.pause()
   act(() => router.push('/player-history'))
   // And not one that was heard at 3:20 in the afternoon
-  await press('button', /^[^,]*3:20/)
+  await press('button', /^[^,]*3:[2-5]\d/)
   await expect.poll(place).toEqual(['b.mp3', 3, true])
   cleanup()
 })
