@@ -1008,6 +1008,10 @@ test('a linked text follows a jump of the paused player once its words are recog
   await linkBooks('jumped', 'beside')
   setLinkingMode(true)
   onTestFinished(() => setLinkingMode(false))
+  // The mini player shows the book. Otherwise its ebook would seem to be linked only once the app reads it again
+  const shown = dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'jumped' }))
+  onTestFinished(() => shown.unsubscribe())
+  await shown
   await open('jumped')
   dispatch(linkedReadalongStarted({ audioBookUuid: 'jumped', ebookBookUuid: 'beside' }))
   onTestFinished(() => void dispatch(linkedReadalongStopped()))
