@@ -58,6 +58,11 @@ test('a paused audiobook follows what is read in its ebook, so that one can skip
   await read(2, 0)
   await movePausedPlayer(store)
   expect(await place()).toEqual(['1.mp3', 580])
+  // Also after a look at another page
+  await readHalfOf(2)
+  await expect.poll(place).toEqual(['2.mp3', 300])
+  await read(2, 0)
+  await expect.poll(place).toEqual(['1.mp3', 580])
 
   // The text follows the voice, but the sentences of this page aren't recognised yet
   store.dispatch(linkedReadalongStarted({ audioBookUuid: 'audio', ebookBookUuid: 'text' }))

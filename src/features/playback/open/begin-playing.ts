@@ -52,10 +52,10 @@ import { findStoredSecond } from './start-place.ts'
 
 /* Finds the second at which the loaded audio begins, and plays it from there. */
 
-/**
- * Who paused this close to the last place goes on from there. The second of a page in another copy is only known roughly.
- */
-const nearSeconds = (isInOtherCopy: boolean): number => (isInOtherCopy ? 30 : 2)
+/** A move of the player that nobody would notice. */
+const SAME_SECONDS = 2
+/** Who has paused this close to a page goes on from there. */
+const NEAR_SECONDS = 30
 const END_SECONDS = 2
 /** The longest time between a press on Play and the sound. */
 const SEARCH_BEFORE_PLAY_MS = 6000
@@ -149,17 +149,34 @@ export async function findNextEpisodeStart(
 const tellsSecond = (place: Locator): boolean =>
   isAudioLocator(place) || !!place.locations?.fragments?.some(isAudioCoordinate)
 
+/** Where the listener was last. The paused player may have followed the reader since. */
+let heard: { bookUuid: string; bookSeconds: number } | null = null
+/** The second of a page in another copy is only known roughly. Returns where the listener was, if that is near. */
+function findHeardNear(
+  store: Store,
+  { book: { uuid }, tracks }: Session,
+  { relativeUri, seconds }: SeekTarget,
+): SeekTarget | null {
+  const page = bookSecondsAt(tracks, uuid, relativeUri, seconds)
+  if (page === null || heard?.bookUuid !== uuid) return null
+  const { bookSeconds } = heard
+  return Math.abs(page - bookSeconds) < NEAR_SECONDS
+    ? seekTargetAt(store, uuid, bookSeconds / getBookDuration(store.getState()))
+    : null
+}
+
 /**
  * Returns the second of the last place, by the best that is known: its sentence, its chapter or its share of the book.
  * `place` is the same place in this copy.
  */
 async function findLastSecond(
   store: Store,
-  { book, format, tracks }: Session,
+  session: Session,
   last: LastPlace | null,
   place: Locator,
   maySearch: boolean,
 ): Promise<SeekTarget | 'unrecorded' | null> {
+  const { book, format, tracks } = session
   const bookUuid = book.uuid
   const ebookUuid = format === 'audiobook' ? await findLinkedEbookFor(bookUuid) : null
   // A book with both formats has one position, which can contain the second
@@ -173,7 +190,11 @@ async function findLastSecond(
       return found
     }
   if (found) return found
-  return findStoredSecond({ dispatch: store.dispatch, bookUuid, format }, book, tracks, { place })
+  const second = await findStoredSecond({ dispatch: store.dispatch, bookUuid, format }, book, tracks, {
+    place,
+  })
+  const isInOtherCopy = last?.bookUuid !== bookUuid
+  return (isInOtherCopy && second && findHeardNear(store, session, second)) || second
 }
 
 /** Returns where to play, or a null target for where the player is. Only a search finds a page that was never heard. */
@@ -192,6 +213,7 @@ async function findStart(
   const from = await readPlayerBookSeconds(bookUuid, tracks)
   const session = { book, format, tracks, from }
   const [last, heardAt] = await Promise.all([readLastPlace(bookUuid), nativePlayer.getHeardAt()])
+  if (heardAt && from !== null) heard = { bookUuid, bookSeconds: from }
   const { place, ...facts } = await gatherStartFacts(store, session, last, heardAt)
   const start = decideStart(facts)
   if (start === 'nextEpisode') return { start, target: await findNextEpisodeStart(bookUuid, tracks) }
@@ -208,8 +230,7 @@ async function findStart(
   const lastHeard = seekTargetAt(store, bookUuid, heardPage?.share)
   const target = found === 'unrecorded' ? lastHeard : found
   const to = target && bookSecondsAt(tracks, bookUuid, target.relativeUri, target.seconds)
-  const near = nearSeconds(!!heardAt && last?.bookUuid !== bookUuid)
-  if (!target || from === null || to === null || Math.abs(to - from) < near) return here
+  if (!target || from === null || to === null || Math.abs(to - from) < SAME_SECONDS) return here
   await keepSpotBeforeMove(bookUuid, tracks, target)
   logger.info("[linkedPlay] playing from the book's place", {
     bookUuid,
