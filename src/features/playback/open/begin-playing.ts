@@ -1,3 +1,4 @@
+import { isAnyOf } from '@reduxjs/toolkit'
 import { noop } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
 import { isPausedSince, nativePlayer } from '#app/core/native/native-player.ts'
@@ -44,6 +45,7 @@ import { audioSeekOf, isAudioLocator } from '#app/lib/publication/locator-fracti
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { migrationsComplete } from '#app/store/actions.ts'
 import { onAction } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { chapterUnrecorded } from './failures.ts'
@@ -279,8 +281,13 @@ export function startPausedPlayerListeners(dispatch: AppDispatch): void {
     if (rows.some((row) => copies.includes(row.bookUuid))) move({ dispatch, getState })
   }
   onPlacesWritten((rows) => void dispatch(follow(rows)))
-  // What was stored while the app was closed, or in the background
-  onAction(nativePlaybackSnapshotReconciled, (_action, store) => move(store))
+  // What was stored while the app was closed, or in the background. The player is back before the library knows which
+  // books are copies of each other
+  let isLibraryOpen = false
+  onAction(isAnyOf(migrationsComplete, nativePlaybackSnapshotReconciled), (action, store) => {
+    isLibraryOpen ||= migrationsComplete.match(action)
+    if (isLibraryOpen) move(store)
+  })
 }
 
 /** How many starts still look for their place. A search for another one would end theirs. */
