@@ -3,7 +3,7 @@ import { afterAll, test } from 'vitest'
 import { file, redirect, startTestServer, type TestRequest } from '../test/servers/base.ts'
 import { bookFile } from '../test/servers/opds.ts'
 import { webViewWindow } from '../test/web-view.ts'
-import { button, seen, startApp } from './app.ts'
+import { button, seen, soon, startApp } from './app.ts'
 
 const html = (body: string, headers = {}) => ({
   headers: { 'content-type': 'text/html', ...headers },
@@ -54,7 +54,7 @@ test("a book downloaded in a store's window lands in the library", async () => {
   await seen(page, 'Open Site').click()
   await webViewWindow(host.data, '/shop')
   await page.reload()
-  await seen(page, 'Show the Window').waitFor()
+  await soon(() => site.received('GET /shop').length).toBe(2)
   const shop = await webViewWindow(host.data, '/shop')
   await shop.click('#pdf')
   await seen(page, "PDFs aren't supported").waitFor()

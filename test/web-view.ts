@@ -20,9 +20,11 @@ export async function webViewWindow(dataFolder: string, urlPart = 'http') {
   const { target, origin } = await retry(async () => {
     const [port] = (await readFile(join(dataFolder, 'own/web-view/DevToolsActivePort'), 'utf8')).split('\n')
     const targets: Target[] = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()
-    const found = targets.find(({ type, url }) => type === 'page' && url.includes(urlPart))
-    if (!found) throw new Error(`No window shows ${urlPart}: ${targets.map(({ url }) => url).join(', ')}`)
-    return { target: found, origin: `http://127.0.0.1:${port}` }
+    const found = targets.filter(({ type, url }) => type === 'page' && url.includes(urlPart))
+    // A restarted browser first restores its last window, which the app then closes
+    if (found.length !== 1 || targets.some(({ url }) => !url))
+      throw new Error(`Not one window shows ${urlPart}: ${targets.map(({ url }) => url).join(', ')}`)
+    return { target: found[0]!, origin: `http://127.0.0.1:${port}` }
   }, PATIENCE)
 
   /** Runs a script in the page, as after a click, and returns its result. */
