@@ -10,7 +10,7 @@ import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { listPositionHistory } from '#app/database/positions/position-history.ts'
-import { upsertBookPosition } from '#app/database/positions/positions.ts'
+import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import {
   playFromHereRequested,
@@ -27,7 +27,7 @@ import { getCurrentlyPlayingBookUuid, getOpenText } from '#app/features/playback
 import { MiniPlayerContent } from '#app/features/player/mini/mini-player-content.tsx'
 import { annotationEndpoints } from '#app/features/reader/contents/endpoints.ts'
 import { audioSeekOf } from '#app/lib/publication/locator-fractions.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
+import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { noticeSleep } from '#app/platform/wake.ts'
 import { preloadCommonScreens, routeTable } from '#app/routes/table.ts'
@@ -53,6 +53,11 @@ const placesLeft = async () =>
     const { relativeUri, position } = audioSeekOf(locator!)
     return `${relativeUri} ${Math.floor(position / 60)}`
   })
+/** The app hears of a new track a moment after the player has gone there. */
+const settledTrack = async () => {
+  const settled = parseLocator((await getBookPosition('book'))?.settledLocator)
+  return settled && audioSeekOf(settled).relativeUri
+}
 
 beforeAll(async () => {
   await openLibrary()
@@ -86,6 +91,7 @@ test('a slip leaves its place in the history, from which it plays on', async () 
     [5, () => press('button', /Part c/), 'c.mp3'],
   ] as const) {
     await nativePlayer.seekTo('b.mp3', minute * 60 + 20)
+    await expect.poll(settledTrack).toBe('b.mp3')
     vi.setSystemTime(Date.now() + 60_000)
     // Two such minutes at once would count as a sleep of the computer, which pauses the player
     noticeSleep()
