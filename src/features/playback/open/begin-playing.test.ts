@@ -43,6 +43,12 @@ test('a paused audiobook follows what is read in its ebook, so that one can skip
     const { currentTrack, position } = await getPlaybackSnapshot()
     return [currentTrack?.relativeUri, Math.round(position)]
   }
+  // The app has opened again, and put the player where it was heard
+  await nativePlayer.anchorTo('1.mp3', 580)
+  await read(2, 0)
+  await movePausedPlayer(store)
+  expect(await place()).toEqual(['1.mp3', 580])
+
   await readHalfOf(2)
   await expect.poll(place).toEqual(['2.mp3', 300])
   await nativePlayer.seekBy(-15)

@@ -215,7 +215,8 @@ async function findStart(
   const from = await readPlayerBookSeconds(bookUuid, tracks)
   const session = { book, format, tracks, from }
   const [last, heardAt] = await Promise.all([readLastPlace(bookUuid), nativePlayer.getHeardAt()])
-  if (heardAt && from !== null) heard = { bookUuid, bookSeconds: from }
+  // When the app opens again, nothing better is known than where the player is
+  if (from !== null && (heardAt || heard?.bookUuid !== bookUuid)) heard = { bookUuid, bookSeconds: from }
   const { place, ...facts } = await gatherStartFacts(store, session, last, heardAt)
   const start = decideStart(facts)
   if (start === 'nextEpisode') return { start, target: await findNextEpisodeStart(bookUuid, tracks) }
