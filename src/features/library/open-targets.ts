@@ -63,8 +63,13 @@ export function modeDownload(
   return { kind: 'needs', item: { format, holderUuid: holderUuid!, title, onServer } }
 }
 
+type SiblingOpenTargets = { read: OpenTarget<'read'> | null; listen: OpenTarget<'listen'> | null }
+
 /** Returns what linked copies open where the book itself can't: what they stream, or what the user chose to take from them. */
-function siblingOpenTargets(rows: readonly EntryFormatRow[], sources: readonly EntrySource[]) {
+function siblingOpenTargets(
+  rows: readonly EntryFormatRow[],
+  sources: readonly EntrySource[],
+): SiblingOpenTargets {
   const isChosen = ({ format }: EntryFormatRow) => preferredCopyUuid(sources, format) !== null
   function find<Format extends BookFormat>(test: (row: EntryFormatRow) => boolean, ...order: Format[]) {
     const targets = order.flatMap((format) => {

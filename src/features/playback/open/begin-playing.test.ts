@@ -43,11 +43,18 @@ test('a paused audiobook follows what is read in its ebook, so that one can skip
     const { currentTrack, position } = await getPlaybackSnapshot()
     return [currentTrack?.relativeUri, Math.round(position)]
   }
-  // The app has opened again, and put the player where it was heard
-  await nativePlayer.anchorTo('1.mp3', 580)
+  // The second of a page is only known roughly: near it, the player stays, also where the app has put it when it opened again
+  for (const goTo of [nativePlayer.anchorTo, nativePlayer.seekTo]) {
+    await goTo('1.mp3', 580)
+    await read(2, 0)
+    await movePausedPlayer(store)
+    expect(await place()).toEqual(['1.mp3', 580])
+  }
+  // Also after a look at another page
+  await readHalfOf(2)
+  await expect.poll(place).toEqual(['2.mp3', 300])
   await read(2, 0)
-  await movePausedPlayer(store)
-  expect(await place()).toEqual(['1.mp3', 580])
+  await expect.poll(place).toEqual(['1.mp3', 580])
 
   await readHalfOf(2)
   await expect.poll(place).toEqual(['2.mp3', 300])
@@ -58,17 +65,6 @@ test('a paused audiobook follows what is read in its ebook, so that one can skip
   await nativePlayer.seekTo('1.mp3', 60)
   await read(2, 0)
   await expect.poll(place).toEqual(['2.mp3', 0])
-
-  // The second of a page is only known roughly: near it, the player stays
-  await nativePlayer.seekTo('1.mp3', 580)
-  await read(2, 0)
-  await movePausedPlayer(store)
-  expect(await place()).toEqual(['1.mp3', 580])
-  // Also after a look at another page
-  await readHalfOf(2)
-  await expect.poll(place).toEqual(['2.mp3', 300])
-  await read(2, 0)
-  await expect.poll(place).toEqual(['1.mp3', 580])
 
   // The text follows the voice, but the sentences of this page aren't recognised yet
   store.dispatch(linkedReadalongStarted({ audioBookUuid: 'audio', ebookBookUuid: 'text' }))

@@ -52,7 +52,7 @@ import { chapterUnrecorded } from './failures.ts'
 import { storedAudioManifest } from './open-context.ts'
 import { findStoredSecond } from './start-place.ts'
 
-/* Finds the second at which the loaded audio begins, and plays it from there. */
+/* Finds the second at which the loaded audio begins, and plays it from there. A paused player already waits there. */
 
 /** A move of the player that nobody would notice. */
 const SAME_SECONDS = 2
@@ -229,9 +229,8 @@ async function findStart(
   const found = await findLastSecond(store, session, last, place, maySearch)
   if (found === 'unrecorded' && maySearch) store.dispatch(noticeUnrecorded())
   // After the app was closed, the player may only be near the page, and not where it was last heard
-  const heardPage = heardAt ? null : (await getBookPosition(bookUuid))?.heardPage
-  const lastHeard = seekTargetAt(store, bookUuid, heardPage?.share)
-  const target = found === 'unrecorded' ? lastHeard : found
+  const heardPage = found === 'unrecorded' && !heardAt ? (await getBookPosition(bookUuid))?.heardPage : null
+  const target = found === 'unrecorded' ? seekTargetAt(store, bookUuid, heardPage?.share) : found
   const to = target && bookSecondsAt(tracks, bookUuid, target.relativeUri, target.seconds)
   if (!target || from === null || to === null || Math.abs(to - from) < SAME_SECONDS) return here
   await keepSpotBeforeMove(bookUuid, tracks, target)
