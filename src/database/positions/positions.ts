@@ -296,10 +296,7 @@ const isPastOpening = (
   or ${progressOf(place)} > 0 and (${place} ->> '$.locations.position' > ${STARTED_MIN_PAGES}
     or position.book_uuid in (select book_uuid from podcast)))`
 
-/**
- * Copies the live place into the settled pair. A placeholder, or a place without a fraction, never settles. The first page
- * is one unless it was chosen.
- */
+/** Copies the live place into the settled pair. A placeholder, or a place without a fraction, never settles. */
 export async function markBookPositionSettled(bookUuid: string, settledAt: number): Promise<boolean> {
   const rows = await db
     .updateTable('position')
@@ -310,7 +307,7 @@ export async function markBookPositionSettled(bookUuid: string, settledAt: numbe
     })
     .where('bookUuid', '=', bookUuid)
     .where(
-      sql<SqlBool>`iif(${isReadAgain} or jumped, ${progressOf(sql`locator`)} >= 0, ${isPastOpening(sql`locator`)})`,
+      sql<SqlBool>`iif(${isReadAgain}, ${progressOf(sql`locator`)} >= 0, ${isPastOpening(sql`locator`)})`,
     )
     .returningAll()
     .execute()

@@ -331,7 +331,7 @@ test('an ebook opens where its audiobook was heard later, and only once', async 
   expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(false)
 })
 
-test('an ebook opens on the first page if that was chosen, though its audiobook was heard further, which follows', async () => {
+test('an ebook opens on the first page if that was chosen, but a look at it loses no place', async () => {
   const heard = { href: '2.mp3', type: 'audio/mpeg', locations: { totalProgression: 0.8 } }
   await db.deleteFrom('position').execute()
   await upsertBookPosition('audio', JSON.stringify(heard), Date.now() - 1000)
@@ -340,7 +340,18 @@ test('an ebook opens on the first page if that was chosen, though its audiobook 
   expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(false)
   expect(await live()).toBe(0)
   store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
-  await expect.poll(async () => parseTotalProgression((await getBookPosition('audio'))?.locator)).toBe(0)
+  await placesSettled()
+  expect((await readLastPlace('text'))?.locator).toEqual(heard)
+
+  await turnTo(0.65)
+  store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
+  await placesSettled()
+  store.dispatch(navItemPressed(move(0)))
+  await moveUnderway('text')
+  store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
+  await placesSettled()
+  expect(await readLastPlace('audio')).toMatchObject({ locator: page(0.65), isTentative: false })
+  expect((await getBookPosition('text'))?.settledLocator).toEqual(page(0.65))
 })
 
 test('in a new edition of its file, a book stands at the page that it opens on', async () => {
