@@ -501,6 +501,15 @@ test('an ebook that is finished elsewhere while it is open beside its audiobook 
     guard: { bookUuids: ['text'], holds: () => true },
   })
   await expect.poll(shown).toEqual(pages[0])
+  // The first page reports itself, then the user presses a search result
+  for (const [found, held] of [
+    [{}, pages[0]],
+    [{ chosen: true }, null],
+  ] as const) {
+    store.dispatch(bookLocatorChanged({ ...move(0.3), format: 'ebook', ...found }))
+    await moveUnderway('text')
+    expect(getVoduroSeedLocator(store.getState())).toEqual(held)
+  }
 })
 
 test('an ebook opens where its audiobook was just heard, though the app closed before the ebook could follow', async () => {

@@ -40,11 +40,13 @@ type Move = {
     Partial<ReturnType<typeof bookLocatorChanged>['payload']>
 }
 
-function howMoved({ type, payload }: Move): Parameters<typeof movePlace>[2] {
+/** Whether the reader reports the page that it shows. It also tells of places that the user has chosen there. */
+const isPageReport = ({ type, payload }: Move): boolean => type === bookLocatorChanged.type && !payload.chosen
+
+function howMoved(move: Move): Parameters<typeof movePlace>[2] {
   // The book was read there on another device
-  if (payload.follows) return 'return'
-  const isTurned = type === bookLocatorChanged.type && !payload.chosen
-  return isTurned || type === speakSentenceChanged.type ? 'page' : 'jump'
+  if (move.payload.follows) return 'return'
+  return isPageReport(move) || move.type === speakSentenceChanged.type ? 'page' : 'jump'
 }
 
 const isWritableLocator = (locator: Partial<Locator> | null | undefined): boolean =>
@@ -52,7 +54,7 @@ const isWritableLocator = (locator: Partial<Locator> | null | undefined): boolea
 
 /** A double tap only moves the audio. */
 const shouldReleaseSeedAfterLocatorWrite = (actionType: string, withinOpenWindow: boolean): boolean =>
-  actionType === bookLocatorChanged.type ? !withinOpenWindow : actionType !== bookDoubleTapped.type
+  !withinOpenWindow && actionType !== bookDoubleTapped.type
 
 /** By book, the latest move: work for an earlier one must not seek any more. */
 const latest = new Map<string, Move>()
@@ -64,7 +66,8 @@ async function writePosition(move: Move, store: Store): Promise<void> {
   latest.set(bookUuid, move)
   logger.debug('[PositionSync] Writing position for book:', bookUuid)
   await movePlace(store, { bookUuid, locator, at: timestamp }, howMoved(move))
-  if (shouldReleaseSeedAfterLocatorWrite(type, isInOpenWindow(bookUuid))) releaseSeed(store)
+  const mayBeOpening = isPageReport(move) && isInOpenWindow(bookUuid)
+  if (shouldReleaseSeedAfterLocatorWrite(type, mayBeOpening)) releaseSeed(store)
   const book = await readBook(store.dispatch, bookUuid)
   if (book)
     await anchorAudio(store, book, payload, {
