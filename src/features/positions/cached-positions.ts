@@ -167,7 +167,7 @@ export function startCachedPositionListeners(dispatch: AppDispatch): void {
       const includeGetBook = getCurrentlyPlayingFormat(store.getState()) === 'audiobook'
       if (!bookUuid) return
       // A seek while paused has no later refresh, and Resume on the book's page would undo it
-      if (audioSeeked.match(action) && (!includeGetBook || getIsPlaying(store.getState()))) return
+      if (audioSeeked.match(action) && getIsPlaying(store.getState())) return
       await store.delay(REFRESH_DELAY_MS)
       refreshedAt = Date.now()
       await refreshListBooksPosition(store.dispatch, bookUuid, { includeGetBook })

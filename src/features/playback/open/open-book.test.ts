@@ -1204,14 +1204,20 @@ test("the speed of an ebook that is linked reaches the player, and so does the b
 
 test("an audiobook's place is known after a seek while paused, and when asked for while it plays", async () => {
   await addAudiobook('marked')
+  await addBooks({ 'read beside it': { ebook: 'DOWNLOADED' } })
+  unpackInto(pathOf(getLocalBookExtractedUrl('read beside it', 'ebook')), novel(1, 5))
   // As a screen that shows the book does
   await dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'marked' }))
   await open('marked')
   const held = () => getHeldBook(store.getState(), 'marked')?.position?.locator?.locations?.fragments?.[0]
-  for (const seconds of [50, 100]) {
+  const seekPaused = async (seconds: number) => {
     await nativePlayer.seekTo('one.mp3', seconds)
     await expect.poll(held, { timeout: 5000 }).toBe(`t=${seconds}`)
   }
+  for (const seconds of [50, 100]) await seekPaused(seconds)
+  request('read beside it', { format: 'ebook', surface: 'read' })
+  await expect.poll(() => playback().isPublicationReady).toBe(true)
+  await seekPaused(150)
   await nativePlayer.play(false)
   await nativePlayer.seekTo('one.mp3', 400)
   const reached = await readListeningPlace(dispatch, 'marked', 'audiobook')
