@@ -112,7 +112,9 @@ export function startSleepTimerListeners(): void {
       // An episode of a show that the listener picks begins the count anew
       const isPicked =
         !!before && before.secondsLeft > LAST_REPORT_SECONDS && !!getHeldBook(state, track.bookUuid)?.podcast
-      const from = before && !isPicked ? getChapterIndexAt(state, before) : -1
+      // A paused player is only moved, as when it follows the text that is read
+      const isHeard = getIsPlaying(state) && !isPicked
+      const from = before && isHeard ? getChapterIndexAt(state, before) : -1
       const passed = from < 0 ? 0 : index - from
       for (let count = 0; count < passed; count++) listener.dispatch(sleepTimerChapterDecrement())
       const timer = getSleepTimer(listener.getState())

@@ -1250,6 +1250,24 @@ test('"End of chapter" counts an episode that is heard to its end, not one that 
   await expect.poll(playback, { timeout: 5000 }).toMatchObject({ isPlaying: false, sleepTimer: null })
 })
 
+test.each([
+  ['chapter', 'one.mp3', 400],
+  ['file', 'two b.mp3', 10],
+])(
+  '"End of chapter" holds in the next %s after the paused player has followed the text there',
+  async (_, file, seconds) => {
+    await open('b')
+    await nativePlayer.seekTo('one.mp3', 200)
+    await nativePlayer.play(false)
+    dispatch(sleepTimerChapterSet({ chaptersRemaining: 1 }))
+    await pauseAndSettle()
+    await nativePlayer.anchorTo(file, seconds)
+    await nativePlayer.play(false)
+    await expect.poll(() => nativePlayer.getPosition()).toBeGreaterThan(seconds + 1)
+    expect(playback()).toMatchObject({ isPlaying: true, sleepTimer: { chaptersRemaining: 1 } })
+  },
+)
+
 test('"End of chapter" doesn’t count an earlier chapter that is recorded meanwhile', async () => {
   await addAudiobook('grows')
   await storeAudioManifest('grows', 'audiobook', { readingOrder })
