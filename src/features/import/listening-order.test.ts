@@ -63,6 +63,16 @@ test.each([
     order(['Prologue', 'One - Storm', 'Three - Home', 'Two - Ball']),
     'Prologue, One - Storm, Two - Ball, Three - Home',
   ],
+  [
+    'sections whose numbers begin again',
+    order(['Exodus 01', 'Exodus 02', 'Genesis 01', 'Genesis 02'], [1, 2, 1, 2]),
+    'Exodus 01, Exodus 02, Genesis 01, Genesis 02',
+  ],
+  [
+    'tags, where all names begin like an introduction',
+    order(['Introducing Holmes - Ash', 'Introducing Holmes - Fog', 'Introducing Holmes - Rain'], [3, 1, 2]),
+    'Introducing Holmes - Fog, Introducing Holmes - Rain, Introducing Holmes - Ash',
+  ],
   ['letters', order(['Book A', 'Book B', 'Book C']), 'Book A, Book B, Book C'],
   [
     'discs behind the tracks',

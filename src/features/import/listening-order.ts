@@ -40,10 +40,15 @@ const areDistinct = (numbers: readonly unknown[]) =>
  */
 export function inListeningOrder<T extends Track>(tracks: readonly T[]): T[] {
   const numberInTags = ({ tags: { disc, track } }: T) => track && (disc ?? 1) * 10_000 + track
-  const story = tracks.filter((track) => !placeAroundStory(track))
+  const others = tracks.filter((track) => !placeAroundStory(track))
+  // All tracks of "Introducing Holmes" begin like an introduction
+  const story = others.length ? others : tracks
   const found = [numbersIn, numberInWords].find((read) => areDistinct(story.map(read)))
   if (!found && areDistinct(tracks.map(numberInTags))) return sortBy(tracks, [numberInTags])
   const numberIn = found ?? numbersIn
   const named = inOrderOfNames(tracks, ({ name }) => name)
-  return sortBy(inOrderOfNames(named, numberIn), [placeAroundStory, (track) => !numberIn(track)])
+  // In "Exodus 01" and "Genesis 01", the numbers begin again with each section
+  const areCounted = areDistinct(story.map(numberIn).filter(Boolean))
+  const ordered = areCounted ? inOrderOfNames(named, numberIn) : named
+  return sortBy(ordered, [placeAroundStory, (track) => !numberIn(track)])
 }
