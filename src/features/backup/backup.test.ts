@@ -679,6 +679,7 @@ test('progress returns to its books though their server has exchanged their ids 
 test.each([[['progress']], [['progress', 'books']]] as const)(
   'a backup of %j also has what still waits for its books',
   async (parts) => {
+    await addBooks({ own: { localContentKey: 'local:O', progress: 0.3 } })
     const { name } = await createBackup(['progress'])
     const moveTo = async (backup: string) => {
       await emptyLibrary()
@@ -689,9 +690,9 @@ test.each([[['progress']], [['progress', 'books']]] as const)(
     await moveTo(name)
     expect(await countPendingRestoreRows()).toBeGreaterThan(0)
     await moveTo((await createBackup(parts)).name)
-    await addBooks({ 'new birch': { serverBookUuid: 'B' } })
+    await addBooks({ 'new birch': { serverBookUuid: 'B' }, 'new own': { localContentKey: 'local:O' } })
     await applyPendingRestoreRows()
-    expect(await placedBooks()).toEqual(['new birch'])
+    expect(await placedBooks()).toEqual(['new birch', 'new own'])
   },
 )
 

@@ -35,7 +35,7 @@ import {
   recordAutomaticBackup,
   withStagingFolder,
 } from './backup-folder.ts'
-import { withPendingRows } from './pending-rows.ts'
+import { readPendingKeys, withPendingRows } from './pending-rows.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
 import { encryptString, extractServerSecrets } from './server-secrets.ts'
 import { countRows, dumpBookKeys, dumpTables, readNumberedBooks } from './table-dump.ts'
@@ -85,7 +85,8 @@ export const createBackup = (
     const numbered = [...(await readNumberedBooks({ forBackup: true }))].map(([key, uuid]) => [uuid, key])
     await files.writeText(staging + BACKUP_NUMBERED_KEYS_ENTRY, JSON.stringify(Object.fromEntries(numbered)))
     const former = [...(await bookKeyMaps()).departed].map(([key, uuid]) => [uuid, key])
-    await files.writeText(staging + BACKUP_FORMER_KEYS_ENTRY, JSON.stringify(Object.fromEntries(former)))
+    const formerKeys = Object.fromEntries([...(await readPendingKeys()), ...former])
+    await files.writeText(staging + BACKUP_FORMER_KEYS_ENTRY, JSON.stringify(formerKeys))
     const { icloudListSyncedKeys } = await getPreferences()
     await files.writeText(staging + BACKUP_SYNCED_LISTS_ENTRY, JSON.stringify(icloudListSyncedKeys))
 

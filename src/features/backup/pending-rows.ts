@@ -40,6 +40,12 @@ export async function withPendingRows(dump: TableDump): Promise<TableDump> {
   return mapValues(dump, (rows, table) => [...(rows ?? []), ...(pending[table] ?? []).map(({ row }) => row)])
 }
 
+/** The keys of the books for which rows wait, by uuid. */
+export const readPendingKeys = async (): Promise<[string, string][]> =>
+  Object.values(await readPendingRows())
+    .flat()
+    .flatMap(({ bookUuid, bookKey }) => (bookUuid && bookKey ? [[bookUuid, bookKey]] : []))
+
 export const countPendingRestoreRows = async (): Promise<number> => countDeferredRows(await readPendingRows())
 
 /** Inserts the waiting rows whose books have arrived. Returns how many. */
