@@ -116,6 +116,9 @@ export async function noteFormerBooks(handle: Handle, bookUuids: RawBuilder<stri
   await replaceNotes(handle, notes)
 }
 
+/** Selects the books that get their uuids back, with all that is stored under these, when a server lists them again. */
+export const returningBooks = (handle: Handle = db) => handle.selectFrom('formerBook').select('bookUuid')
+
 /** For books that the user deletes: they begin anew if they come back. */
 export async function forgetFormerBooks(handle: Handle, bookUuids: RawBuilder<string>): Promise<void> {
   await handle.deleteFrom('formerBook').where('bookUuid', 'in', bookUuids).execute()

@@ -1,4 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { returningBooks } from '#app/database/books/former-books.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
@@ -43,7 +44,7 @@ async function assignOrphans(): Promise<number> {
     .select(['uuid', 'groupUuid', 'bookKey'])
     .where('bookUuid', 'not in', db.selectFrom('book').select('uuid'))
     // These get their uuid again, and so their link
-    .where('bookUuid', 'not in', db.selectFrom('formerBook').select('bookUuid'))
+    .where('bookUuid', 'not in', returningBooks())
     .execute()
   if (!orphans.length) return 0
   const books = await db

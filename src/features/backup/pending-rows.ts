@@ -1,6 +1,8 @@
 import { mapValues } from 'es-toolkit/object'
+import type { Kysely } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
+import type { Database } from '#app/database/schema.ts'
 import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { noteRestored } from '#app/features/icloud-sync/records/after-restore.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -19,13 +21,16 @@ import {
 } from './book-remapping.ts'
 import { withoutDanglingRows } from './matching-rows.ts'
 import { localBookIndex, readNumberedBooks, withNumberedBooks } from './table-dump.ts'
-import { insertDeferredRows } from './table-restore.ts'
+import { insertDeferredRows, ofReturningBooks } from './table-restore.ts'
 
 /* Stores restored rows in a file until their books arrive. */
 
-export const readPendingRows = async (): Promise<PendingRows> =>
-  normalizePendingRows(
-    await readOptionalJson(pendingRowsFile(), '[backup] unreadable pending-restore.json, discarding'),
+export const readPendingRows = async (handle?: Kysely<Database>): Promise<PendingRows> =>
+  ofReturningBooks(
+    normalizePendingRows(
+      await readOptionalJson(pendingRowsFile(), '[backup] unreadable pending-restore.json, discarding'),
+    ),
+    handle,
   )
 
 export async function writePendingRows(pending: PendingRows): Promise<void> {

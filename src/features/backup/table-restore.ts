@@ -1,8 +1,10 @@
 import { chunk, partition, uniq } from 'es-toolkit/array'
+import { mapValues } from 'es-toolkit/object'
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { BOOKS_DIR, idSuffix } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { BOOK_FORMATS } from '#app/database/book-formats.ts'
+import { returningBooks } from '#app/database/books/former-books.ts'
 import { applyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { db } from '#app/database/handles.ts'
@@ -177,6 +179,17 @@ async function giveToLinkedCopies(handle: Handle, deferred: PendingRows): Promis
   }
 }
 
+/**
+ * Leaves out the rows of books that nobody can bring back. An imported one that was deleted before the backup has no key
+ * in it, and gets another uuid if it is imported again.
+ */
+export async function ofReturningBooks(waiting: PendingRows, handle?: Handle): Promise<PendingRows> {
+  const returning = new Set((await returningBooks(handle).execute()).map(({ bookUuid }) => bookUuid))
+  return mapValues(waiting, (rows) =>
+    rows?.filter(({ bookKey, bookUuid }) => bookKey ?? returning.has(bookUuid ?? '')),
+  )
+}
+
 /** Of a show, only the episodes that this device wants are downloaded. If it has some already, the show is downloaded. */
 async function unqueueShows(handle: Handle): Promise<void> {
   await sql`update audiobook set download_status = iif(
@@ -213,7 +226,7 @@ export async function restoreTables(
 ): Promise<PendingRows> {
   const tables = BACKUP_TABLES.filter((table) => table in dump)
   let inserted = 0
-  const deferred: PendingRows = {}
+  let deferred: PendingRows = {}
   if (!tables.length) return deferred
 
   const numberedBooks = await readNumberedBooks()
@@ -272,6 +285,7 @@ export async function restoreTables(
     if (library) await switchOffOtherLibraries(transaction, String(library.uuid))
     await followLinkedCopies(transaction, knownBooks, links)
     await giveToLinkedCopies(transaction, deferred)
+    deferred = await ofReturningBooks(deferred, transaction)
     await detachFromMissingServers(transaction)
     await unqueueShows(transaction)
     await unqueueBooksWithNoServer(transaction)

@@ -1,5 +1,6 @@
 import { uniqBy } from 'es-toolkit/array'
 import { sql } from 'kysely'
+import { returningBooks } from '#app/database/books/former-books.ts'
 import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
@@ -279,7 +280,7 @@ export async function tidyOutbox(): Promise<void> {
         is.and([
           is('blocked', 'is not', null),
           is('bookUuid', 'not in', present),
-          is('bookUuid', 'not in', db.selectFrom('formerBook').select('bookUuid')),
+          is('bookUuid', 'not in', returningBooks()),
         ]),
       ]),
     )
