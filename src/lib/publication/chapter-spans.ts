@@ -129,8 +129,12 @@ function numberingIsTrackOrder(spans: Spans): boolean {
   return numbered.length > 0 && numbered.length >= spans.length - 3 && numbered.every(isCounted)
 }
 
-/** If both sides have the same numbers, these mean the same chapters, also beside a foreword that only one has. */
-const numbersOf = (spans: Spans) => spans.flatMap(({ key }) => (key.startsWith('#') ? key : []))
+/**
+ * If both sides have the same numbers, these mean the same chapters, also beside a foreword that only one has. The number of
+ * a chapter in two files counts once.
+ */
+const numbersOf = (spans: Spans) =>
+  spans.flatMap(({ key }, at) => (key.startsWith('#') && key !== spans[at - 1]?.key ? key : []))
 
 /** One file without chapters, often named like the book, as a title page is too. */
 const isUndivided = (spans: Spans) => spans.filter(({ content }) => content).length === 1
