@@ -66,7 +66,8 @@ const MERGES: Partial<Record<BackupTable, RawBuilder<unknown>>> = {
     set group_uuid = excluded.group_uuid, origin = excluded.origin, reason = excluded.reason,
       confidence = excluded.confidence on conflict do nothing`,
   bookLinkVeto: orSkip,
-  readingSession: orSkip,
+  readingSession: sql`on conflict (uuid) do update set book_uuid = excluded.book_uuid
+    where excluded.book_uuid in (select uuid from book)`,
 }
 /** A sync marks each new book "Unread". The user didn't choose that, so the backup's status replaces it. */
 const OVER_UNREAD = sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = excluded.dirty
