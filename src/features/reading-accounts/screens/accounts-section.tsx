@@ -8,7 +8,7 @@ import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { useReadingSignIn } from './use-sign-in.ts'
 
 const CONNECT_FOOTER =
-  "Signs in on the provider's own site. Lectern Voduro never sees your password. The books that you start or finish from then on are added to your account, unless you turn that off in a book's menu."
+  "Signs in on the provider's own site. Lectern Voduro never sees your password. The books that you start or finish from then on are added to your account, unless you turn that off from the Hardcover card on a book's page."
 
 export function ReadingAccountsSection() {
   const { data: accounts = [], isLoading } = useListReadingAccountsQuery()

@@ -144,7 +144,7 @@ export function FinishBookScreen() {
   async function stopTracking() {
     const confirmed = await showConfirmation(
       "Don't track this book?",
-      "Nothing more is sent to Hardcover for this book. You can turn it back on from the book's menu.",
+      "Nothing more is sent to Hardcover for this book. You can turn it back on from the Hardcover card on the book's page.",
       "Don't Track",
       { destructive: true },
     )
