@@ -29,7 +29,11 @@ const goHome = () => page.goto(`${host.origin}/home`)
 test('a first start says how to add a book; it is then on home with its cover', async () => {
   await seen(page, 'Welcome to Lectern Voduro').waitFor()
   await page.getByRole('link', { name: 'Add Books & Sources' }).click()
-  await seen(page, 'Browse a catalog or import a file').click()
+  const addBooks = seen(page, 'Browse a catalog or import a file')
+  await addBooks.waitFor()
+  // Without the service's address, it couldn't be set up
+  expect(await seen(page, 'Lectern Cloud').count()).toBe(0)
+  await addBooks.click()
   const chooser = page.waitForEvent('filechooser')
   await seen(page, 'Import a File').click()
   await (await chooser).setFiles({ ...harbour, mimeType: 'application/epub+zip' })

@@ -3,7 +3,6 @@ import {
   BOOK_LINKING_ENABLED,
   DEV_FEATURES_ENABLED,
   READING_ACCOUNTS_ENABLED,
-  LECTERN_CLOUD_ENABLED,
   SOURCE_HOMES_ENABLED,
 } from '#app/core/build-flags.ts'
 import { sortServersByProvider } from '#app/database/servers/provider-facts.ts'
@@ -24,7 +23,11 @@ import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { countOf } from '#app/lib/text/format.ts'
-import { type CloudSession, useLecternCloudUiState } from '#app/services/lectern-cloud/ui-state.ts'
+import {
+  type CloudSession,
+  useLecternCloudUiState,
+  useOffersLecternCloud,
+} from '#app/services/lectern-cloud/ui-state.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { useIsFocused, useIsNotBackground } from '#app/ui/layout/focus-hooks.ts'
@@ -57,7 +60,6 @@ function HostedSection({
 }) {
   const { tabPush } = useTabRouter()
   const summary = useServerProcessingSummary(serverInUse?.uuid)
-  if (!LECTERN_CLOUD_ENABLED) return null
   return (
     <ListSection header={!SOURCE_HOMES_ENABLED && 'Lectern Cloud'}>
       <ListRow
@@ -145,9 +147,9 @@ export function ServersPage({ offersImport = true }: { offersImport?: boolean })
   const { data: allServers = [], isLoading } = useListServersQuery()
   const autoLinkBooks = useGetGlobalPreferencesQuery().data?.autoLinkBooks
   const cloud = useLecternCloudUiState()
+  const offersCloud = useOffersLecternCloud()
   const servers = sortServersByProvider(allServers.filter((server) => !isLecternCloudServer(server)))
-  const hosted =
-    LECTERN_CLOUD_ENABLED && cloud.cloudEnabled && cloud.hasAccessToken ? cloud.lecternCloudServer : null
+  const hosted = offersCloud && cloud.cloudEnabled && cloud.hasAccessToken ? cloud.lecternCloudServer : null
   const { pull, healthOf } = useServerHealth(hosted ? [...servers, hosted] : servers)
   const hasServerOf = (wanted: Server['provider']) => servers.some(({ provider }) => provider === wanted)
 
@@ -164,7 +166,7 @@ export function ServersPage({ offersImport = true }: { offersImport?: boolean })
   return (
     <ServersPageLayout {...pull}>
       {!SOURCE_HOMES_ENABLED && <LocalLibrarySection />}
-      <HostedSection cloud={cloud} serverInUse={hosted} />
+      {offersCloud && <HostedSection cloud={cloud} serverInUse={hosted} />}
       {SOURCE_HOMES_ENABLED && (
         <>
           <ListSection>

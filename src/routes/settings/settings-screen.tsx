@@ -15,6 +15,7 @@ import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { CAN_PICK_FOLDERS } from '#app/platform/system.ts'
+import { useOffersLecternCloud } from '#app/services/lectern-cloud/ui-state.ts'
 import { PageSearchField } from '#app/ui/controls/page-search.tsx'
 import { Icon } from '#app/ui/icons/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -150,7 +151,8 @@ function SettingsSearchResults({ query, results }: { query: string; results: Set
   const { router, tabPush } = useTabRouter()
   const { update } = useSettings()
   const { showAdvanced } = useAdvancedSettings()
-  function open({ id, advanced, route = lecternCloudRoute }: SettingsRegistryEntry) {
+  const offersCloud = useOffersLecternCloud()
+  function open({ id, advanced, route = lecternCloudRoute(offersCloud) }: SettingsRegistryEntry) {
     noteSettingsResultOpened(id)
     if (advanced && !showAdvanced) void update({ name: 'showAdvancedSettings', value: true })
     if (route.startsWith('/')) router.push(route)

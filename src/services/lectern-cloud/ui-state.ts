@@ -1,6 +1,6 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { lecternCloudDefaultBaseUrl } from '#app/core/build-flags.ts'
+import { LECTERN_CLOUD_ENABLED, lecternCloudDefaultBaseUrl, lecternCloudUrl } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { grantsCloudFeature } from '#app/database/servers/capabilities.ts'
 import { isLecternCloudServer, LECTERN_CLOUD_SERVER_UUID } from '#app/database/servers/sources.ts'
@@ -41,6 +41,12 @@ function describeSession({ hasServerRecord, hasAccessToken }: CloudSession) {
   if (hasAccessToken) return { statusBadge: 'Active', primaryActionLabel: 'Open upload & align' }
   const host = URL.parse(lecternCloudDefaultBaseUrl())?.hostname
   return { statusBadge: 'Session required', primaryActionLabel: `Sync Lectern Cloud access (${host})` }
+}
+
+/** Returns whether the hosted service can be set up here, or has been. */
+export function useOffersLecternCloud(): boolean {
+  const { data: servers } = useListServersQuery()
+  return LECTERN_CLOUD_ENABLED && (lecternCloudUrl().trim() !== '' || !!servers?.some(isLecternCloudServer))
 }
 
 /** Returns the state of the hosted service for screens. If there is a server but no token, it tries once to connect. */

@@ -31,7 +31,7 @@ const LECTERN_CLOUD_COMING_SOON_FEATURES = [
   },
 ]
 
-/** Replaces the hosted service's page in builds without the service. */
+/** Replaces the hosted service's page where the service isn't offered. */
 export const LecternCloudSettingsScreen = () => (
   <SettingsScreen>
     <ListSection>
