@@ -221,7 +221,11 @@ test('an ebook is read while another book plays, then linked with it', { timeout
   await soon(pageNumber).toBeGreaterThan(7)
   await page.goBack()
 
-  await page.getByRole('radio', { name: 'Formats' }).click()
+  // The mini player covers the tabs, so the test's click would itself scroll the page
+  await page.getByRole('radio', { name: 'About' }).press('ArrowRight')
+  const miniPlayer = page.getByRole('region', { name: 'Mini player' })
+  const topOf = async (part: Locator) => (await part.boundingBox())!.y
+  await soon(() => topOf(seen(page, 'Needs the audiobook too'))).toBeLessThan(await topOf(miniPlayer))
   await button(page, 'Link another version…').click()
   await page.getByRole('dialog').locator('input').fill('Voice')
   await page
@@ -229,7 +233,7 @@ test('an ebook is read while another book plays, then linked with it', { timeout
     .getByRole('button', { name: /^Voice/ })
     .click()
   await button(page, 'Link').click()
-  await page.getByRole('region', { name: 'Mini player' }).getByRole('button').first().click()
+  await miniPlayer.getByRole('button').first().click()
   await button(page, 'Switch to reading').click()
   await button(page, 'Table of contents').click()
   await button(page, 'Chapter 3').click()

@@ -79,7 +79,8 @@ export function DetailTabContent({ selectedIndex, ...props }: TabProps & { selec
   return BOOK_TABS.map(
     ({ key, Content }, index) =>
       visited.includes(index) && (
-        <View key={key} className={cn(index !== selectedIndex && 'hidden')}>
+        // While it still loads, there is already room to scroll to its beginning
+        <View key={key} className={cn('min-h-50', index !== selectedIndex && 'hidden')}>
           <Content {...props} />
         </View>
       ),
