@@ -1,6 +1,7 @@
 import { mapValues } from 'es-toolkit/object'
 import type { Kysely } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
+import { isNumber } from '#app/database/links/book-keys.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
 import type { Database } from '#app/database/schema.ts'
 import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
@@ -21,12 +22,12 @@ import {
 } from './book-remapping.ts'
 import { withoutDanglingRows } from './matching-rows.ts'
 import { localBookIndex, readNumberedBooks, withNumberedBooks } from './table-dump.ts'
-import { insertDeferredRows, ofReturningBooks } from './table-restore.ts'
+import { insertDeferredRows, withoutDeletedBooks } from './table-restore.ts'
 
 /* Stores restored rows in a file until their books arrive. */
 
 export const readPendingRows = async (handle?: Kysely<Database>): Promise<PendingRows> =>
-  ofReturningBooks(
+  withoutDeletedBooks(
     normalizePendingRows(
       await readOptionalJson(pendingRowsFile(), '[backup] unreadable pending-restore.json, discarding'),
     ),
@@ -45,11 +46,13 @@ export async function withPendingRows(dump: TableDump): Promise<TableDump> {
   return mapValues(dump, (rows, table) => [...(rows ?? []), ...(pending[table] ?? []).map(({ row }) => row)])
 }
 
-/** The keys of the books for which rows wait, by uuid. */
+/** The keys of the books for which rows wait, by uuid. A mere number can be that of another server's book. */
 export const readPendingKeys = async (): Promise<[string, string][]> =>
   Object.values(await readPendingRows())
     .flat()
-    .flatMap(({ bookUuid, bookKey }) => (bookUuid && bookKey ? [[bookUuid, bookKey]] : []))
+    .flatMap(({ bookUuid, bookKey }) =>
+      bookUuid && bookKey && !isNumber(bookKey) ? [[bookUuid, bookKey]] : [],
+    )
 
 export const countPendingRestoreRows = async (): Promise<number> => countDeferredRows(await readPendingRows())
 

@@ -143,9 +143,10 @@ export const restoreBackup = (
     await bindLoginsToAddresses(dump.server ?? [])
     if (secrets) secrets = await scopeEarlierLogins(secrets, dump.server ?? [], confirmAddresses)
     const deferred = await endDownloadsLostBy(async () => {
-      // `bookKeys` keeps the backup's uuids: of a book that was deleted and imported again, the status is still stored
-      // under that one
-      const keys = { bookKeys, travellingKeys: withBooksHere(travellingKeys, uuidsHere) }
+      const keys = {
+        bookKeys: withBooksHere(bookKeys, uuidsHere),
+        travellingKeys: withBooksHere(travellingKeys, uuidsHere),
+      }
       const waiting = await restoreTables(dump, keys, (transaction, rows) =>
         noteRestore(transaction, {
           dump,
