@@ -184,9 +184,13 @@ async function giveToLinkedCopies(handle: Handle, deferred: PendingRows): Promis
  * device, as when the same file was imported again.
  */
 async function deleteLeftHistory(handle: Handle, table: BackupTable, ready: readonly Row[]): Promise<void> {
-  if (tablesOf('history').some((each) => each === table))
-    await sql`delete from ${sql.table(table)} where uuid in ${valueList(textsOf(ready, 'uuid'))}
-      and book_uuid not in (select uuid from book)`.execute(handle)
+  if (!tablesOf('history').some((each) => each === table)) return
+  await handle
+    .deleteFrom(table as 'bookToStatus')
+    .where('uuid', 'in', valueList(textsOf(ready, 'uuid')))
+    .where('bookUuid', 'not in', handle.selectFrom('book').select('uuid'))
+    .where('bookUuid', 'not in', returningBooks(handle))
+    .execute()
 }
 
 /**
