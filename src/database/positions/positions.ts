@@ -316,6 +316,26 @@ export async function markBookPositionSettled(bookUuid: string, settledAt: numbe
   return rows.length > 0
 }
 
+/**
+ * Puts a book back where it was read when the user leaves a first page that they had chosen. If it wasn't read before, it
+ * counts as merely opened.
+ */
+export async function forgetLook(bookUuid: string, timestamp: number): Promise<void> {
+  announce(
+    await db
+      .updateTable('position')
+      .set({
+        locator: sql`ifnull(settled_locator, locator)`,
+        timestamp: sql`ifnull(settled_at, timestamp)`,
+        jumped: 0,
+      })
+      .where('bookUuid', '=', bookUuid)
+      .where('timestamp', '=', timestamp)
+      .returningAll()
+      .execute(),
+  )
+}
+
 /** Settles the book at another place than its live one, at which the user only looks something up since that time. */
 export async function settleElsewhere(bookUuid: string, place: Locator, timestamp: number): Promise<void> {
   announce(

@@ -343,15 +343,15 @@ test('an ebook opens on the first page if that was chosen, but a look at it lose
   await placesSettled()
   expect((await readLastPlace('text'))?.locator).toEqual(heard)
 
-  await turnTo(0.65)
-  store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
-  await placesSettled()
+  for (const at of [0.6, 0.65]) await turnTo(at)
   store.dispatch(navItemPressed(move(0)))
   await moveUnderway('text')
+  // Play would begin there
+  expect((await readLastPlace('audio'))?.locator).toEqual(page(0))
   store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
   await placesSettled()
   expect(await readLastPlace('audio')).toMatchObject({ locator: page(0.65), isTentative: false })
-  expect((await getBookPosition('text'))?.settledLocator).toEqual(page(0.65))
+  expect(await getBookPosition('text')).toMatchObject({ locator: page(0.65), settledLocator: page(0.65) })
 })
 
 test('in a new edition of its file, a book stands at the page that it opens on', async () => {

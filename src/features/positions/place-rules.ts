@@ -39,24 +39,25 @@ export const isSettledElsewhere = ({ locator, timestamp, settledLocator, settled
   settledAt === timestamp + 1 && !isEqual(locator, settledLocator)
 
 /**
- * Returns whether the live place doesn't count. At its very start, a book was merely opened, or its cover looked at, unless
- * the book was finished or reset before.
+ * Whether the user has jumped to the live place and may go back from there. Servers and other devices, which wouldn't go
+ * back, get the place once it settles.
+ */
+export const isTentative = ({ jumped, timestamp, settledAt }: PlaceRow): boolean =>
+  jumped === 1 && (settledAt ?? 0) < timestamp
+
+/**
+ * Returns whether the live place doesn't count. At its very start, a book was merely opened, unless that page was chosen,
+ * or the book was finished or reset before.
  */
 export function isOnlyLook(row: PlaceRow): boolean {
   if (isSettledElsewhere(row)) return true
-  const { locator, settledLocator } = row
+  const { locator, settledLocator, jumped } = row
+  if (jumped) return false
   const settled = parseTotalProgression(settledLocator)
   const isReadAgain =
     settled !== null && (settled >= COMPLETION_THRESHOLD || settled < PLACEHOLDER_MAX_PROGRESSION)
   return !isReadAgain && (parseTotalProgression(locator) ?? 1) < PLACEHOLDER_MAX_PROGRESSION
 }
-
-/**
- * Whether the user has jumped to the live place and may go back from there. Servers and other devices, which wouldn't go
- * back, get the place once it settles.
- */
-export const isTentative = (row: PlaceRow): boolean =>
-  row.jumped === 1 && (row.settledAt ?? 0) < row.timestamp && !isOnlyLook(row)
 
 /** What the user read or heard last in an entry. */
 export type LastPlace = {

@@ -1,7 +1,9 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { PLACEHOLDER_MAX_PROGRESSION } from '#app/database/positions/entry-positions.ts'
 import { listPositionHistory, recordSpot } from '#app/database/positions/position-history.ts'
 import {
   adoptLinkedPosition,
+  forgetLook,
   getBookPosition,
   markBookPositionSettled,
   noteHeardPage,
@@ -105,7 +107,10 @@ async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
     const isForgotten = reason === 'close' && !jumps.has(bookUuid)
     if (isForgotten && isLeap(locatorFraction(row.settledLocator), locatorFraction(row.locator)))
       noteJump(bookUuid, 0)
-    if (!(await markBookPositionSettled(bookUuid, at))) return
+    if (!(await markBookPositionSettled(bookUuid, at))) {
+      if (reason === 'close' && row.jumped) await forgetLook(bookUuid, row.timestamp)
+      return
+    }
     await recordSettledSpot(bookUuid, at).catch((error: unknown) =>
       logger.warn('[settledPosition] spot history write failed', errorText(error)),
     )
@@ -162,6 +167,9 @@ export async function movePlace(store: Store, place: Place, by: Reached): Promis
   const fraction = parseTotalProgression(locator)
   // The jump replaces what was read since the place last settled
   const row = by === 'jump' ? await getBookPosition(bookUuid) : undefined
+  // After a look at the first page, the book goes back to its settled place
+  if (row && !row.jumped && (fraction ?? 1) < PLACEHOLDER_MAX_PROGRESSION)
+    await settle({ bookUuid, reason: 'readOn' })
   if (!(await storeLivePlace(place, by)))
     return patchCachedPosition(store.dispatch, bookUuid, { locator, timestamp: place.at })
   if (by === 'page')
