@@ -261,17 +261,21 @@ export async function adoptLinkedPosition(
   const locator = JSON.stringify(seed.locator)
   const pairs = { locator, timestamp: at, settledLocator: locator, settledAt: at, jumped: 0 } as const
   const book = { table: 'book', uuid: bookUuid } as const
+  // A first page doesn't settle here either
+  const isLook = sql<SqlBool>`(${progressOf(sql`excluded.locator`)} < ${PLACEHOLDER_MAX_PROGRESSION} and not ${isReadAgain})`
   const rows = await db.transaction().execute(async (transaction) => {
     if (onlyIfLinked && !(await entryMemberUuidsOf(seed.fromBookUuid, transaction)).includes(bookUuid))
       return []
-    await upsertPositionSeeds([seed], transaction)
     const row = { uuid: randomUUID(), bookUuid, startedAt, ...pairs }
-    return insertIfParentsExist(transaction, 'position', row, [book])
+    const written = await insertIfParentsExist(transaction, 'position', row, [book])
       .onConflict((conflict) =>
         conflict
           .column('bookUuid')
           .doUpdateSet({
             ...pairs,
+            settledLocator: sql`iif(${isLook}, position.settled_locator, excluded.settled_locator)`,
+            settledAt: sql`iif(${isLook}, position.settled_at, excluded.settled_at)`,
+            jumped: sql`iif(${isLook}, 1, 0)`,
             startedAt: sql`nullif(max(ifnull(excluded.started_at, 0),
               ifnull(${startedAtWith(sql`excluded.settled_locator`, sql`excluded.settled_at`)}, 0)), 0)`,
           })
@@ -279,6 +283,9 @@ export async function adoptLinkedPosition(
       )
       .returningAll()
       .execute()
+    // After a look, the copy is again where it was carried before
+    if (!written[0]?.jumped) await upsertPositionSeeds([seed], transaction)
+    return written
   })
   announce(rows)
   if (rows.length) noteWriter(bookUuid, who)
@@ -317,10 +324,10 @@ export async function markBookPositionSettled(bookUuid: string, settledAt: numbe
 }
 
 /**
- * Puts a book back where it was read when the user leaves a first page that they had chosen. If it wasn't read before, it
- * counts as merely opened.
+ * Puts a book and its copies back where they were read when the user leaves a first page that they had chosen. If it wasn't
+ * read before, it counts as merely opened.
  */
-export async function forgetLook(bookUuid: string, timestamp: number): Promise<void> {
+export async function forgetLook(bookUuid: string): Promise<void> {
   announce(
     await db
       .updateTable('position')
@@ -329,8 +336,8 @@ export async function forgetLook(bookUuid: string, timestamp: number): Promise<v
         timestamp: sql`ifnull(settled_at, timestamp)`,
         jumped: 0,
       })
-      .where('bookUuid', '=', bookUuid)
-      .where('timestamp', '=', timestamp)
+      .where('bookUuid', 'in', await entryMemberUuidsOf(bookUuid))
+      .where(sql<SqlBool>`jumped and ${progressOf(sql`locator`)} < ${PLACEHOLDER_MAX_PROGRESSION}`)
       .returningAll()
       .execute(),
   )

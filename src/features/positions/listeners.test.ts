@@ -62,7 +62,7 @@ import { patchCachedPosition } from './cached-positions.ts'
 import { placeToShow } from './opening-rules.ts'
 import { placesSettled, takePlaces } from './places.ts'
 import { moveUnderway } from './position-writes.ts'
-import { readLastPlace, seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
+import { readLastPlace, seedFromLinkedSibling, seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
 import { loadSpotRows } from './spot-rows.ts'
 
 beforeAll(async () => {
@@ -346,12 +346,17 @@ test('an ebook opens on the first page if that was chosen, but a look at it lose
   for (const at of [0.6, 0.65]) await turnTo(at)
   store.dispatch(navItemPressed(move(0)))
   await moveUnderway('text')
+  const heardBefore = (await getBookPosition('audio'))?.locator
+  // As when the audiobook opens beside it
+  await seedFromLinkedSibling((await getBookRow('audio'))!, 'audiobook')
+  expect(parseTotalProgression((await getBookPosition('audio'))?.locator)).toBe(0)
   // Play would begin there
   expect((await readLastPlace('audio'))?.locator).toEqual(page(0))
   store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
   await placesSettled()
   expect(await readLastPlace('audio')).toMatchObject({ locator: page(0.65), isTentative: false })
   expect(await getBookPosition('text')).toMatchObject({ locator: page(0.65), settledLocator: page(0.65) })
+  expect((await getBookPosition('audio'))?.locator).toEqual(heardBefore)
 })
 
 test('in a new edition of its file, a book stands at the page that it opens on', async () => {

@@ -108,7 +108,7 @@ async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
     if (isForgotten && isLeap(locatorFraction(row.settledLocator), locatorFraction(row.locator)))
       noteJump(bookUuid, 0)
     if (!(await markBookPositionSettled(bookUuid, at))) {
-      if (reason === 'close' && row.jumped) await forgetLook(bookUuid, row.timestamp)
+      if (reason === 'close' && row.jumped) await forgetLook(bookUuid)
       return
     }
     await recordSettledSpot(bookUuid, at).catch((error: unknown) =>
