@@ -266,14 +266,14 @@ test('on a new computer a restored book that was imported asks for its file, and
   await next.open(`book/${next.query('select uuid from book')[0]}`)
   await next.press('Start Reading')
   await seen(next.page, /^This book was imported from a file/).waitFor()
-  const pagesBehind = () => next.page.evaluate(() => history.length)
-  const before = await pagesBehind()
   const [chooser] = await Promise.all([next.page.waitForEvent('filechooser'), next.answer('Choose File')])
   await chooser.setFiles({ ...file, mimeType: 'application/epub+zip' })
   await soon(() => next.query('select download_status from ebook')).toEqual(['DOWNLOADED'])
   await next.press('Start Reading')
   await soon(next.pageNumber).toBe(1)
-  expect(await pagesBehind()).toBe(before + 1)
+  // The import hasn't opened the book's page once more. `history.length` can leave out a page
+  const bookPages = `navigation.entries().filter(({ url }) => url?.includes('/book/')).length`
+  expect(await next.page.evaluate(bookPages)).toBe(1)
   await next.press('Reading settings')
   await seen(next.page, /progress stays on this device/).waitFor()
 })
