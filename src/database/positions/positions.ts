@@ -262,7 +262,7 @@ export async function adoptLinkedPosition(
   const pairs = { locator, timestamp: at, settledLocator: locator, settledAt: at, jumped: 0 } as const
   const book = { table: 'book', uuid: bookUuid } as const
   // A first page doesn't settle here either
-  const isLook = sql<SqlBool>`(${progressOf(sql`excluded.locator`)} < ${PLACEHOLDER_MAX_PROGRESSION} and not ${isReadAgain})`
+  const isLook = sql<SqlBool>`(not ${isReadAgain} and not ${isPastOpening(sql`excluded.locator`)})`
   const rows = await db.transaction().execute(async (transaction) => {
     if (onlyIfLinked && !(await entryMemberUuidsOf(seed.fromBookUuid, transaction)).includes(bookUuid))
       return []
@@ -300,7 +300,7 @@ export async function adoptLinkedPosition(
 const isPastOpening = (
   place: RawBuilder<unknown>,
 ) => sql<SqlBool>`(${progressOf(place)} >= ${PLACEHOLDER_MAX_PROGRESSION}
-  or ${progressOf(place)} > 0 and (${place} ->> '$.locations.position' > ${STARTED_MIN_PAGES}
+  or ${progressOf(place)} > 0 and (ifnull(${place} ->> '$.locations.position', 0) > ${STARTED_MIN_PAGES}
     or position.book_uuid in (select book_uuid from podcast)))`
 
 /** Copies the live place into the settled pair. A placeholder, or a place without a fraction, never settles. */
@@ -337,7 +337,7 @@ export async function forgetLook(bookUuid: string): Promise<void> {
         jumped: 0,
       })
       .where('bookUuid', 'in', await entryMemberUuidsOf(bookUuid))
-      .where(sql<SqlBool>`jumped and ${progressOf(sql`locator`)} < ${PLACEHOLDER_MAX_PROGRESSION}`)
+      .where(sql<SqlBool>`jumped and not ${isPastOpening(sql`locator`)}`)
       .returningAll()
       .execute(),
   )
