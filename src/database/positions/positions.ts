@@ -6,7 +6,7 @@ import { db } from '#app/database/handles.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import type { Bit, Database, TableRow } from '#app/database/schema.ts'
 import { PROVIDER_FACTS, PROVIDERS } from '#app/database/servers/provider-facts.ts'
-import { COMPLETION_THRESHOLD, parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
 import { setBookStatuses } from '#app/database/shelves/statuses.ts'
 import { updateRows } from '#app/database/update-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -91,8 +91,13 @@ export const settledOrLive = (row: PositionRow): { locator: Locator | null; time
 
 /** How the user came to a place: by turning pages, by a jump, or back to where the book was read. */
 export type Reached = 'page' | 'jump' | 'return'
-/** Pages that are turned after a jump to the last ones, perhaps to a glossary, are still a part of the jump. */
-const wasLookingAtEnd = sql<Bit>`iif(${progressOf(sql`position.locator`)} >= ${COMPLETION_THRESHOLD}, position.jumped, 0)`
+/**
+ * Whether a page that is turned after a jump is still a part of it: among the last ones, perhaps in a glossary, and among
+ * the first ones of a half-read book.
+ */
+const goesOnLooking = (place: RawBuilder<unknown>) => sql<SqlBool>`(
+  min(${progressOf(sql`position.locator`)}, ${progressOf(place)}) >= ${COMPLETION_THRESHOLD}
+  or not ${isReadAgain} and not ${isPastOpening(sql`position.locator`)} and not ${isPastOpening(place)})`
 
 /**
  * Writes the live place. One statement, so two first writes of a book can't collide. `quiet`: cached books follow the
@@ -106,8 +111,8 @@ export async function upsertBookPosition(
 ): Promise<void> {
   const place = { locator, timestamp, unsent: 1, jumped: reached === 'jump' ? 1 : 0 } as const
   const row = { uuid: randomUUID(), bookUuid, settledAt: null, ...place }
-  const isAtEnd = reached === 'page' && (parseTotalProgression(locator) ?? 0) >= COMPLETION_THRESHOLD
-  const change = isAtEnd ? { ...place, jumped: wasLookingAtEnd } : place
+  const jumpedStill = sql<Bit>`iif(${goesOnLooking(sql`excluded.locator`)}, position.jumped, 0)`
+  const change = reached === 'page' ? { ...place, jumped: jumpedStill } : place
   const written = await insertIfParentsExist(db, 'position', row, [{ table: 'book', uuid: bookUuid }])
     .onConflict((conflict) => conflict.column('bookUuid').doUpdateSet(change))
     .returningAll()
@@ -241,18 +246,21 @@ export async function setEntryPositionIf(
 /**
  * Puts a copy where a linked one was read, unless its own place is as new or newer. `startedAt` is when the reading of
  * the other copy began. `replaces` is the time of a place that may be replaced all the same: a look at the first page, or
- * a less exact one for the same moment. With `onlyIfLinked`, nothing is written if the two have been unlinked.
+ * a less exact one for the same moment. `isTentative`: the user has jumped there and may go back. With `onlyIfLinked`,
+ * nothing is written if the two have been unlinked.
  */
 export async function adoptLinkedPosition(
   seed: PositionSeed,
   {
     startedAt = null,
     replaces = null,
+    isTentative = false,
     who = 'projection',
     onlyIfLinked = false,
   }: {
     startedAt?: number | null
     replaces?: number | null
+    isTentative?: boolean
     who?: PositionWriter
     onlyIfLinked?: boolean
   } = {},
@@ -261,8 +269,8 @@ export async function adoptLinkedPosition(
   const locator = JSON.stringify(seed.locator)
   const pairs = { locator, timestamp: at, settledLocator: locator, settledAt: at, jumped: 0 } as const
   const book = { table: 'book', uuid: bookUuid } as const
-  // A first page doesn't settle here either
-  const isLook = sql<SqlBool>`(not ${isReadAgain} and not ${isPastOpening(sql`excluded.locator`)})`
+  // A look at a first page doesn't settle here either
+  const isLook = sql<SqlBool>`(${Number(isTentative)} and not ${isReadAgain} and not ${isPastOpening(sql`excluded.locator`)})`
   const rows = await db.transaction().execute(async (transaction) => {
     if (onlyIfLinked && !(await entryMemberUuidsOf(seed.fromBookUuid, transaction)).includes(bookUuid))
       return []

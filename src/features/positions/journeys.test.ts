@@ -62,10 +62,11 @@ import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { addBooks, addChapters, addServer, linkBooks } from '../../../test/small-library.ts'
 import { copiesSettled, followPlace, placesSettled, recordLeftSpot, takePlaces } from './places.ts'
+import { moveUnderway } from './position-writes.ts'
 import { placeIn, projectPlace, projectSpotInto } from './project-spot.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 import { sendUnsentPlaces } from './server-sync/sync-engine.ts'
-import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
+import { readLastPlace, seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
 import { loadSpotRows } from './spot-rows.ts'
 import { finishPlayedBook, reconcileStatusWithUsage } from './usage-status.ts'
 
@@ -497,6 +498,48 @@ test('an ebook that follows the voice by sentence isnâ€™t put at the recordingâ€
   await hearTo('audio', 0.7)
   await placesSettled()
   expect((await stored('text')).locator).toEqual(page(0.203))
+})
+
+test('whoever begins a half-read book again stays there, and who only looks at its first pages goes back', async () => {
+  const jumpTo = (at: number) =>
+    dispatch(navItemPressed({ bookUuid: 'text', locator: page(at), timestamp: Date.now() }))
+  /** As the paused audiobook does after each move, while the ebook follows it by sentence. */
+  async function turnedTo(at: number) {
+    await expect.poll(() => shown('text')).toBe(at)
+    await moveUnderway('text')
+    const from = { bookUuid: 'text', at: (await stored('text')).timestamp }
+    await followPlace({ from, bookUuid: 'audio', locator: moment(at) }, 'audio')
+    expect((await readLastPlace('text'))?.locator).toEqual(page(at))
+  }
+  const close = async () => {
+    dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
+    await placesSettled()
+    return [await stored('text'), await stored('audio')].map(({ locator }) => locator)
+  }
+  await readOn('text', 0.6)
+  dispatch(linkedReadalongStarted({ audioBookUuid: 'audio', ebookBookUuid: 'text' }))
+  onTestFinished(() => void dispatch(linkedReadalongStopped()))
+  dispatch(linkedReadalongClipsAdded({ count: 1 }))
+  await turnedTo(0.603)
+  await placesSettled()
+
+  jumpTo(0.001)
+  await turnedTo(0.001)
+  report('text', 0.002)
+  await turnedTo(0.002)
+  // The tab is hidden
+  setAppState('background')
+  onTestFinished(() => setAppState('active'))
+  expect(await close()).toEqual([page(0.002), moment(0.002)])
+  setAppState('active')
+  expect(await close()).toEqual([page(0.603), moment(0.603)])
+
+  // What was heard there counts
+  await hear('audio', 0.003)
+  await flushRecordedPositions('pause')
+  const from = { bookUuid: 'audio', at: (await stored('audio')).timestamp }
+  await followPlace({ from, bookUuid: 'text', locator: page(0.003) }, 'text')
+  expect(await close()).toEqual([page(0.003), moment(0.003)])
 })
 
 test('beside a recording in one piece, an ebook opens at the sentence that was heard, also after a restart or elsewhere', async () => {

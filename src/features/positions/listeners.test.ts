@@ -124,7 +124,7 @@ test('who looks something up in the notes has neither heard the book to its end 
       .where('bookUuid', '=', { ebook: 'noted', audiobook: 'recorded' }[table])
       .execute()
   }
-  async function leaveAt(totalProgression: number, how: 'read' | 'jump') {
+  async function goTo(totalProgression: number, how: 'read' | 'jump') {
     const href = `${Math.floor(totalProgression * 5)}.ebook`
     const locations = { progression: (totalProgression * 5) % 1, totalProgression }
     const place = {
@@ -134,6 +134,9 @@ test('who looks something up in the notes has neither heard the book to its end 
     }
     store.dispatch(how === 'jump' ? navItemPressed(place) : bookLocatorChanged({ ...place, format: 'ebook' }))
     await moveUnderway('noted')
+  }
+  async function leaveAt(totalProgression: number, how: 'read' | 'jump') {
+    await goTo(totalProgression, how)
     store.dispatch(voduroSessionEnded({ bookUuid: 'noted', reason: 'closed' }))
     await placesSettled()
     const [shown, heard] = await Promise.all(['noted', 'recorded'].map(getBookPosition))
@@ -144,6 +147,8 @@ test('who looks something up in the notes has neither heard the book to its end 
   expect(await leaveAt(0.85, 'jump')).toEqual([0.85, 0, 0])
   expect(await leaveAt(0.3, 'read')).toEqual([0.3, 0.3, 0.495])
   expect(await leaveAt(0.85, 'jump')).toEqual([0.85, 0.3, 0.495])
+  // By way of the first page
+  await goTo(0.001, 'jump')
   expect(await leaveAt(0.9, 'jump')).toEqual([0.9, 0.3, 0.495])
   // The recording has the epilogue, which is short
   expect(await leaveAt(0.7, 'jump')).toEqual([0.7, 0.7, 0.995])
