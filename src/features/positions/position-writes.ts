@@ -52,9 +52,9 @@ function howMoved(move: Move): Parameters<typeof movePlace>[2] {
 const isWritableLocator = (locator: Partial<Locator> | null | undefined): boolean =>
   typeof locator?.href === 'string' && locator.href !== ''
 
-/** A double tap only moves the audio. */
+/** While a book opens, its reader reports the place at which it begins. A double tap only moves the audio. */
 const shouldReleaseSeedAfterLocatorWrite = (actionType: string, withinOpenWindow: boolean): boolean =>
-  !withinOpenWindow && actionType !== bookDoubleTapped.type
+  actionType === bookLocatorChanged.type ? !withinOpenWindow : actionType !== bookDoubleTapped.type
 
 /** By book, the latest move: work for an earlier one must not seek any more. */
 const latest = new Map<string, Move>()
@@ -66,8 +66,8 @@ async function writePosition(move: Move, store: Store): Promise<void> {
   latest.set(bookUuid, move)
   logger.debug('[PositionSync] Writing position for book:', bookUuid)
   await movePlace(store, { bookUuid, locator, at: timestamp }, howMoved(move))
-  const mayBeOpening = isPageReport(move) && isInOpenWindow(bookUuid)
-  if (shouldReleaseSeedAfterLocatorWrite(type, mayBeOpening)) releaseSeed(store)
+  // A place that the user has chosen is a jump, although the reader reports it
+  if (payload.chosen || shouldReleaseSeedAfterLocatorWrite(type, isInOpenWindow(bookUuid))) releaseSeed(store)
   const book = await readBook(store.dispatch, bookUuid)
   if (book)
     await anchorAudio(store, book, payload, {
