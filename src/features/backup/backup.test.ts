@@ -716,7 +716,8 @@ test.each([[['progress']], [['progress', 'books']]] as const)(
   },
 )
 
-test('a place still waits for a book that its server would know by its name alone', async () => {
+test('a place and a status still wait for a book that its server would know by its name alone', async () => {
+  await upsertBookStatus('birch', (await getStatusByName('Completed')).uuid)
   await removeDepartedBooks(['birch'])
   await db.deleteFrom('formerBook').where('remoteId', 'not like', '=%').execute()
   await restoreBackup((await createBackup(['progress'])).name)
@@ -725,6 +726,7 @@ test('a place still waits for a book that its server would know by its name alon
   ])
   await applyPendingRestoreRows()
   expect(await placedBooks()).toEqual(['alder', 'birch'])
+  expect((await getBook('birch'))?.status?.name).toBe('Completed')
 })
 
 test.each([[['progress']], [['progress', 'books']]] as const)(
