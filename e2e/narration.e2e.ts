@@ -148,6 +148,18 @@ test(
     await endSound(page)
     await soon(() => spokenWords(page)).toBe('')
     expect(await mediaControls(page)).toEqual([undefined, 'none'])
+
+    await select(page, 'p')
+    await hear(page, () => button(page, 'Play from here').click())
+    await button(page, 'Pause narration').click()
+    await page.goBack()
+    const floatingBar = page.getByRole('region', { name: 'Mini player' })
+    const { x, y } = (await floatingBar.boundingBox())!
+    await page.mouse.move(x + 120, y + 30)
+    await page.mouse.down()
+    await page.mouse.move(x + 120, y + 150, { steps: 8 })
+    await page.mouse.up()
+    await floatingBar.waitFor({ state: 'detached' })
   },
 )
 

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { GestureDetector } from 'react-native-gesture-handler'
 import Animated, { useAnimatedStyle } from 'react-native-reanimated'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
@@ -95,6 +96,25 @@ function narrationSubtitle({ status, error, voiceName, rate }: ReturnType<typeof
   ].join(' · ')
 }
 
+/** Lets the user stop a paused voice by dragging its bar down. */
+function SwipeToStop({
+  enabled,
+  onStop,
+  children,
+}: {
+  enabled: boolean
+  onStop: () => void
+  children: ReactNode
+}) {
+  const { gesture, offset } = useSwipeAway({ enabled, carrySeconds: 0.1, onDismiss: onStop })
+  const dragged = useAnimatedStyle(() => ({ transform: [{ translateY: offset.get() }] }))
+  return (
+    <GestureDetector gesture={gesture}>
+      <Animated.View style={dragged}>{children}</Animated.View>
+    </GestureDetector>
+  )
+}
+
 /** The mini player while the device's voice reads the book aloud. */
 export function NarrationBar({
   book,
@@ -111,31 +131,28 @@ export function NarrationBar({
   useAnnouncement(speak.status === 'error' ? subtitle : undefined)
   const stoppable = speak.status === 'paused' || speak.status === 'error'
   const stop = () => void dispatch(speakStopRequested())
-  const { gesture, offset } = useSwipeAway({
-    enabled: swipeToStop && stoppable,
-    carrySeconds: 0.1,
-    onDismiss: stop,
-  })
-  const dragged = useAnimatedStyle(() => ({ transform: [{ translateY: offset.get() }] }))
+  const bar = (
+    <BarFrame
+      book={book}
+      title={book.title}
+      subtitle={subtitle}
+      subtitleLines={speak.status === 'error' ? 3 : 1}
+      button={{
+        onPress: onOpen,
+        accessibilityHint: onOpen && 'Opens the book',
+        ...(stoppable && {
+          accessibilityActions: [{ name: 'escape', label: 'Stop narration' }],
+          onAccessibilityAction: stop,
+        }),
+      }}
+      controls={<NarrationControls status={speak.status} />}
+    />
+  )
+  // The floating mini player handles swipes itself. A gesture in here would take them from it
+  if (!swipeToStop) return bar
   return (
-    <GestureDetector gesture={gesture}>
-      <Animated.View style={dragged}>
-        <BarFrame
-          book={book}
-          title={book.title}
-          subtitle={subtitle}
-          subtitleLines={speak.status === 'error' ? 3 : 1}
-          button={{
-            onPress: onOpen,
-            accessibilityHint: onOpen && 'Opens the book',
-            ...(stoppable && {
-              accessibilityActions: [{ name: 'escape', label: 'Stop narration' }],
-              onAccessibilityAction: stop,
-            }),
-          }}
-          controls={<NarrationControls status={speak.status} />}
-        />
-      </Animated.View>
-    </GestureDetector>
+    <SwipeToStop enabled={stoppable} onStop={stop}>
+      {bar}
+    </SwipeToStop>
   )
 }
