@@ -1,3 +1,4 @@
+import { chunkBy, countBy } from 'es-toolkit/array'
 import { clamp } from 'es-toolkit/math'
 import { isEqual } from 'es-toolkit/predicate'
 import { chapterKey, chapterName, inEnglish, isFrontOrBackMatter } from './chapter-titles.ts'
@@ -129,12 +130,25 @@ function numberingIsTrackOrder(spans: Spans): boolean {
   return numbered.length > 0 && numbered.length >= spans.length - 3 && numbered.every(isCounted)
 }
 
+/** If both sides have the same numbers, these mean the same chapters, also beside a foreword that only one has. */
+const numbersOf = (spans: Spans) => spans.flatMap(({ key }) => (key.startsWith('#') ? key : []))
+
+/** If several entries of a table of contents lead to one text file, only the last of them has a length. */
+const hasLength = ({ start, end }: ChapterSpan) => end > start
+
 /**
- * If both sides have the same numbers, these mean the same chapters, also beside a foreword that only one has. The number of
- * a chapter in two files counts once.
+ * Joins the files of each chapter: neighbours with the same number, such as "Chapter 1 - Part 1" and "Chapter 1 - Part 2".
+ * They stay apart if the other side has as many, because then each file has its own counterpart.
  */
-const numbersOf = (spans: Spans) =>
-  spans.flatMap(({ key }, at) => (key.startsWith('#') && key !== spans[at - 1]?.key ? key : []))
+function joinChapterFiles(spans: Spans, otherSide: Spans): ChapterSpan[] {
+  const countFiles = (side: Spans) => countBy(side.filter(hasLength), ({ key }) => key)
+  const [own, others] = [countFiles(spans), countFiles(otherSide)]
+  return chunkBy(spans, ({ key }) => key).flatMap((files) => {
+    const { key } = files[0]!
+    if (!key.startsWith('#')) return files
+    return own[key] === others[key] ? files.filter(hasLength) : { ...files[0]!, end: files.at(-1)!.end }
+  })
+}
 
 /** One file without chapters, often named like the book, as a title page is too. */
 const isUndivided = (spans: Spans) => spans.filter(({ content }) => content).length === 1
@@ -145,10 +159,11 @@ export function mapFractionAcrossFormats(
   target: Spans,
 ): MappedFraction | null {
   if (isUndivided(source) !== isUndivided(target)) return null
+  const [sources, targets] = [joinChapterFiles(source, target), joinChapterFiles(target, source)]
   const generic =
-    !isEqual(numbersOf(source), numbersOf(target)) &&
+    !isEqual(numbersOf(sources), numbersOf(targets)) &&
     (numberingIsTrackOrder(source) || numberingIsTrackOrder(target))
-  const byKey = generic ? null : mapFractionByChapters(fraction, source, target)
+  const byKey = generic ? null : mapFractionByChapters(fraction, sources, targets)
   return byKey === null
     ? mapFractionByOrder(fraction, source, target)
     : { fraction: byKey, confidence: 'exact', via: 'key' }

@@ -113,6 +113,43 @@ test('numbered chapters keep their numbers beside a foreword or a second file th
 })
 
 test.each([
+  ['one file', 1, '2.xhtml', 0.8, '11.mp3', 100],
+  ['as many files', 4, '3.xhtml', 0.5, '9.mp3', 250],
+])(
+  'a chapter in four files of a recording and in %s of its ebook keeps the place both ways',
+  (_, files, page, progression, track, second) => {
+    const parts = (chapter: number) =>
+      [100, 500, 100, 300].map((length, at): [string, number] => [
+        `Chapter ${chapter} - Part ${at + 1}`,
+        length,
+      ])
+    const recording = audiobook([1, 2, 3, 4].flatMap(parts))
+    const third = parts(3).slice(0, files)
+    const text = ebook(['Chapter 1', 'Chapter 2', ...third.map(([title]) => title), 'Chapter 4'])
+    const heard = projectFraction({
+      fraction: 0.5,
+      source: text,
+      sourceLocator: inFile(page, progression),
+      target: recording,
+      format: 'audiobook',
+    })!
+    expect(heard.locator).toMatchObject({ href: track, locations: { fragments: [`t=${second}`] } })
+    const { fraction, locator } = heard
+    const read = projectFraction({
+      fraction,
+      source: recording,
+      sourceLocator: locator,
+      target: text,
+      format: 'ebook',
+    })
+    expect(read?.locator).toMatchObject({
+      href: page,
+      locations: { progression: expect.closeTo(progression) },
+    })
+  },
+)
+
+test.each([
   [32, 'ordinal'],
   [33, undefined],
 ])('30 numbered tracks against %i chapters map by %s', (count, via) => {
