@@ -8,7 +8,7 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import { openBarePage } from '../test/bare-page.ts'
 import { books as testBooks } from '../test/books.ts'
-import { epub, unpackInto } from '../test/epub.ts'
+import { epub, type Page, unpackInto } from '../test/epub.ts'
 import { png, wav } from '../test/media.ts'
 import { phone, tablet } from './app.ts'
 
@@ -328,6 +328,36 @@ test('keys, wheel, fingers and the edges of the page turn it, the way that the b
         locations: start.locations,
       })
     }
+  }
+})
+
+test('a chapter that states no direction runs as most of its letters do', async () => {
+  const arabic = '<p>كان الرجل العجوز يتذكر الطريق الضيق على طول المنحدرات.</p>'
+  const english = '<p>The old man remembered the narrow road along the cliffs.</p>'
+  const cases: [direction: string, page: Page][] = [
+    ['rtl', { name: 'arabic', body: arabic }],
+    ['rtl', { name: 'hebrew', body: '<p>הזקן זכר את הדרך הצרה לאורך הצוקים.</p>' }],
+    ['rtl', { name: 'latin-title', body: `<h1>1984: The Letters</h1>${english}${arabic.repeat(40)}` }],
+    ['ltr', { name: 'quotation', body: arabic.repeat(9) + english.repeat(40) }],
+    ['ltr', { name: 'no-letters', body: '<p>* * *</p>' }],
+    ['ltr', { name: 'stated', body: arabic, html: 'dir="ltr"' }],
+    ['ltr', { name: 'styled-root', body: arabic, head: '<style>html { direction: ltr }</style>' }],
+    ['ltr', { name: 'styled-body', body: arabic, head: '<style>body { direction: ltr }</style>' }],
+    ['ltr', { name: 'fixed', body: arabic, itemref: 'properties="rendition:layout-pre-paginated"' }],
+  ]
+  const folder = join(host.data, 'documents/directions')
+  unpackInto(folder, epub({ title: 'Directions', pages: cases.map(([, chapter]) => chapter) }))
+  await page.evaluate((uuid) => view.open(uuid), `${pathToFileURL(folder).href}/`)
+  for (const [direction, { name }] of cases) {
+    const href = `EPUB/${name}.xhtml`
+    await set({ locator: { href, type: '' } })
+    await soon(async () => (await next('onLocatorChange')).href).toBe(href)
+    const [frame] = await shown()
+    const directions = await frame!.evaluate(() =>
+      [document.documentElement, document.body].map((part) => getComputedStyle(part).direction),
+    )
+    // Where the two differ, Safari loses pages
+    expect(directions, name).toEqual([direction, direction])
   }
 })
 

@@ -23,6 +23,7 @@ import {
   widenLetters,
 } from './page-fitting.ts'
 import type { PageDocument, PaneNeeds, LayoutSettings } from './pane.ts'
+import { addMissingDirection } from './text-direction.ts'
 
 const LONGEST_FONT_WAIT_MS = 1500
 
@@ -75,6 +76,7 @@ export async function layOutChapter(
   // Chapters share the fonts: one that kept them would never be removed from memory
   doc.defaultView!.addEventListener('pagehide', removeFonts)
   hideNotes(doc, href)
+  addMissingDirection(doc, text.text)
 
   const { writingMode, direction: textDirection } = doc.defaultView!.getComputedStyle(doc.body)
   const vertical = writingMode.startsWith('vertical')
