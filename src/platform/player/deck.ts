@@ -1,3 +1,4 @@
+import { once } from 'es-toolkit/function'
 import { addressOf } from './addresses.ts'
 
 /** An audio element and the track that it has open. */
@@ -10,6 +11,9 @@ export type Deck = {
   /** Where the track begins once it has loaded: Safari doesn't play on from a time that is set before. */
   startsAt?: number
 }
+
+/** Plays all that a neural voice reads aloud at another speed than its own, one piece after the other. */
+export const voiceElement = once(() => new Audio())
 
 export function createDeck(): Deck {
   const element = new Audio()

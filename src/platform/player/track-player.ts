@@ -3,7 +3,16 @@ import { emitNativeEvent, onNativeEvent } from '#app/platform/bridge/native-even
 import { noticeSleep, onWake } from '#app/platform/wake.ts'
 import { addressOf, findAddresses } from './addresses.ts'
 import { setBuffering, reportBuffered } from './buffering.ts'
-import { canSeek, close, createDeck, type Deck, knowsItsEnd, open, untilLoaded } from './deck.ts'
+import {
+  canSeek,
+  close,
+  createDeck,
+  type Deck,
+  knowsItsEnd,
+  open,
+  untilLoaded,
+  voiceElement,
+} from './deck.ts'
 import { isCutOff, messageOf, reasonOf, retryDelay, type TroubleReason } from './errors.ts'
 import { liftVoice, openMixer, suspendMixerSoon } from './mixer.ts'
 import type { Place } from './places.ts'
@@ -169,17 +178,19 @@ class TrackPlayer {
    */
   useElementsInFirstClick(): void {
     if (!navigator.vendor?.startsWith('Apple')) return
-    const use = () => {
+    const use = (element: HTMLAudioElement) => {
+      void element.play().catch(() => {})
+      element.pause()
+    }
+    const useAll = () => {
+      use(voiceElement())
       if (this.isPlaying) return
       this.decks ??= [this.createPlayerDeck(), this.createPlayerDeck()]
-      for (const { element } of this.decks) {
-        void element.play().catch(() => {})
-        element.pause()
-      }
+      for (const { element } of this.decks) use(element)
       this.openOutput()
       suspendMixerSoon()
     }
-    addEventListener('click', use, { capture: true, once: true })
+    addEventListener('click', useAll, { capture: true, once: true })
   }
 
   private openOutput() {
