@@ -535,6 +535,13 @@ test('whoever begins a half-read book again stays there, and who only looks at i
   expect(await close()).toEqual([page(0.603), moment(0.603)])
 
   // What was heard there counts
+  jumpTo(0.001)
+  await turnedTo(0.001)
+  await hear('audio', 0.003)
+  await flushRecordedPositions('pause')
+  report('text', 0.002)
+  await moveUnderway('text')
+  expect(await close()).toEqual([page(0.002), moment(0.003)])
   await hear('audio', 0.003)
   await flushRecordedPositions('pause')
   const from = { bookUuid: 'audio', at: (await stored('audio')).timestamp }

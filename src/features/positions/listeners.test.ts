@@ -61,6 +61,7 @@ import { addBooks, addChapters, addServer, linkBooks } from '../../../test/small
 import { patchCachedPosition } from './cached-positions.ts'
 import { placeToShow } from './opening-rules.ts'
 import { placesSettled, takePlaces } from './places.ts'
+import { positionEvents } from './position-events.ts'
 import { moveUnderway } from './position-writes.ts'
 import { readLastPlace, seedFromLinkedSibling, seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
 import { loadSpotRows } from './spot-rows.ts'
@@ -362,6 +363,21 @@ test('an ebook opens on the first page if that was chosen, but a look at it lose
   expect(await readLastPlace('audio')).toMatchObject({ locator: page(0.65), isTentative: false })
   expect(await getBookPosition('text')).toMatchObject({ locator: page(0.65), settledLocator: page(0.65) })
   expect((await getBookPosition('audio'))?.locator).toEqual(heardBefore)
+})
+
+test('a look at the first page goes on when the app loads again with the reader beside the player', async () => {
+  await db.deleteFrom('position').execute()
+  await turnTo(0.65)
+  store.dispatch(navItemPressed(move(0)))
+  await moveUnderway('text')
+  positionEvents.openText = null
+  store.dispatch(bookOpened({ bookUuid: 'audio', format: 'audiobook', surface: 'read', autoPlay: false }))
+  store.dispatch(migrationsComplete())
+  await expect.poll(() => positionEvents.openText).toBe('text')
+  await placesSettled()
+  expect(await live()).toBe(0)
+  store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
+  await expect.poll(live).toBe(0.65)
 })
 
 test('in a new edition of its file, a book stands at the page that it opens on', async () => {

@@ -2,6 +2,7 @@ import { isAnyOf, type UnknownAction } from '@reduxjs/toolkit'
 import { noop } from 'es-toolkit/function'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { COMPLETION_THRESHOLD, parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { getBookStatus } from '#app/database/shelves/statuses.ts'
@@ -109,10 +110,13 @@ function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
  * Completes what the last page may have left undone when it closed: a page that was just turned, a book that had just
  * ended, or was begun and never paused.
  */
-async function settleLastBook({ dispatch }: Store): Promise<void> {
+async function settleLastBook({ dispatch, getState }: Store): Promise<void> {
   await flushRecordedPositions('launch')
   const bookUuid = await findLastReadCopy()
   if (!bookUuid) return
+  const opened = getState().playback.lastOpened?.bookUuid
+  // After a reload, its reader is opening again, perhaps beside its audio
+  if (opened && (await entryMemberUuidsOf(bookUuid)).includes(opened)) events.openText ??= bookUuid
   await settlePlace({ bookUuid, reason: 'close' })
   const [book, row] = await Promise.all([readBook(dispatch, bookUuid), getBookPosition(bookUuid)])
   // Also when only a linked copy is finished
