@@ -91,18 +91,23 @@ export const settledOrLive = (row: PositionRow): { locator: Locator | null; time
 
 /** How the user came to a place: by turning pages, by a jump, or back to where the book was read. */
 export type Reached = 'page' | 'jump' | 'return'
-/** Whether a linked copy was heard since the user came to the live place. */
-const wasHeardSince = sql<SqlBool>`exists (select 1 from book_entry_member member
-  join position copy on copy.book_uuid = member.member_uuid
-  where member.book_uuid = position.book_uuid and copy.timestamp > position.timestamp and not copy.jumped)`
-/**
- * Whether a page that is turned after a jump is still a part of it: among the last ones, perhaps in a glossary, and among
- * the first ones of a half-read book, unless it was heard there.
- */
+/** Whether the user has jumped to the first pages of a half-read book, and no linked copy was heard since. */
+const isLookAtStart =
+  () => sql<SqlBool>`(position.jumped and not ${isReadAgain} and not ${isPastOpening(sql`position.locator`)}
+  and not exists (select 1 from book_entry_member member join position copy on copy.book_uuid = member.member_uuid
+    where member.book_uuid = position.book_uuid and copy.timestamp > position.timestamp and not copy.jumped))`
+export const isLookingAtStart = async (bookUuid: string): Promise<boolean> =>
+  (await db
+    .selectFrom('position')
+    .select('uuid')
+    .where('bookUuid', '=', bookUuid)
+    .where(isLookAtStart())
+    .executeTakeFirst()) !== undefined
+
+/** Whether a page that is turned after a jump is still a part of it: in a look at the start, or a glossary at the end. */
 const goesOnLooking = (place: RawBuilder<unknown>) => sql<SqlBool>`(
   min(${progressOf(sql`position.locator`)}, ${progressOf(place)}) >= ${COMPLETION_THRESHOLD}
-  or not ${isReadAgain} and not ${isPastOpening(sql`position.locator`)} and not ${isPastOpening(place)}
-    and not ${wasHeardSince})`
+  or not ${isPastOpening(place)} and ${isLookAtStart()})`
 
 /**
  * Writes the live place. One statement, so two first writes of a book can't collide. `quiet`: cached books follow the

@@ -45,17 +45,19 @@ export const isSettledElsewhere = ({ locator, timestamp, settledLocator, settled
 export const isTentative = ({ jumped, timestamp, settledAt }: PlaceRow): boolean =>
   jumped === 1 && (settledAt ?? 0) < timestamp
 
-/** Whether the live place is at the book's very start, and the book wasn't finished or reset before. */
-export function isAtFirstPage({ locator, settledLocator }: PlaceRow): boolean {
+/**
+ * Returns whether the live place doesn't count. At its very start, a book was merely opened, unless that page was chosen,
+ * or the book was finished or reset before.
+ */
+export function isOnlyLook(row: PlaceRow): boolean {
+  if (isSettledElsewhere(row)) return true
+  const { locator, settledLocator, jumped } = row
+  if (jumped) return false
   const settled = parseTotalProgression(settledLocator)
   const isReadAgain =
     settled !== null && (settled >= COMPLETION_THRESHOLD || settled < PLACEHOLDER_MAX_PROGRESSION)
   return !isReadAgain && (parseTotalProgression(locator) ?? 1) < PLACEHOLDER_MAX_PROGRESSION
 }
-
-/** Returns whether the live place doesn't count. At its first page, a book was merely opened, unless that was chosen. */
-export const isOnlyLook = (row: PlaceRow): boolean =>
-  isSettledElsewhere(row) || (!row.jumped && isAtFirstPage(row))
 
 /** What the user read or heard last in an entry. */
 export type LastPlace = {

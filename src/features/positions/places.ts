@@ -5,6 +5,7 @@ import {
   adoptLinkedPosition,
   forgetLook,
   getBookPosition,
+  isLookingAtStart,
   markBookPositionSettled,
   noteHeardPage,
   type PositionEntry,
@@ -24,7 +25,7 @@ import { appState } from '#app/platform/app-state.ts'
 import { positionStored } from '#app/store/actions.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { patchCachedPosition } from './cached-positions.ts'
-import { isAtEnd, isAtFirstPage, isSettledElsewhere, isTentative } from './place-rules.ts'
+import { isAtEnd, isSettledElsewhere, isTentative } from './place-rules.ts'
 import { positionEvents } from './position-events.ts'
 import { flushRecordedPositions, storeLivePlace } from './recorded-positions.ts'
 import {
@@ -174,6 +175,7 @@ export async function movePlace(store: Store, place: Place, by: Reached): Promis
   const fraction = parseTotalProgression(locator)
   // The jump replaces what was read since the place last settled
   const row = by === 'jump' ? await getBookPosition(bookUuid) : undefined
+  const isLook = row?.jumped && (await isLookingAtStart(bookUuid))
   // After a look at the first page, the book goes back to its settled place
   if (row && !row.jumped && (fraction ?? 1) < PLACEHOLDER_MAX_PROGRESSION)
     await settle({ bookUuid, reason: 'readOn' })
@@ -184,9 +186,7 @@ export async function movePlace(store: Store, place: Place, by: Reached): Promis
   store.dispatch(positionStored({ bookUuid, chosen: by !== 'page' }))
   await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
   if (by !== 'jump' || !(await isUnrecorded(bookUuid, locator))) return
-  // Who had only looked at a first page before goes back past that, too
-  const wasLook = row && (isSettledElsewhere(row) || (row.jumped && isAtFirstPage(row)))
-  const left = parseLocator((wasLook && row.settledLocator) || row?.locator)
+  const left = parseLocator(row && (isLook || isSettledElsewhere(row)) ? row.settledLocator : row?.locator)
   await settleElsewhere(bookUuid, left ?? START_OF_BOOK, place.at)
 }
 
