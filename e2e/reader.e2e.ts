@@ -336,6 +336,7 @@ test('a chapter that states no direction runs as most of its letters do', async 
   const english = '<p>The old man remembered the narrow road along the cliffs.</p>'
   const cases: [direction: string, page: Page][] = [
     ['rtl', { name: 'arabic', body: arabic }],
+    ['rtl', { name: 'code', body: `${arabic}<pre>a = (b + 1);</pre>` }],
     ['rtl', { name: 'hebrew', body: '<p>הזקן זכר את הדרך הצרה לאורך הצוקים.</p>' }],
     ['rtl', { name: 'latin-title', body: `<h1>1984: The Letters</h1>${english}${arabic.repeat(40)}` }],
     ['ltr', { name: 'quotation', body: arabic.repeat(9) + english.repeat(40) }],
@@ -354,10 +355,10 @@ test('a chapter that states no direction runs as most of its letters do', async 
     await soon(async () => (await next('onLocatorChange')).href).toBe(href)
     const [frame] = await shown()
     const directions = await frame!.evaluate(() =>
-      [document.documentElement, document.body].map((part) => getComputedStyle(part).direction),
+      [...document.querySelectorAll('html, body, pre')].map((part) => getComputedStyle(part).direction),
     )
-    // Where the two differ, Safari loses pages
-    expect(directions, name).toEqual([direction, direction])
+    // Where the first two differ, Safari loses pages
+    expect(directions, name).toEqual([direction, direction, ...(name === 'code' ? ['ltr'] : [])])
   }
 })
 

@@ -15,5 +15,7 @@ export function addMissingDirection(doc: Document, text: string): void {
   if (root.dir || body.dir || !runsFromRight(text)) return
   root.dir = 'rtl'
   // The book's style sheet decides otherwise. With another direction on the root, Safari loses all pages but the first
-  if (doc.defaultView!.getComputedStyle(body).direction === 'ltr') root.removeAttribute('dir')
+  if (doc.defaultView!.getComputedStyle(body).direction === 'ltr') return root.removeAttribute('dir')
+  // Program code runs from the left all the same
+  for (const code of doc.querySelectorAll<HTMLElement>('pre, code')) code.dir ||= 'auto'
 }
