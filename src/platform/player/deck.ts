@@ -13,7 +13,7 @@ export type Deck = {
 }
 
 /** Plays all that a neural voice reads aloud at another speed than its own, one piece after the other. */
-export const voiceElement = once(() => new Audio())
+export const voiceDeck = once(createDeck)
 
 export function createDeck(): Deck {
   const element = new Audio()

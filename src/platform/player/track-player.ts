@@ -3,16 +3,7 @@ import { emitNativeEvent, onNativeEvent } from '#app/platform/bridge/native-even
 import { noticeSleep, onWake } from '#app/platform/wake.ts'
 import { addressOf, findAddresses } from './addresses.ts'
 import { setBuffering, reportBuffered } from './buffering.ts'
-import {
-  canSeek,
-  close,
-  createDeck,
-  type Deck,
-  knowsItsEnd,
-  open,
-  untilLoaded,
-  voiceElement,
-} from './deck.ts'
+import { canSeek, close, createDeck, type Deck, knowsItsEnd, open, untilLoaded, voiceDeck } from './deck.ts'
 import { isCutOff, messageOf, reasonOf, retryDelay, type TroubleReason } from './errors.ts'
 import { liftVoice, openMixer, suspendMixerSoon } from './mixer.ts'
 import type { Place } from './places.ts'
@@ -183,7 +174,7 @@ class TrackPlayer {
       element.pause()
     }
     const useAll = () => {
-      use(voiceElement())
+      use(voiceDeck().element)
       if (this.isPlaying) return
       this.decks ??= [this.createPlayerDeck(), this.createPlayerDeck()]
       for (const { element } of this.decks) use(element)
