@@ -91,9 +91,11 @@ export const settledOrLive = (row: PositionRow): { locator: Locator | null; time
 
 /** How the user came to a place: by turning pages, by a jump, or back to where the book was read. */
 export type Reached = 'page' | 'jump' | 'return'
-/** Whether the user has jumped to the first pages of a half-read book, and no linked copy was heard since. */
-const isLookAtStart =
-  () => sql<SqlBool>`(position.jumped and not ${isReadAgain} and not ${isPastOpening(sql`position.locator`)}
+/** Whether the place is among the first pages of a half-read book. */
+const isAtStart = (place: RawBuilder<unknown>) =>
+  sql<SqlBool>`(not ${isReadAgain} and not ${isPastOpening(place)})`
+/** Whether the user has jumped to the start of a half-read book, and no linked copy was heard since. */
+const isLookAtStart = () => sql<SqlBool>`(position.jumped and ${isAtStart(sql`position.locator`)}
   and not exists (select 1 from book_entry_member member join position copy on copy.book_uuid = member.member_uuid
     where member.book_uuid = position.book_uuid and copy.timestamp > position.timestamp and not copy.jumped))`
 export const isLookingAtStart = async (bookUuid: string): Promise<boolean> =>
@@ -107,7 +109,7 @@ export const isLookingAtStart = async (bookUuid: string): Promise<boolean> =>
 /** Whether a page that is turned after a jump is still a part of it: in a look at the start, or a glossary at the end. */
 const goesOnLooking = (place: RawBuilder<unknown>) => sql<SqlBool>`(
   min(${progressOf(sql`position.locator`)}, ${progressOf(place)}) >= ${COMPLETION_THRESHOLD}
-  or not ${isPastOpening(place)} and ${isLookAtStart()})`
+  or ${isAtStart(place)} and ${isLookAtStart()})`
 
 /**
  * Writes the live place. One statement, so two first writes of a book can't collide. `quiet`: cached books follow the
@@ -280,7 +282,7 @@ export async function adoptLinkedPosition(
   const pairs = { locator, timestamp: at, settledLocator: locator, settledAt: at, jumped: 0 } as const
   const book = { table: 'book', uuid: bookUuid } as const
   // A look at a first page doesn't settle here either
-  const isLook = sql<SqlBool>`(${Number(isTentative)} and not ${isReadAgain} and not ${isPastOpening(sql`excluded.locator`)})`
+  const isLook = sql<SqlBool>`(${Number(isTentative)} and ${isAtStart(sql`excluded.locator`)})`
   const rows = await db.transaction().execute(async (transaction) => {
     if (onlyIfLinked && !(await entryMemberUuidsOf(seed.fromBookUuid, transaction)).includes(bookUuid))
       return []

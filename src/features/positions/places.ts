@@ -90,7 +90,10 @@ export async function recordLeftSpot(bookUuid: string, locator: Locator): Promis
 const followedTo = (bookUuid: string): string[] =>
   positionEvents.immersive?.isAligned ? immersiveProjectionSkip(positionEvents.immersive, bookUuid) : []
 
-/** Who hides the page or loads it again is still looking. */
+/**
+ * Ends a look at the first pages when the user has left the reader there. Who hides the app's page or loads it again is
+ * still looking.
+ */
 async function forgetLookWhenLeft(
   { bookUuid, jumped }: PositionRow,
   reason: SettleRequest['reason'],

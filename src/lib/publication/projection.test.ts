@@ -15,6 +15,20 @@ const audiobook = (tracks: [title: string, duration: number][]) => {
   return { audiobook: { manifest: { toc, readingOrder: toc } } }
 }
 const inFile = (href: string, progression: number) => ({ href, type: '', locations: { progression } })
+type Book = Parameters<typeof projectFraction>[0]['source']
+/** Returns where a page of the text is heard in the recording, and the page to which that leads back. */
+function thereAndBack(text: Book, recording: Book, page: ReturnType<typeof inFile>) {
+  const heard = projectFraction({
+    fraction: 0.5,
+    source: text,
+    sourceLocator: page,
+    target: recording,
+    format: 'audiobook',
+  })!
+  const { fraction, locator: sourceLocator } = heard
+  const read = projectFraction({ fraction, source: recording, sourceLocator, target: text, format: 'ebook' })
+  return { heard: heard.locator, read: read?.locator }
+}
 
 test.each([
   ['Chapter Twenty-One', '#21'],
@@ -126,23 +140,9 @@ test.each([
     const recording = audiobook([1, 2, 3, 4].flatMap(parts))
     const third = parts(3).slice(0, files)
     const text = ebook(['Chapter 1', 'Chapter 2', ...third.map(([title]) => title), 'Chapter 4'])
-    const heard = projectFraction({
-      fraction: 0.5,
-      source: text,
-      sourceLocator: inFile(page, progression),
-      target: recording,
-      format: 'audiobook',
-    })!
-    expect(heard.locator).toMatchObject({ href: track, locations: { fragments: [`t=${second}`] } })
-    const { fraction, locator } = heard
-    const read = projectFraction({
-      fraction,
-      source: recording,
-      sourceLocator: locator,
-      target: text,
-      format: 'ebook',
-    })
-    expect(read?.locator).toMatchObject({
+    const { heard, read } = thereAndBack(text, recording, inFile(page, progression))
+    expect(heard).toMatchObject({ href: track, locations: { fragments: [`t=${second}`] } })
+    expect(read).toMatchObject({
       href: page,
       locations: { progression: expect.closeTo(progression) },
     })
@@ -268,24 +268,9 @@ test('a book with a recording and a voice of the device keeps its chapter both w
     ...titles.map((title): [string, number] => [title, 1000]),
   ])
   const book = { ...text, ...recording, readaloud: { epubManifest, audioManifest } }
-  const page = inFile('1.xhtml', 0.5)
-  const heard = projectFraction({
-    fraction: 0.5,
-    source: book,
-    sourceLocator: page,
-    target: book,
-    format: 'audiobook',
-  })!
-  expect(heard.locator).toMatchObject({ href: '2.mp3', locations: { fragments: ['t=500'] } })
-  const { fraction, locator } = heard
-  const read = projectFraction({
-    fraction,
-    source: book,
-    sourceLocator: locator,
-    target: book,
-    format: 'ebook',
-  })
-  expect(read?.locator).toMatchObject({ href: '1.xhtml', locations: { progression: expect.closeTo(0.5) } })
+  const { heard, read } = thereAndBack(book, book, inFile('1.xhtml', 0.5))
+  expect(heard).toMatchObject({ href: '2.mp3', locations: { fragments: ['t=500'] } })
+  expect(read).toMatchObject({ href: '1.xhtml', locations: { progression: expect.closeTo(0.5) } })
 })
 
 test('an audiobook in one piece isn’t taken for the title page that is named like it', () => {

@@ -5,6 +5,7 @@ const CHARACTERS_READ = 4000
 
 /** Returns whether most of the first letters are Arabic, as those of Persian and Urdu are, or Hebrew. */
 function runsFromRight(text: string): boolean {
+  // Without the vowel points of Hebrew, which would count as letters
   const letters = text.slice(0, CHARACTERS_READ).replace(/\P{L}+/gu, '')
   return letters !== '' && ['ar', 'he'].some((language) => isInLettersOf(language, letters))
 }
@@ -16,6 +17,6 @@ export function addMissingDirection(doc: Document, text: string): void {
   root.dir = 'rtl'
   // The book's style sheet decides otherwise. With another direction on the root, Safari loses all pages but the first
   if (doc.defaultView!.getComputedStyle(body).direction === 'ltr') return root.removeAttribute('dir')
-  // Program code runs from the left all the same
+  // Program code runs as its own letters do
   for (const code of doc.querySelectorAll<HTMLElement>('pre, code')) code.dir ||= 'auto'
 }
