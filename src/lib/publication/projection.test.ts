@@ -171,9 +171,13 @@ test.each([
   ['Chapter %: Rain', '00%', 60],
   ['%', '0% Long Tale', 8],
   ['Chapter %', '%', 2],
+  ['Chapter %: Winter *', '7 Winters - %', 17],
+  ['Chapter %: Winter *', '03 A Winter Apart - %', 17],
 ])('an ebook in 17 chapters "%s" and a recording in "%s" to %d are one book', (chapter, track, count) => {
   const titles = (title: string, last: number) =>
-    Array.from({ length: last }, (_, at) => title.replace('%', String(at + 1)))
+    Array.from({ length: last }, (_, at) =>
+      title.replace('%', String(at + 1)).replace('*', String.fromCharCode(65 + at)),
+    )
   const text = ebook(titles(chapter, 17))
   const recording = audiobook(titles(track, count).map((title) => [title, 6000 / count]))
   const page = { fraction: 0.5, source: text, sourceLocator: inFile('8.xhtml', 0.5) }
