@@ -626,6 +626,21 @@ describe('a loaded audiobook', () => {
     expect(seeks.mock.calls.map(([, seconds]) => Math.round(seconds))).not.toContain(300)
   })
 
+  test('plays the chapter that was chosen before the page was found', async () => {
+    const found = Promise.withResolvers<{ trackKey: string; start: number }>()
+    const locate = vi.spyOn(speech, 'locate')
+    locate.mockImplementation(async ({ searchMs }) => (searchMs ? found.promise : null))
+    await load('chosen sooner', { ebook: true })
+    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.9 } }
+    await setEntryPosition([{ bookUuid: 'chosen sooner', locator }], Date.now())
+    store.dispatch(playPressed({ automaticRewind: true }))
+    await expect.poll(() => locate.mock.calls.some(([{ searchMs }]) => searchMs)).toBe(true)
+    await seek('chosen sooner', 2)
+    found.resolve({ trackKey: 'chosen sooner.mp3', start: 300 })
+    await expect.poll(() => nativePlayer.getIsPlaying()).toBe(true)
+    expect(await nativePlayer.getPosition()).toBeCloseTo(125, 0)
+  })
+
   test('is asked for nothing again and again where its sound is longer than it says', async () => {
     const align = vi.spyOn(speech, 'ensureRange')
     await load('longer', { minutes: 1, at: 1, ebook: true })
