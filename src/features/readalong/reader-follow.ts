@@ -2,6 +2,7 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { delay } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
 import { isStartPrepared } from '#app/features/playback/open/begin-playing.ts'
 import { audioSeeked, playerQueued } from '#app/features/playback/playback-slice.ts'
@@ -163,7 +164,10 @@ async function findTurned(
   return getIsPlaying(store.getState()) ? null : found
 }
 
-/** Takes the audiobook to the second at which a place of its ebook is spoken, and stores that. */
+/**
+ * Takes the audiobook to the second at which a place of its ebook is spoken, and stores that. It stays where it is if the
+ * user only looked at the place, and has left it during the search.
+ */
 async function takeAlong(
   store: Searching,
   pair: Pair,
@@ -173,6 +177,9 @@ async function takeAlong(
   const { audio: bookUuid, ebook } = pair
   const { relativeUri, seconds } = target
   const tracks = tracksOf(getTracks(store.getState()), bookUuid)
+  await store.pause(Promise.resolve(moveUnderway(ebook)))
+  const stored = await store.pause(getBookPosition(ebook))
+  if (stored && stored.timestamp < at) return
   await store.pause(keepSpotBeforeMove(bookUuid, tracks, target))
   await noteSpoken(store, bookUuid, locator, target)
   await nativePlayer.anchorTo(relativeUri, seconds)

@@ -32,6 +32,7 @@ import {
   miniPlayerSliderChapterPositionChanged,
   navItemPressed,
   playPressed,
+  voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { prepareUndoToast, undoToastDismissed } from '#app/store/undo-toast.ts'
 import { announce } from '#host/events.ts'
@@ -639,6 +640,26 @@ describe('a loaded audiobook', () => {
     found.resolve({ trackKey: 'chosen sooner.mp3', start: 300 })
     await expect.poll(() => nativePlayer.getIsPlaying()).toBe(true)
     expect(await nativePlayer.getPosition()).toBeCloseTo(125, 0)
+  })
+
+  test('stays where it was heard when the user has left a first page before that was found', async () => {
+    const found = Promise.withResolvers<{ trackKey: string; start: number }>()
+    const locate = vi.spyOn(speech, 'locate')
+    locate.mockImplementation(async ({ searchMs }) => (searchMs ? found.promise : null))
+    const ends = vi.spyOn(nativePlayer, 'notePlaceLeft')
+    await load('glimpsed', { ebook: true })
+    await sync().toMatchObject({ status: 'ready' })
+    const read = { href: 'two.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.5 } }
+    await setEntryPosition([{ bookUuid: 'glimpsed', locator: read }], Date.now() - 1000)
+    const locator = { ...read, href: 'one.xhtml', locations: { totalProgression: 0.001 } }
+    store.dispatch(navItemPressed({ bookUuid: 'glimpsed', locator, timestamp: Date.now() }))
+    await expect.poll(() => locate.mock.calls.some(([{ searchMs }]) => searchMs)).toBe(true)
+    store.dispatch(voduroSessionEnded({ bookUuid: 'glimpsed', reason: 'closed' }))
+    await expect.poll(() => nativePlayer.getPosition()).toBeCloseTo(300, 0)
+    found.resolve({ trackKey: 'glimpsed.mp3', start: 1 })
+    await expect.poll(() => ends.mock.calls).toContainEqual([false])
+    expect(await nativePlayer.getPosition()).toBeCloseTo(300, 0)
+    expect((await getBookPosition('glimpsed'))?.locator).toEqual(read)
   })
 
   test('is asked for nothing again and again where its sound is longer than it says', async () => {
