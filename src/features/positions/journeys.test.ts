@@ -21,7 +21,12 @@ import {
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
-import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
+import {
+  playFromHereRequested,
+  speakRequested,
+  speakSentenceChanged,
+  speakStopped,
+} from '#app/features/narration/speak/slice.ts'
 import { decideStartOfOpening } from '#app/features/playback/open/begin-playing.ts'
 import {
   audioChapterChanged,
@@ -533,6 +538,20 @@ test('whoever begins a half-read book again stays there, and who only looks at i
   expect(await close()).toEqual([page(0.002), moment(0.002)])
   setAppState('active')
   expect(await close()).toEqual([page(0.603), moment(0.603)])
+
+  // What a voice has read aloud there counts, and pages that are turned after that
+  jumpTo(0.001)
+  await turnedTo(0.001)
+  dispatch(speakRequested({ bookUuid: 'text', locator: page(0.001) }))
+  dispatch(speakSentenceChanged({ locator: page(0.002) }))
+  await moveUnderway('text')
+  dispatch(speakStopped())
+  expect((await close())[0]).toEqual(page(0.002))
+  report('text', 0.003)
+  await moveUnderway('text')
+  expect((await close())[0]).toEqual(page(0.003))
+  await readOn('text', 0.6)
+  await placesSettled()
 
   // What was heard there counts
   jumpTo(0.001)

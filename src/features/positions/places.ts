@@ -6,6 +6,7 @@ import {
   forgetLook,
   getBookPosition,
   isLookingAtStart,
+  isReadTo,
   markBookPositionSettled,
   noteHeardPage,
   type PositionEntry,
@@ -166,7 +167,7 @@ export async function lastPlaceSettled(bookUuid: string, leftOut?: string): Prom
 export const copiesSettled = (bookUuid: string): Promise<void> => lastPlaceSettled(bookUuid, bookUuid)
 
 /**
- * Stores the place to which the user has turned a page, or has jumped. With "return" they go on where the book was read,
+ * Stores the place to which the user has turned a page, a voice has read aloud, or the user has jumped. With "return" they go on where the book was read,
  * here or elsewhere.
  *
  * A jump may only look something up, so it settles once they read on from there, or leave the text. Until then, the book
@@ -184,9 +185,9 @@ export async function movePlace(store: Store, place: Place, by: Reached): Promis
     await settle({ bookUuid, reason: 'readOn' })
   if (!(await storeLivePlace(place, by)))
     return patchCachedPosition(store.dispatch, bookUuid, { locator, timestamp: place.at })
-  if (by === 'page')
+  if (isReadTo(by))
     await Promise.all(onTextReport(positionEvents, bookUuid, fraction).map((request) => settlePlace(request)))
-  store.dispatch(positionStored({ bookUuid, chosen: by !== 'page' }))
+  store.dispatch(positionStored({ bookUuid, chosen: !isReadTo(by) }))
   await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
   if (by !== 'jump' || !(await isUnrecorded(bookUuid, locator))) return
   const left = parseLocator(row && (isLook || isSettledElsewhere(row)) ? row.settledLocator : row?.locator)
