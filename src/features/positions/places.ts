@@ -167,8 +167,8 @@ export async function lastPlaceSettled(bookUuid: string, leftOut?: string): Prom
 export const copiesSettled = (bookUuid: string): Promise<void> => lastPlaceSettled(bookUuid, bookUuid)
 
 /**
- * Stores the place to which the user has turned a page, a voice has read aloud, or the user has jumped. With "return" they go on where the book was read,
- * here or elsewhere.
+ * Stores the place to which the user has turned a page or has jumped, or to which a voice has read aloud. With "return"
+ * they go on where the book was read, here or elsewhere.
  *
  * A jump may only look something up, so it settles once they read on from there, or leave the text. Until then, the book
  * is neither finished nor begun again, and servers and other devices don't get the place. What no recording contains, as

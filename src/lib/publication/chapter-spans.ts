@@ -138,7 +138,7 @@ const hasLength = ({ start, end }: ChapterSpan) => end > start
 
 /**
  * Joins the files of each chapter: neighbours with the same number, such as "Chapter 1 - Part 1" and "Chapter 1 - Part 2".
- * They stay apart if the other side has as many, because then each file has its own counterpart, or if it lacks the chapter.
+ * They stay apart if the other side has as many, because then each file has its own counterpart, and if it has none.
  */
 function joinChapterFiles(spans: Spans, otherSide: Spans): ChapterSpan[] {
   const countFiles = (side: Spans) => countBy(side.filter(hasLength), ({ key }) => key)
