@@ -308,8 +308,9 @@ export async function adoptLinkedPosition(
       )
       .returningAll()
       .execute()
+    const [stored] = written.length ? written : await getPositionsForBooks([bookUuid], transaction)
     // After a look, the copy is again where it was carried before
-    if (!written[0]?.jumped) await upsertPositionSeeds([seed], transaction)
+    if (!stored?.jumped) await upsertPositionSeeds([seed], transaction)
     return written
   })
   announce(rows)

@@ -530,6 +530,10 @@ test('whoever begins a half-read book again stays there, and who only looks at i
 
   jumpTo(0.001)
   await turnedTo(0.001)
+  // As when the book opens there
+  const { timestamp: settledAt } = await stored('audio')
+  const carried = { bookUuid: 'audio', fromBookUuid: 'text', locator: moment(0.001), settledAt } as const
+  await adoptLinkedPosition({ ...carried, confidence: 'approximate' })
   report('text', 0.002)
   await turnedTo(0.002)
   // The tab is hidden
@@ -538,6 +542,7 @@ test('whoever begins a half-read book again stays there, and who only looks at i
   expect(await close()).toEqual([page(0.002), moment(0.002)])
   setAppState('active')
   expect(await close()).toEqual([page(0.603), moment(0.603)])
+  expect((await readLastPlace('text'))?.bookUuid).toBe('text')
 
   // What a voice has read aloud there counts, and pages that are turned after that
   jumpTo(0.001)
