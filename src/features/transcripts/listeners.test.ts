@@ -585,21 +585,24 @@ describe('a loaded audiobook', () => {
     if (notice) store.dispatch(undoToastDismissed(notice))
   })
 
-  test('plays from the page that was turned to a moment before, whose own search doesn’t get in the way', async () => {
+  test.each([
+    ['page that was turned to', (place: Moved) => bookLocatorChanged({ ...place, format: 'ebook' })],
+    ['sentence that was tapped', bookDoubleTapped],
+  ])('plays from the %s a moment before, whose own search doesn’t get in the way', async (uuid, choose) => {
     let latest: unknown
     vi.spyOn(speech, 'locate').mockImplementation(async (request) => {
       if (!request.searchMs) return null
       // As on the device, a search ends the one before
       latest = request
       await delay(1000)
-      return latest === request ? { trackKey: 'quick.mp3', start: 300 } : null
+      return latest === request ? { trackKey: `${uuid}.mp3`, start: 300 } : null
     })
-    await load('quick', { ebook: true })
+    await load(uuid, { ebook: true })
     await sync().toMatchObject({ status: 'ready' })
-    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.5 } }
+    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.9 } }
     const timestamp = Date.now()
-    await setEntryPosition([{ bookUuid: 'quick', locator }], timestamp)
-    store.dispatch(bookLocatorChanged({ bookUuid: 'quick', format: 'ebook', locator, timestamp }))
+    await setEntryPosition([{ bookUuid: uuid, locator }], timestamp)
+    store.dispatch(choose({ bookUuid: uuid, locator, timestamp }))
     store.dispatch(playPressed({ automaticRewind: false }))
     await expect.poll(() => nativePlayer.getIsPlaying(), { timeout: 5000 }).toBe(true)
     expect(await nativePlayer.getPosition()).toBeCloseTo(300, 0)
