@@ -531,8 +531,8 @@ test('whoever begins a half-read book again stays there, and who only looks at i
   jumpTo(0.001)
   await turnedTo(0.001)
   // As when the book opens there
-  const { timestamp: settledAt } = await stored('audio')
-  const carried = { bookUuid: 'audio', fromBookUuid: 'text', locator: moment(0.001), settledAt } as const
+  const { timestamp: at } = await stored('audio')
+  const carried = { bookUuid: 'audio', fromBookUuid: 'text', locator: moment(0.001), settledAt: at } as const
   await adoptLinkedPosition({ ...carried, confidence: 'approximate' })
   report('text', 0.002)
   await turnedTo(0.002)
