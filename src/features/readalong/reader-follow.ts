@@ -4,7 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
-import { isStartPrepared } from '#app/features/playback/open/begin-playing.ts'
+import { isStartPrepared, noteSeekNear } from '#app/features/playback/open/begin-playing.ts'
 import { audioSeeked, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getIsPlaying, getTracks } from '#app/features/playback/selectors.ts'
 import { patchCachedPosition } from '#app/features/positions/cached-positions.ts'
@@ -118,8 +118,7 @@ async function findChosen(
     const isElsewhere = store.take(isOther).then(() => 'elsewhere' as const)
     const soon = await store.pause(Promise.race([found, isElsewhere, delay(NEAR_AFTER_MS)]))
     if (soon && soon !== 'unknown') return await conclude(soon, false)
-    // Play finds the place itself if it was pressed meanwhile
-    if (!isStartPrepared()) await playNear?.()
+    await playNear?.()
     return await conclude(await store.pause(Promise.race([found, isElsewhere])), true)
   } finally {
     // A newer move that cancelled this one continues the search
@@ -136,7 +135,11 @@ export async function playChosen(
 ): Promise<void> {
   const { audio: audioBookUuid, ebook: ebookBookUuid } = pair
   const play = (target: SeekTarget | null) => playPassage(store, audioBookUuid, target, pausesBefore)
-  const playNear = async () => play(await seekTargetNear(store, { ebookBookUuid, audioBookUuid, locator }))
+  const playNear = async () => {
+    const near = await seekTargetNear(store, { ebookBookUuid, audioBookUuid, locator })
+    if (near) noteSeekNear()
+    await play(near)
+  }
   const { target, isLate } = await findChosen(store, pair, locator, playNear)
   if (!target) return
   // By then, the audio plays near there, unless the listener has paused it
@@ -233,8 +236,9 @@ export function startReaderFollowListeners(): void {
       const target = isChosen
         ? (await findChosen(store, pair, locator)).target
         : await findTurned(store, pair, locator)
-      // Who listens while they choose a place wants to hear it, also after they have left the reader
-      if (!target || (!isPlaying && (await store.pause(isLookOver(bookUuid, timestamp))))) return
+      // Who has listened all the time wants to hear the place, also after they have left the reader
+      const isHeard = isPlaying && getIsPlaying(store.getState())
+      if (!target || (!isHeard && (await store.pause(isLookOver(bookUuid, timestamp))))) return
       await takeAlong(store, pair, { locator, timestamp }, target)
     } finally {
       // A pause until here must not store where the player was before

@@ -604,8 +604,8 @@ describe('a loaded audiobook', () => {
     await setEntryPosition([{ bookUuid: uuid, locator }], timestamp)
     store.dispatch(choose({ bookUuid: uuid, locator, timestamp }))
     store.dispatch(playPressed({ automaticRewind: false }))
-    await expect.poll(() => nativePlayer.getIsPlaying(), { timeout: 5000 }).toBe(true)
-    expect(await nativePlayer.getPosition()).toBeCloseTo(300, 0)
+    const heardAt = async () => (await nativePlayer.getIsPlaying()) && nativePlayer.getPosition()
+    await expect.poll(heardAt, { timeout: 5000 }).toBeCloseTo(300, 0)
   })
 
   test('stays silent when it was paused again before the page was found', async () => {
