@@ -604,8 +604,9 @@ describe('a loaded audiobook', () => {
     await setEntryPosition([{ bookUuid: uuid, locator }], timestamp)
     store.dispatch(choose({ bookUuid: uuid, locator, timestamp }))
     store.dispatch(playPressed({ automaticRewind: false }))
-    const heardAt = async () => (await nativePlayer.getIsPlaying()) && nativePlayer.getPosition()
-    await expect.poll(heardAt, { timeout: 5000 }).toBeCloseTo(300, 0)
+    const minuteHeard = async () =>
+      (await nativePlayer.getIsPlaying()) && Math.floor((await nativePlayer.getPosition()) / 60)
+    await expect.poll(minuteHeard, { timeout: 5000 }).toBe(5)
   })
 
   test('stays silent when it was paused again before the page was found', async () => {

@@ -138,7 +138,8 @@ const hasLength = ({ start, end }: ChapterSpan) => end > start
 
 /**
  * Joins the files of each chapter: neighbours with the same number, such as "Chapter 1 - Part 1" and "Chapter 1 - Part 2".
- * They stay apart if the other side has as many, because then each file has its own counterpart, and if it has none.
+ * They stay apart if the other side has as many, because then each file has its own counterpart, and if the other side
+ * lacks the chapter.
  */
 function joinChapterFiles(spans: Spans, otherSide: Spans): ChapterSpan[] {
   const countFiles = (side: Spans) => countBy(side.filter(hasLength), ({ key }) => key)

@@ -294,12 +294,13 @@ export function startPausedPlayerListeners(dispatch: AppDispatch): void {
 let inPreparation = 0
 export const isStartPrepared = (): boolean => inPreparation > 0
 
+/** How often the app itself has sought something near a sentence that it was still searching for. */
 let seeksNear = 0
-/** Call this before the player seeks something near a chosen place, as long as that place itself isn't found. */
+/** Call this before such a seek, so that Play doesn't take it for the listener's choice. */
 export function noteSeekNear(): void {
   seeksNear++
 }
-/** How many places were chosen in the player. */
+/** How often the listener has chosen a place in the player. */
 const countChoices = async () => (await nativePlayer.getSeekCount()) - seeksNear
 
 /**
