@@ -133,6 +133,9 @@ export const isPlayerMove = isAnyOf(
   nextTrackPressed,
   prevTrackPressed,
 )
+/** The listener chooses another place in the player. */
+export const isListenerMove = (action: unknown): action is ReturnType<typeof nextTrackPressed> =>
+  isPlayerMove(action) && !(playerTrackChanged.match(action) && action.payload.follows)
 export const nextFragmentPressed = createAction('nextFragmentPressed')
 export const previousFragmentPressed = createAction('previousFragmentPressed')
 

@@ -4,7 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { nativePlayer } from '#app/core/native/native-player.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
-import { isStartPrepared, noteSeekNear } from '#app/features/playback/open/begin-playing.ts'
+import { isStartPrepared } from '#app/features/playback/open/begin-playing.ts'
 import { audioSeeked, playerQueued } from '#app/features/playback/playback-slice.ts'
 import { getCurrentTrack, getIsPlaying, getTracks } from '#app/features/playback/selectors.ts'
 import { patchCachedPosition } from '#app/features/positions/cached-positions.ts'
@@ -135,11 +135,7 @@ export async function playChosen(
 ): Promise<void> {
   const { audio: audioBookUuid, ebook: ebookBookUuid } = pair
   const play = (target: SeekTarget | null) => playPassage(store, audioBookUuid, target, pausesBefore)
-  const playNear = async () => {
-    const near = await seekTargetNear(store, { ebookBookUuid, audioBookUuid, locator })
-    if (near) noteSeekNear()
-    await play(near)
-  }
+  const playNear = async () => play(await seekTargetNear(store, { ebookBookUuid, audioBookUuid, locator }))
   const { target, isLate } = await findChosen(store, pair, locator, playNear)
   if (!target) return
   // By then, the audio plays near there, unless the listener has paused it

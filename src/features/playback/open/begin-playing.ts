@@ -7,8 +7,9 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getBookPosition, onPlacesWritten, type PositionRow } from '#app/database/positions/positions.ts'
 import { lacksNarration } from '#app/features/narration/queries.ts'
+import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
-import { nativePlaybackSnapshotReconciled } from '#app/features/playback/playback-slice.ts'
+import { bookOpened, nativePlaybackSnapshotReconciled } from '#app/features/playback/playback-slice.ts'
 import {
   getBookDuration,
   getCurrentTrack,
@@ -45,8 +46,8 @@ import { audioSeekOf, isAudioLocator } from '#app/lib/publication/locator-fracti
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
-import { migrationsComplete } from '#app/store/actions.ts'
-import { onAction } from '#app/store/listening.ts'
+import { isListenerMove, migrationsComplete } from '#app/store/actions.ts'
+import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { chapterUnrecorded } from './failures.ts'
 import { storedAudioManifest } from './open-context.ts'
@@ -257,6 +258,13 @@ export async function movePausedPlayer(store: Store): Promise<void> {
     await nativePlayer.anchorTo(target.relativeUri, target.seconds)
 }
 
+/** How often the user has chosen where the loaded audio plays, in the player, the text or on the book's page. */
+let choices = 0
+const isPlaceChosen = (action: unknown) =>
+  isListenerMove(action) ||
+  playFromHereRequested.match(action) ||
+  (bookOpened.match(action) && action.payload.seekToHref !== undefined)
+
 /**
  * A paused player stands where Play will begin, so that the mini player shows it and one can skip from there. It moves
  * whenever another place of its book is stored: a page that is read in an ebook, a place from a server, another device or
@@ -288,20 +296,17 @@ export function startPausedPlayerListeners(dispatch: AppDispatch): void {
     isLibraryOpen ||= migrationsComplete.match(action)
     if (isLibraryOpen) move(store)
   })
+  startAppListening({
+    predicate: isPlaceChosen,
+    effect() {
+      choices++
+    },
+  })
 }
 
 /** How many starts still look for their place. A search for another one would end theirs. */
 let inPreparation = 0
 export const isStartPrepared = (): boolean => inPreparation > 0
-
-/** How often the app itself has sought something near a sentence that it was still searching for. */
-let seeksNear = 0
-/** Call this before such a seek, so that Play doesn't take it for the listener's choice. */
-export function noteSeekNear(): void {
-  seeksNear++
-}
-/** How often the listener has chosen a place in the player. */
-const countChoices = async () => (await nativePlayer.getSeekCount()) - seeksNear
 
 /**
  * Plays the loaded book where it goes on, unless Pause is pressed or another book is loaded first. `beforehand` ends when
@@ -322,7 +327,7 @@ export async function beginPlaying(
   const loaded = () => getCurrentTrack(store.getState())?.bookUuid
   const bookUuid = loaded()
   await beforehand?.().catch(noop)
-  const choicesBefore = countChoices()
+  const choicesBefore = choices
   inPreparation++
   const { start, target } = await findStart(store, { maySearch: true })
     .catch((error: unknown) => {
@@ -333,7 +338,7 @@ export async function beginPlaying(
   // Finding the page can take seconds
   if (loaded() !== bookUuid || (await isPausedSince(pausesBefore))) return
   // Another place that was chosen meanwhile is newer
-  if ((await countChoices()) > (await choicesBefore)) await playAt(null, pausesBefore)
+  if (choices > choicesBefore) await playAt(null, pausesBefore)
   else if (start === 'notRecorded' && bookUuid) store.dispatch(chapterUnrecorded(bookUuid))
   else await (target ? playAt(target, pausesBefore) : nativePlayer.play(automaticRewind))
 }

@@ -34,9 +34,8 @@ import {
   appBackgrounded,
   appForegrounded,
   ebookDownloadFinished,
-  isPlayerMove,
+  isListenerMove,
   migrationsComplete,
-  playerTrackChanged,
   positionStored,
   progressSyncedFromICloud,
   serverTokenChanged,
@@ -197,10 +196,9 @@ export function startServerProgressListeners(): void {
   onAction(voduroSessionEnded, ({ payload }) => push(payload.bookUuid))
   onAction(appBackgrounded, (_action, store) => push(getCurrentlyPlayingBookUuid(store.getState())))
   onAction(positionStored, ({ payload }) => (payload.chosen ? noteChosenPlace(payload.bookUuid) : undefined))
-  onAction(isPlayerMove, async (action, store) => {
+  onAction(isListenerMove, async (_action, store) => {
     const bookUuid = getAudioBookUuid(store.getState())
-    if (bookUuid && !(playerTrackChanged.match(action) && action.payload.follows))
-      await noteChosenPlace(bookUuid)
+    if (bookUuid) await noteChosenPlace(bookUuid)
   })
   // While a book plays, its position must be sent regularly, because the page may be closed at any time
   const pushOf = memoize((bookUuid: string) => throttle(() => void push(bookUuid), PLAYING_PUSH_MS))
