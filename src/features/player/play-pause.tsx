@@ -11,6 +11,8 @@ import {
   getIsAudioLoading,
   getIsBuffering,
   getIsPlaying,
+  getIsPlayingOrStarting,
+  getIsStartSearched,
 } from '#app/features/playback/selectors.ts'
 import { playPressed } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
@@ -76,7 +78,8 @@ export function PlayPause({ size = 24, buttonClassName, iconClassName }: PlayPau
   const { foreground } = useColorTheme()
   const snapshot = usePlayerSnapshot()
   const isBuffering = useAppSelector(getIsBuffering)
-  const [playing, showPlaying] = useOptimisticPlaying(snapshot.isPlaying)
+  const isStartSearched = useAppSelector(getIsStartSearched)
+  const [playing, showPlaying] = useOptimisticPlaying(useAppSelector(getIsPlayingOrStarting))
 
   useEffect(() => {
     logger.info(`${tag} state snapshot`, { ...snapshot, size })
@@ -119,7 +122,7 @@ export function PlayPause({ size = 24, buttonClassName, iconClassName }: PlayPau
       className={buttonClassName}
       onPress={playing ? pause : play}
     >
-      {playing && isBuffering ? (
+      {playing && (isBuffering || isStartSearched) ? (
         spinner
       ) : (
         <Icon name={playing ? 'pause.fill' : 'play.fill'} size={size} className={iconClassName} />

@@ -9,6 +9,8 @@ export type NativeEvents = {
   /** Sent when the player or the user changed the track. */
   trackChanged: { track: PlayerTrack; position: number }
   isPlayingChanged: { isPlaying: boolean }
+  /** Sent at each pause, also while nothing plays: it revokes a start that is being prepared. */
+  pauseRequested: undefined
   bufferingChanged: { isBuffering: boolean }
   /** The second up to which the audio is loaded. */
   bufferedPositionChanged: { position: number }

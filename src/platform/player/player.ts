@@ -158,6 +158,7 @@ let pauses = 0
 export const pause = operation(() => {
   pauses++
   trackPlayer.pause()
+  emitNativeEvent('pauseRequested', undefined)
 })
 /** Also counts a pause while nothing plays, and the end of a book: they revoke a start that is being prepared. */
 export const getPauseCount = operation(() => pauses)

@@ -9,7 +9,11 @@ import { getBookPosition, onPlacesWritten, type PositionRow } from '#app/databas
 import { lacksNarration } from '#app/features/narration/queries.ts'
 import { playFromHereRequested } from '#app/features/narration/speak/slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
-import { bookOpened, nativePlaybackSnapshotReconciled } from '#app/features/playback/playback-slice.ts'
+import {
+  bookOpened,
+  nativePlaybackSnapshotReconciled,
+  startSearchChanged,
+} from '#app/features/playback/playback-slice.ts'
 import {
   getBookDuration,
   getCurrentTrack,
@@ -46,6 +50,7 @@ import { audioSeekOf, isAudioLocator } from '#app/lib/publication/locator-fracti
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { getSpeechModelStatus } from '#app/platform/speech/recognition.ts'
 import { isListenerMove, migrationsComplete } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
@@ -170,29 +175,30 @@ function findHeardNear(
 
 /**
  * Returns the second of the last place, by the best that is known: its sentence, its chapter or its share of the book.
- * `place` is the same place in this copy.
+ * `place` is the same place in this copy. Only a press on Play searches for a sentence that isn't recognised yet, and
+ * passes the count of pauses from before.
  */
 async function findLastSecond(
   store: Store,
   session: Session,
   last: LastPlace | null,
   place: Locator,
-  maySearch: boolean,
+  pausesBefore?: Promise<number>,
 ): Promise<SeekTarget | 'unrecorded' | null> {
   const { book, format, tracks } = session
   const bookUuid = book.uuid
   const ebookUuid = format === 'audiobook' ? await findLinkedEbookFor(bookUuid) : null
   // A book with both formats has one position, which can contain the second
   const page = last && last.bookUuid === ebookUuid && !tellsSecond(last.locator) ? last.locator : null
-  let found: Awaited<ReturnType<typeof findSpoken>> = null
-  if (page && ebookUuid)
-    for (const searchMs of maySearch ? [0, SEARCH_BEFORE_PLAY_MS] : [0]) {
-      found = await findSpoken(store, ebookUuid, bookUuid, page, searchMs)
-      if (!found || found === 'unrecorded') continue
-      await noteSpoken(store, bookUuid, page, found)
-      return found
+  if (page && ebookUuid) {
+    let found = await findSpoken(store, ebookUuid, bookUuid, page)
+    if (!found && pausesBefore && (await getSpeechModelStatus()) === 'installed') {
+      if (!(await isPausedSince(pausesBefore))) store.dispatch(startSearchChanged({ isSearching: true }))
+      found = await findSpoken(store, ebookUuid, bookUuid, page, SEARCH_BEFORE_PLAY_MS)
     }
-  if (found) return found
+    if (found && found !== 'unrecorded') await noteSpoken(store, bookUuid, page, found)
+    if (found) return found
+  }
   const second = await findStoredSecond({ dispatch: store.dispatch, bookUuid, format }, book, tracks, {
     place,
   })
@@ -200,16 +206,19 @@ async function findLastSecond(
   return (isInOtherCopy && second && findHeardNear(store, session, second)) || second
 }
 
-/** Returns where to play, or a null target for where the player is. Only a search finds a page that was never heard. */
+/**
+ * Returns where to play, or a null target for where the player is. With `pausesBefore`, Play was pressed: it then also
+ * searches for a page that was never heard.
+ */
 async function findStart(
   store: Store,
-  { maySearch }: { maySearch: boolean },
+  pausesBefore?: Promise<number>,
 ): Promise<{ start: Start; target: SeekTarget | null }> {
   const here = { start: 'here', target: null } as const
   const track = getCurrentTrack(store.getState())
   if (!track) return here
   const { bookUuid, format } = track
-  if (maySearch) await flushRecordedPositions('play')
+  if (pausesBefore) await flushRecordedPositions('play')
   const book = await readBook(store.dispatch, bookUuid)
   if (!book) return here
   const tracks = tracksOf(getTracks(store.getState()), bookUuid)
@@ -227,8 +236,8 @@ async function findStart(
   const isLeft = start === 'last' || (start === 'here' && !heardAt)
   if (!place || !isLeft) return { start, target: null }
 
-  const found = await findLastSecond(store, session, last, place, maySearch)
-  if (found === 'unrecorded' && maySearch) store.dispatch(noticeUnrecorded())
+  const found = await findLastSecond(store, session, last, place, pausesBefore)
+  if (found === 'unrecorded' && pausesBefore) store.dispatch(noticeUnrecorded())
   // After the app was closed, the player may only be near the page, and not where it was last heard
   const heardPage = found === 'unrecorded' && !heardAt ? (await getBookPosition(bookUuid))?.heardPage : null
   const target = found === 'unrecorded' ? seekTargetAt(store, bookUuid, heardPage?.share) : found
@@ -251,7 +260,7 @@ export async function movePausedPlayer(store: Store): Promise<void> {
   const isPaused = () => !getIsPlaying(store.getState()) && !isStartPrepared()
   if (!isPaused()) return
   const seeksBefore = await nativePlayer.getSeekCount()
-  const { start, target } = await findStart(store, { maySearch: false })
+  const { start, target } = await findStart(store)
   const hasHeardEnd = isInLastSeconds(store.getState()) && (await nativePlayer.getHeardAt()) > 0
   if (!target || start === 'nextEpisode' || (start === 'beginning' && hasHeardEnd)) return
   if (isPaused() && (await nativePlayer.getSeekCount()) === seeksBefore)
@@ -329,16 +338,22 @@ export async function beginPlaying(
   await beforehand?.().catch(noop)
   const choicesBefore = choices
   inPreparation++
-  const { start, target } = await findStart(store, { maySearch: true })
+  const { start, target } = await findStart(store, pausesBefore)
     .catch((error: unknown) => {
       logger.warn('[linkedPlay] place check failed; playing as is', errorText(error))
       return { start: 'here', target: null } as const
     })
     .finally(() => inPreparation--)
-  // Finding the page can take seconds
-  if (loaded() !== bookUuid || (await isPausedSince(pausesBefore))) return
-  // Another place that was chosen meanwhile is newer
-  if (choices > choicesBefore) await playAt(null, pausesBefore)
-  else if (start === 'notRecorded' && bookUuid) store.dispatch(chapterUnrecorded(bookUuid))
-  else await (target ? playAt(target, pausesBefore) : nativePlayer.play(automaticRewind))
+  try {
+    // Finding the page can take seconds
+    if (loaded() !== bookUuid || (await isPausedSince(pausesBefore))) return
+    // Another place that was chosen meanwhile is newer
+    if (choices > choicesBefore) await playAt(null, pausesBefore)
+    else if (start === 'notRecorded' && bookUuid) store.dispatch(chapterUnrecorded(bookUuid))
+    else await (target ? playAt(target, pausesBefore) : nativePlayer.play(automaticRewind))
+  } finally {
+    // Otherwise the sound ends it, or a later press on Play that still searches
+    if (!getIsPlaying(store.getState()) && !isStartPrepared())
+      store.dispatch(startSearchChanged({ isSearching: false }))
+  }
 }

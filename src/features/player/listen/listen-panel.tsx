@@ -9,7 +9,7 @@ import { createMediaSessionOpenRequest } from '#app/features/playback/open-reque
 import { bookOpened } from '#app/features/playback/playback-slice.ts'
 import {
   getCurrentTrack,
-  getIsPlaying,
+  getIsPlayingOrStarting,
   getPlaybackRate,
   getSkipBackwardSeconds,
   getSkipForwardSeconds,
@@ -78,7 +78,7 @@ function usePlayerKeys(active: boolean) {
   useScreenKeys(
     {
       ' ': () => {
-        if (getIsPlaying(store.getState())) void nativePlayer.pause()
+        if (getIsPlayingOrStarting(store.getState())) void nativePlayer.pause()
         else if (getCurrentTrack(store.getState())) store.dispatch(playPressed({ automaticRewind: true }))
       },
       ArrowLeft: () => void nativePlayer.seekBy(-getSkipBackwardSeconds(store.getState())),

@@ -29,6 +29,7 @@ import {
   getCurrentlyPlayingBookUuid,
   getCurrentTrack,
   getIsPlaying,
+  getIsPlayingOrStarting,
 } from '#app/features/playback/selectors.ts'
 import { useExpandState } from '#app/features/player/expand-store.ts'
 import { playPressed } from '#app/store/actions.ts'
@@ -90,6 +91,7 @@ function FloatingBar({
 }: Pick<ShownInMiniPlayer, 'mode' | 'format'> & { book: EntryBook; overTabs: boolean }) {
   const dispatch = useAppDispatch()
   const isPlaying = useAppSelector(getIsPlaying)
+  const isPausable = useAppSelector(getIsPlayingOrStarting)
   const speakStatus = useAppSelector((state) => selectSpeak(state).status)
   const placement = usePlacement(overTabs)
   const { active: expanding } = useExpandState()
@@ -105,7 +107,7 @@ function FloatingBar({
   }
   function togglePlayback() {
     if (narrating) dispatch(speakStatus === 'playing' ? speakPauseRequested() : speakResumeRequested())
-    else if (isPlaying) void nativePlayer.pause()
+    else if (isPausable) void nativePlayer.pause()
     else dispatch(playPressed({ automaticRewind: true }))
   }
 
