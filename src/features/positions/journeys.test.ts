@@ -23,6 +23,7 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import {
   playFromHereRequested,
+  speakPlayingChanged,
   speakRequested,
   speakSentenceChanged,
   speakStopped,
@@ -845,6 +846,33 @@ test('who reads on from a search result finds in the history the page that was l
   await placesSettled()
   const spots = await loadSpotRows({ bookUuid: 'sought', sources: [], now: Date.now() })
   expect(spots.map(({ percent }) => percent)).toEqual([10, 40])
+})
+
+test.each([
+  ['keeps the pages that were read while a voice was paused', [0.4, 0.401], 0.45, [40, 45]],
+  ['has what a voice reads of a short book once', [0.4, 0.4, 0.43, 0.43, 0.46, 0.46], null, [46]],
+])('the history %s', async (what, sentences, readMeanwhile, percents) => {
+  await addBooks({ [what]: { ebook: 'DOWNLOADED' } })
+  await dispatch(getBook.initiate({ uuid: what }))
+  dispatch(speakRequested({ bookUuid: what, locator: page(0.4) }))
+  onTestFinished(() => void dispatch(speakStopped()))
+  const hearSentences = async () => {
+    for (const at of sentences) {
+      dispatch(speakSentenceChanged({ locator: page(at) }))
+      await moveUnderway(what)
+    }
+  }
+  await hearSentences()
+  if (readMeanwhile) {
+    dispatch(speakPlayingChanged({ playing: false }))
+    await readOn(what, readMeanwhile)
+    await moveUnderway(what)
+    dispatch(speakPlayingChanged({ playing: true }))
+    await hearSentences()
+  }
+  await placesSettled()
+  const spots = await loadSpotRows({ bookUuid: what, sources: [], now: Date.now() })
+  expect(spots.map(({ percent }) => percent)).toEqual(percents)
 })
 
 test.each([

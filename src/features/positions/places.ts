@@ -52,11 +52,25 @@ const jumps = new Map<string, { at: number; beginsSpot: boolean }>()
 /** Who jumps on sooner than this is still looking for a place. What is passed on the way shares one spot. */
 const STAY_MS = 5000
 const isLooking = (bookUuid: string) => !hasPassed(STAY_MS, jumps.get(bookUuid)?.at)
-/** With 0 as the time, whoever jumps on isn't looking for a place, but left the one at which the book had opened. */
+/**
+ * With 0 as the time, whoever jumps on isn't looking for a place, but left the one at which the book had opened or a voice
+ * had gone on.
+ */
 export function noteJump(bookUuid: string, at = Date.now()): void {
   const last = jumps.get(bookUuid)
   if (last && isLooking(bookUuid)) last.at = at
   else jumps.set(bookUuid, { at, beginsSpot: true })
+}
+
+/** How the last place of each book was reached. */
+const lastReached = new Map<string, Reached>()
+/**
+ * Whether a voice that was paused goes back to its sentence from pages that were read meanwhile. A voice that only reads
+ * on doesn't jump, although a paragraph can be a large share of a short book.
+ */
+function leavesReadPages(bookUuid: string, fraction: number | null): boolean {
+  const pages = lastReached.get(bookUuid) === 'page' ? positionEvents.settle.get(bookUuid) : undefined
+  return !!pages?.committed && isLeap(pages.lastFraction, fraction)
 }
 
 const oneAtATime = createSerializer()
@@ -177,6 +191,8 @@ export const copiesSettled = (bookUuid: string): Promise<void> => lastPlaceSettl
 export async function movePlace(store: Store, place: Place, by: Reached): Promise<void> {
   const { bookUuid, locator } = place
   const fraction = parseTotalProgression(locator)
+  if (by === 'voice' && leavesReadPages(bookUuid, fraction)) noteJump(bookUuid, 0)
+  lastReached.set(bookUuid, by)
   // The jump replaces what was read since the place last settled
   const row = by === 'jump' ? await getBookPosition(bookUuid) : undefined
   const isLook = row?.jumped && (await isLookingAtStart(bookUuid))
