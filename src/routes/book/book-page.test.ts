@@ -21,7 +21,7 @@ import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
 import { addServer, type SmallBook } from '../../../test/small-library.ts'
 import { deriveBookState, type PageBook } from './book-state.ts'
 import { normalizeMetadataCardOrder, resolveVisibleMetadataCards } from './card-order.ts'
-import { locateCurrentChapter } from './chapters.ts'
+import { canDownloadChapters, locateCurrentChapter } from './chapters.ts'
 import { buildBookDetailsData } from './details-data.ts'
 import { pendingOpenStep, planPress, planPrimaryActions } from './primary-plan.ts'
 import { parseDescription, safeLinkAddress } from './sections/description-parser.ts'
@@ -99,6 +99,20 @@ test.each([
     chapterSource: { kind: 'sibling' },
   })
   expect(planPrimaryActions(state, null).showDualModeActions).toBe(true)
+})
+
+test.each<[SmallBook[], boolean]>([
+  [[{ on: 'Shelf', ebook: 'NONE' }], true],
+  [[{ on: 'Shelf', ebook: 'DOWNLOADING' }], true],
+  [[{ on: 'Tales', ebook: 'DOWNLOADED', audiobook: 'NONE' }], true],
+  // Its readaloud could be made, but not downloaded
+  [[{ ebook: 'DOWNLOADED', audiobook: 'DOWNLOADED' }], false],
+  [[{ ebook: 'DOWNLOADED' }, { on: 'Den', audiobook: 'NONE' }], false],
+  [[{ ebook: 'DOWNLOADED' }, { on: 'Tales', readaloud: 'NONE' }], true],
+  [[{ on: 'Shelf', audiobook: 'NONE' }, { ebook: 'DOWNLOADED' }], true],
+])('of the copies %j without a chapter list, a download can bring one: %s', async (copies, can) => {
+  const { formatRows, chapterSource } = deriveBookState(await addEntry(...copies))
+  expect(canDownloadChapters(formatRows, chapterSource)).toBe(can)
 })
 
 test.each<[SmallBook[], 'read' | 'listen', string]>([

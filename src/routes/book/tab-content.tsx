@@ -33,6 +33,7 @@ import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { cn } from '#app/ui/theme/variants.ts'
 import type { PageBook, BookState } from './book-state.ts'
 import {
+  canDownloadChapters,
   type ChapterList,
   type ChapterOrder,
   chapterSourceLabel,
@@ -148,7 +149,8 @@ function useCurrentChapter(
   }, [book, format, list, pages, positions])
 }
 
-function Chapters({ book, state: { chapterSource, readOpenFormat }, data, actions, servers }: TabProps) {
+function Chapters({ book, state, data, actions, servers }: TabProps) {
+  const { chapterSource, formatRows, readOpenFormat } = state
   const source = chapterSource.kind === 'sibling' ? chapterSource : undefined
   const { currentData: sibling } = useGetBookQuery(source ? { uuid: source.bookUuid } : skipToken)
   const linked = useMemo(
@@ -192,6 +194,7 @@ function Chapters({ book, state: { chapterSource, readOpenFormat }, data, action
     <ChaptersSection
       {...list}
       isLoadingChapters={(ownLoading || siblingLoading) && !list.flattenedChapters.length}
+      canDownloadChapters={canDownloadChapters(formatRows, chapterSource)}
       chaptersFromLabel={linked?.label ?? null}
       chapterOrder={preferences?.['chapterOrder'] === 'newest' ? 'newest' : 'oldest'}
       onChangeChapterOrder={isSerial ? changeOrder : undefined}

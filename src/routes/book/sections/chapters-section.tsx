@@ -42,6 +42,7 @@ export type ChaptersProps = ChapterList & {
   /** The index of the current chapter, or -1. */
   currentIndex: number
   isLoadingChapters: boolean
+  canDownloadChapters: boolean
   /** Set when the chapters are those of a linked copy. */
   chaptersFromLabel: string | null
   chapterOrder?: ChapterOrder
@@ -52,9 +53,11 @@ export type ChaptersProps = ChapterList & {
   onOpenChapter: (href: string) => void
 }
 
-function footerText({ isLoadingChapters, flattenedChapters, chaptersFromLabel }: ChaptersProps): string {
+function footerText(props: ChaptersProps): string | undefined {
+  const { isLoadingChapters, flattenedChapters, canDownloadChapters, chaptersFromLabel } = props
   if (isLoadingChapters) return 'Loading chapters…'
-  if (!flattenedChapters.length) return 'Download a format to browse chapters'
+  if (!flattenedChapters.length)
+    return canDownloadChapters ? 'Download a format to browse chapters' : undefined
   return chaptersFromLabel
     ? `${chaptersFromLabel}. Tap a chapter to open it there.`
     : 'Tap a chapter to jump to it'
@@ -78,7 +81,9 @@ export function ChaptersSection(props: ChaptersProps) {
         </View>
       )}
       {!props.isLoadingChapters && !flattenedChapters.length && (
-        <EmptyNote>No chapter list available yet.</EmptyNote>
+        <EmptyNote>
+          {props.canDownloadChapters ? 'No chapter list available yet.' : 'This book has no chapter list.'}
+        </EmptyNote>
       )}
       {orderChapters(flattenedChapters, order).map(({ chapter: { link, depth }, index }) => {
         const locators = props.chapterLocatorMap.get(link.href)
