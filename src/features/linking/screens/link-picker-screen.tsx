@@ -101,7 +101,7 @@ export function BookLinkPickerScreen() {
   async function confirmAndLink(book: EntryBook) {
     const paragraphs = [
       `"${book.title}" will show as one book in your library with all of its sources.`,
-      book.sources.length > 1 && 'It is linked to another book now; linking moves it here.',
+      book.sources.length > 1 && 'It is linked to another book now; linking makes both one book.',
       pairWarning(own, {
         serverUuid: book.serverUuid,
         hasEbook: !!book.ebook,
