@@ -17,7 +17,7 @@ export function scoreField(tokens: readonly string[], terms: readonly string[]):
 
 export const namesOf = (rows: readonly { name: string }[]): string => rows.map(({ name }) => name).join(' ')
 
-/** The texts in which a search looks for a book. The names of each kind are one text. */
+/** The texts by which a search ranks a book. The names of each kind are one text. */
 export type BookWords = { title: string; authors: string; series: string; tags: string }
 
 /** Only a field that has all terms counts. */

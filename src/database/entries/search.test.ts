@@ -19,25 +19,46 @@ beforeAll(async () => {
       narrators: ['Wren Lark'],
       ebook: 'NONE',
     },
-    copy: { title: 'Glass Harbour', audiobook: 'NONE', opdsEntryId: 'id-7' },
+    copy: {
+      title: 'Glass Harbour',
+      authors: ['Unknown Author'],
+      narrators: ['Robin Ash'],
+      audiobook: 'NONE',
+      opdsEntryId: 'id-7',
+    },
     salt: { title: 'Salt &amp; Iron', tags: ['Glass'], series: { 'The Harbour': 1 }, status: 'Reading' },
     travel: { title: 'The Traveler&#39;s Wife', authors: ['Harbour Glass'] },
     war: { title: 'Война и мир', tags: ['[1984]'] },
   })
   await linkBooks('harbour', 'copy')
+  await insertRows(db, 'creator', [{ uuid: 'garnett', name: 'Constance Garnett' }])
+  await insertRows(db, 'bookToCreator', [
+    { uuid: 'translated', bookUuid: 'war', creatorUuid: 'garnett', role: 'trl' },
+  ])
 })
 
 test.each<[string, string, LibraryFilter?]>([
   ['glass', 'harbour travel salt'],
-  ['glass harb', 'harbour travel'],
-  // One word in the title, one in the author's name
-  ['glass élise', ''],
+  // What has all words in one field comes first
+  ['glass harb', 'harbour travel salt'],
+  // One word in the title, one in the name of an author, a narrator or a translator
+  ['glass élise', 'harbour'],
+  ['wife glass', 'travel'],
+  ['lark harbour', 'harbour'],
+  ['мир garnett', 'war'],
   ['ÉLISE', 'harbour'],
   ['elise', 'harbour'],
   ['dvorak', 'harbour'],
   ['война', 'war'],
   ['[1984]', 'war'],
-  ['wren', ''],
+  ['wren', 'harbour'],
+  ['wren', 'harbour', { collapse: 'rows' }],
+  ['wren iron', ''],
+  ['glass élise '.repeat(10) + 'nowhere', ''],
+  // The entry shows the author of the other copy
+  ['unknown', ''],
+  ['39', ''],
+  ['wife 39', ''],
   ['salt & iron', 'salt'],
   ["traveler's", 'travel'],
   ['traveler’s', 'travel'],
@@ -92,8 +113,13 @@ test('a book is found by its whole title, however many others have that word', a
     uuid: `${number}`,
     title: `Little ${number}`,
   }))
-  await insertRows(db, 'book', [...others, { uuid: 'it', title: 'It' }])
+  const hood = { uuid: 'hood', title: 'The Merry Adventures of Robin Hood' }
+  await insertRows(db, 'book', [...others, { uuid: 'it', title: 'It' }, hood])
   expect((await searchLibraryBookIndex(['it']))[0]).toEqual({ uuid: 'it', letter: 'I' })
+  await insertRows(db, 'creator', [{ uuid: 'reader', name: 'Robin Reader' }])
+  const credits = others.map(({ uuid }) => ({ uuid, bookUuid: uuid, creatorUuid: 'reader', role: 'nrt' }))
+  await insertRows(db, 'bookToCreator', credits)
+  expect((await searchLibraryBookIndex(['robin']))[0]).toEqual({ uuid: 'hood', letter: 'T' })
   const pastedPage = Array.from({ length: 1200 }, () => 'war')
   expect(await searchLibraryBookIndex(pastedPage)).toEqual([])
 })
