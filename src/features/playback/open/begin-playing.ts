@@ -269,10 +269,11 @@ export async function movePausedPlayer(store: Store): Promise<void> {
 
 /** How often the user has chosen where the loaded audio plays, in the player, the text or on the book's page. */
 let choices = 0
-const isPlaceChosen = (action: unknown) =>
-  isListenerMove(action) ||
-  playFromHereRequested.match(action) ||
-  (bookOpened.match(action) && action.payload.seekToHref !== undefined)
+function isPlaceChosen(action: unknown): boolean {
+  // To follow another device to a new episode, the app also opens a book at a place, but doesn't play it
+  if (bookOpened.match(action)) return action.payload.autoPlay && action.payload.seekToHref !== undefined
+  return isListenerMove(action) || playFromHereRequested.match(action)
+}
 
 /**
  * A paused player stands where Play will begin, so that the mini player shows it and one can skip from there. It moves
