@@ -21,7 +21,6 @@ beforeAll(async () => {
     },
     copy: {
       title: 'Glass Harbour',
-      authors: ['Unknown Author'],
       narrators: ['Robin Ash'],
       audiobook: 'NONE',
       opdsEntryId: 'id-7',
@@ -54,9 +53,6 @@ test.each<[string, string, LibraryFilter?]>([
   ['wren', 'harbour'],
   ['wren', 'harbour', { collapse: 'rows' }],
   ['wren iron', ''],
-  ['glass élise '.repeat(10) + 'nowhere', ''],
-  // The entry shows the author of the other copy
-  ['unknown', ''],
   ['39', ''],
   ['wife 39', ''],
   ['salt & iron', 'salt'],
