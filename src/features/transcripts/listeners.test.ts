@@ -37,6 +37,7 @@ import {
   ebookDownloadFinished,
   miniPlayerSliderChapterPositionChanged,
   navItemPressed,
+  nextTrackPressed,
   playerTrackChanged,
   playPressed,
   voduroSessionEnded,
@@ -667,7 +668,14 @@ describe('a loaded audiobook', () => {
         store.dispatch(playFromHereRequested({ bookUuid, locator, fraction: 0.1, targets }))
       },
     ],
-    ['the page, though the player was moved by seconds', 300, () => nativePlayer.seekBy(30)],
+    [
+      'the page, though the player was moved by seconds, and can’t go to the next track',
+      300,
+      (_uuid) => {
+        store.dispatch(nextTrackPressed())
+        return nativePlayer.seekBy(30)
+      },
+    ],
     [
       'the page, though the player has followed another device',
       300,
@@ -721,13 +729,15 @@ describe('a loaded audiobook', () => {
     await expect.poll(() => searches.length).toBe(1)
     await nativePlayer.pause()
     expect(told.splice(0)).toEqual(['silent', 'searches', 'silent'])
-    // The search of the next press goes on when that of the revoked one ends
-    const next = start()
+    // A later search ends the earlier ones, which play nothing near the page meanwhile
+    const first = start()
     await expect.poll(() => searches.length).toBe(2)
-    searches[0]!.resolve(null)
-    await revoked
+    const next = start()
+    await expect.poll(() => searches.length).toBe(3)
+    for (const search of searches.slice(0, 2)) search.resolve(null)
+    await Promise.all([revoked, first])
     expect(told.at(-1)).toBe('searches')
-    searches[1]!.resolve({ trackKey: 'searched.mp3', start: 300 })
+    searches[2]!.resolve({ trackKey: 'searched.mp3', start: 300 })
     await next
     await expect.poll(() => told.at(-1)).toBe('plays')
     expect(told.splice(0)).toEqual(['silent', 'searches', 'plays'])

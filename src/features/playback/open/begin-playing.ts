@@ -17,7 +17,9 @@ import {
 import {
   getBookDuration,
   getCurrentTrack,
+  getCurrentTrackIndex,
   getIsPlaying,
+  getTrackCount,
   getTracks,
   isInLastSeconds,
   LAST_SECONDS,
@@ -51,7 +53,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { getSpeechModelStatus } from '#app/platform/speech/recognition.ts'
-import { isListenerMove, migrationsComplete } from '#app/store/actions.ts'
+import { isListenerMove, migrationsComplete, nextTrackPressed } from '#app/store/actions.ts'
 import { onAction, startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { chapterUnrecorded } from './failures.ts'
@@ -269,7 +271,9 @@ export async function movePausedPlayer(store: Store): Promise<void> {
 
 /** How often the user has chosen where the loaded audio plays, in the player, the text or on the book's page. */
 let choices = 0
-function isPlaceChosen(action: unknown): boolean {
+function isPlaceChosen(action: unknown, state: RootState): boolean {
+  // Nothing comes after the last track
+  if (nextTrackPressed.match(action)) return getCurrentTrackIndex(state) < getTrackCount(state) - 1
   // To follow another device to a new episode, the app also opens a book at a place, but doesn't play it
   if (bookOpened.match(action)) return action.payload.autoPlay && action.payload.seekToHref !== undefined
   return isListenerMove(action) || playFromHereRequested.match(action)
@@ -316,6 +320,7 @@ export function startPausedPlayerListeners(dispatch: AppDispatch): void {
 
 /** How many starts still look for their place. A search for another one would end theirs. */
 let inPreparation = 0
+let lastStart = 0
 export const isStartPrepared = (): boolean => inPreparation > 0
 
 /**
@@ -337,7 +342,9 @@ export async function beginPlaying(
   const loaded = () => getCurrentTrack(store.getState())?.bookUuid
   const bookUuid = loaded()
   await beforehand?.().catch(noop)
+  if (loaded() !== bookUuid) return
   const choicesBefore = choices
+  const thisStart = ++lastStart
   inPreparation++
   const { start, target } = await findStart(store, pausesBefore)
     .catch((error: unknown) => {
@@ -346,15 +353,15 @@ export async function beginPlaying(
     })
     .finally(() => inPreparation--)
   try {
-    // Finding the page can take seconds
-    if (loaded() !== bookUuid || (await isPausedSince(pausesBefore))) return
+    // Finding the page can take seconds. When Play is pressed again, the later search ends this one
+    if (thisStart < lastStart || loaded() !== bookUuid || (await isPausedSince(pausesBefore))) return
     // Another place that was chosen meanwhile is newer
     if (choices > choicesBefore) await playAt(null, pausesBefore)
     else if (start === 'notRecorded' && bookUuid) store.dispatch(chapterUnrecorded(bookUuid))
     else await (target ? playAt(target, pausesBefore) : nativePlayer.play(automaticRewind))
   } finally {
-    // Otherwise the sound ends it, or a later press on Play that still searches
-    if (!getIsPlaying(store.getState()) && !isStartPrepared())
+    // Otherwise the sound ends it, or the later start
+    if (thisStart === lastStart && !getIsPlaying(store.getState()))
       store.dispatch(startSearchChanged({ isSearching: false }))
   }
 }
