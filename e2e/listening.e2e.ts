@@ -103,6 +103,10 @@ test(
     await soon(() => position(page)).toBe(60)
     await pressMediaKey(page, 'nexttrack')
     await soon(() => position(page)).toBe(75)
+    for (const second of [90, 75]) {
+      await pressMediaKey(page, 'seekto', second)
+      await soon(() => position(page)).toBe(second)
+    }
     await button(page, 'Rewind 15 seconds').click()
     await soon(() => position(page)).toBe(60)
 

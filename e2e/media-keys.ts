@@ -6,5 +6,5 @@ export function recordMediaKeys() {
   Object.assign(globalThis, { mediaKeys: keys })
   navigator.mediaSession.setActionHandler = (action, handler) => void (keys[action] = handler)
 }
-export const pressMediaKey = (page: Page, action: MediaSessionAction) =>
-  page.evaluate((name) => mediaKeys[name]!({ action: name }), action)
+export const pressMediaKey = (page: Page, action: MediaSessionAction, seekTime?: number) =>
+  page.evaluate((details) => mediaKeys[details.action]!(details), { action, seekTime })

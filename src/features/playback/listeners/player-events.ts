@@ -47,7 +47,13 @@ import { hasPassed } from '#app/lib/time/has-passed.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import type { NativeEvents } from '#app/platform/bridge/native-events.ts'
 import { clearMemoryCache } from '#app/platform/display/images.ts'
-import { playbackEnded, playerClipChanged, playerClipEnded, playPressed } from '#app/store/actions.ts'
+import {
+  playbackEnded,
+  playerClipChanged,
+  playerClipEnded,
+  playerPositionSeeked,
+  playPressed,
+} from '#app/store/actions.ts'
 import { eventLog, type PlaybackStore, runActiveCatchUp } from './catch-up.ts'
 import { sleepCommandAction } from './sleep-commands.ts'
 
@@ -187,7 +193,10 @@ function forwardPlayerEvents(store: PlaybackStore) {
   })
   followPlayerFailures(store)
   endStartSearch(store)
-  nativePlayer.setPlayCommand(() => dispatch(playPressed({ automaticRewind: true })))
+  nativePlayer.setSystemCommands({
+    play: () => dispatch(playPressed({ automaticRewind: true })),
+    skip: (seconds) => dispatch(playerPositionSeeked({ progress: seconds })),
+  })
 }
 
 function flushBeforeBackground() {
