@@ -3,7 +3,7 @@ import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { addBooks, linkBooks } from '../../../test/small-library.ts'
+import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import { getLibraryBooks } from './library-entries.ts'
 import type { LibraryFilter } from './library-filter.ts'
 import { searchLibraryBookIndex } from './search.ts'
@@ -12,6 +12,8 @@ import { matchSharedBook } from './share-matching.ts'
 beforeAll(async () => {
   await openLibrary()
   setLinkingMode(true)
+  await addServer('off', 'opds_manual')
+  await db.updateTable('server').set({ enabled: 'false' }).execute()
   await addBooks({
     harbour: {
       title: 'The Glass Harbour',
@@ -25,11 +27,12 @@ beforeAll(async () => {
       audiobook: 'NONE',
       opdsEntryId: 'id-7',
     },
+    hidden: { title: 'Penguin Classics', on: 'off', ebook: 'NONE' },
     salt: { title: 'Salt &amp; Iron', tags: ['Glass'], series: { 'The Harbour': 1 }, status: 'Reading' },
     travel: { title: 'The Traveler&#39;s Wife', authors: ['Harbour Glass'] },
     war: { title: 'Война и мир', tags: ['[1984]'] },
   })
-  await linkBooks('harbour', 'copy')
+  await linkBooks('harbour', 'copy', 'hidden')
   await insertRows(db, 'creator', [{ uuid: 'garnett', name: 'Constance Garnett' }])
   await insertRows(db, 'bookToCreator', [
     { uuid: 'translated', bookUuid: 'war', creatorUuid: 'garnett', role: 'trl' },
@@ -53,6 +56,8 @@ test.each<[string, string, LibraryFilter?]>([
   ['wren', 'harbour'],
   ['wren', 'harbour', { collapse: 'rows' }],
   ['wren iron', ''],
+  // A copy whose server is switched off
+  ['penguin', ''],
   ['39', ''],
   ['wife 39', ''],
   ['salt & iron', 'salt'],
