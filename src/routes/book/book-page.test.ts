@@ -21,7 +21,7 @@ import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
 import { addServer, type SmallBook } from '../../../test/small-library.ts'
 import { deriveBookState, type PageBook } from './book-state.ts'
 import { normalizeMetadataCardOrder, resolveVisibleMetadataCards } from './card-order.ts'
-import { canDownloadChapters, locateCurrentChapter } from './chapters.ts'
+import { locateCurrentChapter } from './chapters.ts'
 import { buildBookDetailsData } from './details-data.ts'
 import { pendingOpenStep, planPress, planPrimaryActions } from './primary-plan.ts'
 import { parseDescription, safeLinkAddress } from './sections/description-parser.ts'
@@ -101,7 +101,7 @@ test.each([
   expect(planPrimaryActions(state, null).showDualModeActions).toBe(true)
 })
 
-test.each<[SmallBook[], boolean]>([
+test.each<[SmallBook[], boolean, BookFormat?]>([
   [[{ on: 'Shelf', ebook: 'NONE' }], true],
   [[{ on: 'Shelf', ebook: 'DOWNLOADING' }], true],
   [[{ on: 'Tales', ebook: 'DOWNLOADED', audiobook: 'NONE' }], true],
@@ -110,9 +110,14 @@ test.each<[SmallBook[], boolean]>([
   [[{ ebook: 'DOWNLOADED' }, { on: 'Den', audiobook: 'NONE' }], false],
   [[{ ebook: 'DOWNLOADED' }, { on: 'Tales', readaloud: 'NONE' }], true],
   [[{ on: 'Shelf', audiobook: 'NONE' }, { ebook: 'DOWNLOADED' }], true],
-])('of the copies %j without a chapter list, a download can bring one: %s', async (copies, can) => {
-  const { formatRows, chapterSource } = deriveBookState(await addEntry(...copies))
-  expect(canDownloadChapters(formatRows, chapterSource)).toBe(can)
+  [[{}, { on: 'Shelf', ebook: 'NONE' }], true],
+  [[{ ebook: 'DOWNLOADED' }, { on: 'Shelf', ebook: 'NONE' }], false],
+  [[{ ebook: 'DOWNLOADED' }, { on: 'Shelf', ebook: 'NONE' }], true, 'ebook'],
+])('of the copies %j without a chapter list, a download can bring one: %s', async (copies, can, chosen) => {
+  const { uuid: bookUuid, sources } = await addEntry(...copies)
+  const chosenUuid = sources.at(-1)!.bookUuid
+  if (chosen) await setPreferredCopy({ bookUuid, format: chosen, chosenUuid })
+  expect(deriveBookState((await getEntryBook(bookUuid))!).canDownloadChapters).toBe(can)
 })
 
 test.each<[SmallBook[], 'read' | 'listen', string]>([

@@ -38,6 +38,14 @@ export function deriveBookState(book: EntryBook, create?: CreationInput) {
       read,
       listen: listenDownload.kind === 'here' ? listen : null,
     }),
+    /**
+     * Whether a download can bring chapters to a list without any. Linked copies bring none while the book itself opens,
+     * except for a readaloud: Read may then open that.
+     */
+    canDownloadChapters: formatRows.some(
+      ({ format, holderUuid, holderIsOwn, state }) =>
+        holderUuid && state !== 'on-device' && (holderIsOwn || format === 'readaloud' || !ownCanOpen),
+    ),
     /** The text whose pages are counted, even before it is downloaded. */
     textNavigationFormat: readOpenFormat ?? ownText,
   }

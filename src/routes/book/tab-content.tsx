@@ -33,7 +33,6 @@ import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { cn } from '#app/ui/theme/variants.ts'
 import type { PageBook, BookState } from './book-state.ts'
 import {
-  canDownloadChapters,
   type ChapterList,
   type ChapterOrder,
   chapterSourceLabel,
@@ -150,7 +149,7 @@ function useCurrentChapter(
 }
 
 function Chapters({ book, state, data, actions, servers }: TabProps) {
-  const { chapterSource, formatRows, readOpenFormat } = state
+  const { canDownloadChapters, chapterSource, readOpenFormat } = state
   const source = chapterSource.kind === 'sibling' ? chapterSource : undefined
   const { currentData: sibling } = useGetBookQuery(source ? { uuid: source.bookUuid } : skipToken)
   const linked = useMemo(
@@ -194,7 +193,7 @@ function Chapters({ book, state, data, actions, servers }: TabProps) {
     <ChaptersSection
       {...list}
       isLoadingChapters={(ownLoading || siblingLoading) && !list.flattenedChapters.length}
-      canDownloadChapters={canDownloadChapters(formatRows, chapterSource)}
+      canDownloadChapters={canDownloadChapters}
       chaptersFromLabel={linked?.label ?? null}
       chapterOrder={preferences?.['chapterOrder'] === 'newest' ? 'newest' : 'oldest'}
       onChangeChapterOrder={isSerial ? changeOrder : undefined}
