@@ -50,6 +50,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { setAppState } from '#app/platform/app-state.ts'
 import { service } from '#app/platform/bridge/device.ts'
+import { readiumSpeak } from '#app/platform/speech/speak.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
 import {
@@ -848,27 +849,51 @@ test('who reads on from a search result finds in the history the page that was l
   expect(spots.map(({ percent }) => percent)).toEqual([10, 40])
 })
 
-test.each([
-  ['keeps the pages that were read while a voice was paused', [0.4, 0.401], 0.45, [40, 45]],
-  ['has what a voice reads of a short book once', [0.4, 0.4, 0.43, 0.43, 0.46, 0.46], null, [46]],
-])('the history %s', async (what, sentences, readMeanwhile, percents) => {
+type Reading = ['voice' | 'eye', ...number[]] | ['pause' | 'resume' | 'playFromHere']
+test.each<[string, number[], ...Reading[]]>([
+  [
+    'keeps the pages that were read while a voice was paused',
+    [40, 45],
+    ['voice', 0.4, 0.401],
+    ['pause'],
+    ['eye', 0.45, 0.451],
+    ['resume'],
+    ['voice', 0.401, 0.402],
+  ],
+  [
+    'forgets pages that were only looked at while a voice read on',
+    [40],
+    ['voice', 0.4, 0.401],
+    ['eye', 0.45, 0.451],
+    ['voice', 0.402, 0.403],
+  ],
+  [
+    'goes on where a paused voice is sent further on',
+    [43],
+    ['voice', 0.4, 0.401],
+    ['pause'],
+    ['eye', 0.405, 0.406],
+    ['playFromHere'],
+    ['voice', 0.43, 0.431],
+  ],
+  ['has what a voice reads of a short book once', [46], ['voice', 0.4, 0.4, 0.43, 0.43, 0.46, 0.46]],
+])('the history %s', async (what, percents, ...readings) => {
+  // The voice itself never begins
+  const opens = vi.spyOn(readiumSpeak, 'openText').mockReturnValue(new Promise(() => {}))
+  onTestFinished(() => opens.mockRestore())
+  onTestFinished(() => void dispatch(speakStopped()))
   await addBooks({ [what]: { ebook: 'DOWNLOADED' } })
   await dispatch(getBook.initiate({ uuid: what }))
-  dispatch(speakRequested({ bookUuid: what, locator: page(0.4) }))
-  onTestFinished(() => void dispatch(speakStopped()))
-  const hearSentences = async () => {
-    for (const at of sentences) {
-      dispatch(speakSentenceChanged({ locator: page(at) }))
+  const begin = () => dispatch(speakRequested({ bookUuid: what, locator: page(0.4) }))
+  begin()
+  for (const [how, ...places] of readings) {
+    if (how === 'playFromHere') begin()
+    if (how === 'pause' || how === 'resume') dispatch(speakPlayingChanged({ playing: how === 'resume' }))
+    for (const at of places) {
+      if (how === 'voice') dispatch(speakSentenceChanged({ locator: page(at) }))
+      else report(what, at)
       await moveUnderway(what)
     }
-  }
-  await hearSentences()
-  if (readMeanwhile) {
-    dispatch(speakPlayingChanged({ playing: false }))
-    await readOn(what, readMeanwhile)
-    await moveUnderway(what)
-    dispatch(speakPlayingChanged({ playing: true }))
-    await hearSentences()
   }
   await placesSettled()
   const spots = await loadSpotRows({ bookUuid: what, sources: [], now: Date.now() })

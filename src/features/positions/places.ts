@@ -62,15 +62,21 @@ export function noteJump(bookUuid: string, at = Date.now()): void {
   else jumps.set(bookUuid, { at, beginsSpot: true })
 }
 
-/** How the last place of each book was reached. */
-const lastReached = new Map<string, Reached>()
+/** The first sentence of the voice that was paused while pages were turned: it tells one reading aloud from the next. */
+let pausedVoice: Locator | null = null
+function notePagesInPause({ getState }: Store, bookUuid: string): void {
+  const { speak } = getState()
+  if (speak.bookUuid === bookUuid && speak.status === 'paused') pausedVoice = speak.firstSpoken
+}
 /**
- * Whether a voice that was paused goes back to its sentence from pages that were read meanwhile. A voice that only reads
- * on doesn't jump, although a paragraph can be a large share of a short book.
+ * Whether a paused voice goes back to its sentence from pages that were read meanwhile. A voice that only reads on doesn't
+ * jump, although a paragraph can be a large share of a short book.
  */
-function leavesReadPages(bookUuid: string, fraction: number | null): boolean {
-  const pages = lastReached.get(bookUuid) === 'page' ? positionEvents.settle.get(bookUuid) : undefined
-  return !!pages?.committed && isLeap(pages.lastFraction, fraction)
+function leavesReadPages({ getState }: Store, bookUuid: string, fraction: number | null): boolean {
+  const wasPaused = pausedVoice !== null && pausedVoice === getState().speak.firstSpoken
+  pausedVoice = null
+  const pages = positionEvents.settle.get(bookUuid)
+  return wasPaused && !!pages?.committed && isLeap(pages.lastFraction, fraction)
 }
 
 const oneAtATime = createSerializer()
@@ -191,8 +197,8 @@ export const copiesSettled = (bookUuid: string): Promise<void> => lastPlaceSettl
 export async function movePlace(store: Store, place: Place, by: Reached): Promise<void> {
   const { bookUuid, locator } = place
   const fraction = parseTotalProgression(locator)
-  if (by === 'voice' && leavesReadPages(bookUuid, fraction)) noteJump(bookUuid, 0)
-  lastReached.set(bookUuid, by)
+  if (by === 'page') notePagesInPause(store, bookUuid)
+  if (by === 'voice' && leavesReadPages(store, bookUuid, fraction)) noteJump(bookUuid, 0)
   // The jump replaces what was read since the place last settled
   const row = by === 'jump' ? await getBookPosition(bookUuid) : undefined
   const isLook = row?.jumped && (await isLookingAtStart(bookUuid))
