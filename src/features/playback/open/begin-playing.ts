@@ -341,8 +341,9 @@ export async function beginPlaying(
 ): Promise<void> {
   const loaded = () => getCurrentTrack(store.getState())?.bookUuid
   const bookUuid = loaded()
+  const isRevoked = async () => loaded() !== bookUuid || (await isPausedSince(pausesBefore))
   await beforehand?.().catch(noop)
-  if (loaded() !== bookUuid) return
+  if (await isRevoked()) return
   const choicesBefore = choices
   const thisStart = ++lastStart
   inPreparation++
@@ -354,7 +355,7 @@ export async function beginPlaying(
     .finally(() => inPreparation--)
   try {
     // Finding the page can take seconds. When Play is pressed again, the later search ends this one
-    if (thisStart < lastStart || loaded() !== bookUuid || (await isPausedSince(pausesBefore))) return
+    if (thisStart < lastStart || (await isRevoked())) return
     // Another place that was chosen meanwhile is newer
     if (choices > choicesBefore) await playAt(null, pausesBefore)
     else if (start === 'notRecorded' && bookUuid) store.dispatch(chapterUnrecorded(bookUuid))
