@@ -21,12 +21,7 @@ beforeAll(async () => {
       narrators: ['Wren Lark'],
       ebook: 'NONE',
     },
-    copy: {
-      title: 'Glass Harbour',
-      narrators: ['Robin Ash'],
-      audiobook: 'NONE',
-      opdsEntryId: 'id-7',
-    },
+    copy: { title: 'Glass Harbour', audiobook: 'NONE', opdsEntryId: 'id-7' },
     hidden: { title: 'Penguin Classics', on: 'off', ebook: 'NONE' },
     salt: { title: 'Salt &amp; Iron', tags: ['Glass'], series: { 'The Harbour': 1 }, status: 'Reading' },
     travel: { title: 'The Traveler&#39;s Wife', authors: ['Harbour Glass'] },

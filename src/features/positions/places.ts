@@ -53,8 +53,8 @@ const jumps = new Map<string, { at: number; beginsSpot: boolean }>()
 const STAY_MS = 5000
 const isLooking = (bookUuid: string) => !hasPassed(STAY_MS, jumps.get(bookUuid)?.at)
 /**
- * With 0 as the time, whoever jumps on isn't looking for a place, but left the one at which the book had opened or a voice
- * had gone on.
+ * With 0 as the time, whoever jumps on isn't looking for a place, but leaves one that counts: where the book had opened, or
+ * where a voice reads on.
  */
 export function noteJump(bookUuid: string, at = Date.now()): void {
   const last = jumps.get(bookUuid)
@@ -62,21 +62,24 @@ export function noteJump(bookUuid: string, at = Date.now()): void {
   else jumps.set(bookUuid, { at, beginsSpot: true })
 }
 
-/** The first sentence of the voice that was paused while pages were turned: it tells one reading aloud from the next. */
+/**
+ * Set once pages are turned while a voice is paused: the first sentence that this voice has read. If the user starts to
+ * read aloud from another place, that voice has another one.
+ */
 let pausedVoice: Locator | null = null
 function notePagesInPause({ getState }: Store, bookUuid: string): void {
   const { speak } = getState()
   if (speak.bookUuid === bookUuid && speak.status === 'paused') pausedVoice = speak.firstSpoken
 }
 /**
- * Whether a paused voice goes back to its sentence from pages that were read meanwhile. A voice that only reads on doesn't
- * jump, although a paragraph can be a large share of a short book.
+ * Notes a jump if a voice that was paused goes back to its sentence, so that the history keeps the pages that were read
+ * meanwhile. A voice that only reads on doesn't jump, although a paragraph can be a large share of a short book.
  */
-function leavesReadPages({ getState }: Store, bookUuid: string, fraction: number | null): boolean {
+function noteReturnOfVoice({ getState }: Store, bookUuid: string, fraction: number | null): void {
   const wasPaused = pausedVoice !== null && pausedVoice === getState().speak.firstSpoken
   pausedVoice = null
   const pages = positionEvents.settle.get(bookUuid)
-  return wasPaused && !!pages?.committed && isLeap(pages.lastFraction, fraction)
+  if (wasPaused && pages?.committed && isLeap(pages.lastFraction, fraction)) noteJump(bookUuid, 0)
 }
 
 const oneAtATime = createSerializer()
@@ -198,7 +201,7 @@ export async function movePlace(store: Store, place: Place, by: Reached): Promis
   const { bookUuid, locator } = place
   const fraction = parseTotalProgression(locator)
   if (by === 'page') notePagesInPause(store, bookUuid)
-  if (by === 'voice' && leavesReadPages(store, bookUuid, fraction)) noteJump(bookUuid, 0)
+  if (by === 'voice') noteReturnOfVoice(store, bookUuid, fraction)
   // The jump replaces what was read since the place last settled
   const row = by === 'jump' ? await getBookPosition(bookUuid) : undefined
   const isLook = row?.jumped && (await isLookingAtStart(bookUuid))

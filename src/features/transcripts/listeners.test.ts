@@ -671,7 +671,7 @@ describe('a loaded audiobook', () => {
     [
       'the page, though the player was moved by seconds, and can’t go to the next track',
       300,
-      (_uuid) => {
+      () => {
         store.dispatch(nextTrackPressed())
         return nativePlayer.seekBy(30)
       },
@@ -762,7 +762,7 @@ describe('a loaded audiobook', () => {
     await expect.poll(() => told.at(-1)).toBe('plays')
     expect(told.splice(0)).toEqual(['silent', 'searches', 'plays'])
 
-    // Nothing needs to be searched for, or nothing can be
+    // Without a speech model, nothing can be searched
     await nativePlayer.pause()
     vi.spyOn(speech, 'speechModelStatus').mockResolvedValue('downloadable')
     await setEntryPosition([{ bookUuid: 'searched', locator }], Date.now())

@@ -194,6 +194,7 @@ async function findLastSecond(
   const page = last && last.bookUuid === ebookUuid && !tellsSecond(last.locator) ? last.locator : null
   if (page && ebookUuid) {
     let found = await findSpoken(store, ebookUuid, bookUuid, page)
+    // Without a speech model, there is nothing to search with, or to show
     if (!found && pausesBefore && (await getSpeechModelStatus()) === 'installed') {
       if (!(await isPausedSince(pausesBefore))) store.dispatch(startSearchChanged({ isSearching: true }))
       found = await findSpoken(store, ebookUuid, bookUuid, page, SEARCH_BEFORE_PLAY_MS)
@@ -320,8 +321,9 @@ export function startPausedPlayerListeners(dispatch: AppDispatch): void {
 
 /** How many starts still look for their place. A search for another one would end theirs. */
 let inPreparation = 0
-let lastStart = 0
 export const isStartPrepared = (): boolean => inPreparation > 0
+/** The number of the latest start, which replaces those before it. */
+let lastStart = 0
 
 /**
  * Plays the loaded book where it goes on, unless Pause is pressed or another book is loaded first. `beforehand` ends when
@@ -354,14 +356,14 @@ export async function beginPlaying(
     })
     .finally(() => inPreparation--)
   try {
-    // Finding the page can take seconds. When Play is pressed again, the later search ends this one
+    // Finding the page can take seconds, in which Play can be pressed again
     if (thisStart < lastStart || (await isRevoked())) return
     // Another place that was chosen meanwhile is newer
     if (choices > choicesBefore) await playAt(null, pausesBefore)
     else if (start === 'notRecorded' && bookUuid) store.dispatch(chapterUnrecorded(bookUuid))
     else await (target ? playAt(target, pausesBefore) : nativePlayer.play(automaticRewind))
   } finally {
-    // Otherwise the sound ends it, or the later start
+    // Otherwise the sound ends what Play/Pause shows, or the later start does
     if (thisStart === lastStart && !getIsPlaying(store.getState()))
       store.dispatch(startSearchChanged({ isSearching: false }))
   }
